@@ -1,0 +1,25 @@
+/** Ids that are text: 26 characters of a–z and 2–7, 130 random bits or as many of a digest. */
+
+const alphabet = 'abcdefghijklmnopqrstuvwxyz234567'
+const length = 26
+
+/** Takes five bits for each character from the first 17 bytes. */
+export const idFromBytes = (bytes: Uint8Array) => {
+  let id = ''
+  let held = 0
+  let bits = 0
+  for (const byte of bytes) {
+    held = (held << 8) | byte
+    bits += 8
+    while (bits >= 5 && id.length < length) {
+      bits -= 5
+      id += alphabet[(held >> bits) & 31]
+    }
+    held &= (1 << bits) - 1
+  }
+  return id
+}
+
+export const randomId = () => idFromBytes(crypto.getRandomValues(new Uint8Array(17)))
+
+export const isId = (text: string) => /^[a-z2-7]{26}$/.test(text)

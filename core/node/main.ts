@@ -1,0 +1,48 @@
+/**
+ * The home node as a process: many people's pages deal with it. One that a host started ends some minutes after its last
+ * page has gone; `npm run node` runs one that stays.
+ */
+import { join } from 'node:path'
+import { announceServing, whoServes } from '../../host/data_directory'
+import { readFileIfThere, replaceFile } from '../../host/files'
+import { nodeDirectory } from '../../host/home_node'
+import { runProgram, StartProblem } from '../../host/start_problem'
+import { OperationTable } from '../../src/core_bridge/serve'
+import { accountOperations } from './accounts'
+import type { Connection } from './connection'
+import { openDatabase } from './database'
+import { NodeServer } from './server'
+
+const lingerMs = 5 * 60_000
+
+await runProgram(async () => {
+  const directory = nodeDirectory()
+  if (whoServes(directory)) return
+  const stays = process.argv.includes('--stay')
+  const server = new NodeServer()
+
+  // accounts and invitations name this address, so it is kept from the first start on
+  const portFile = join(directory, 'port')
+  const wanted = Number(process.env.VELWYN_NODE_PORT || readFileIfThere(portFile) || 0)
+  try {
+    await server.listen(wanted, '127.0.0.1')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    throw new StartProblem(`Port ${wanted}, which the home node's accounts know, is in use by another program.`)
+  }
+  replaceFile(portFile, String(server.port))
+
+  const address = `http://127.0.0.1:${server.port}`
+  const table = new OperationTable<Connection>()
+  accountOperations(openDatabase(directory), address, table)
+  server.serve(table)
+  announceServing(directory, address)
+  if (stays) console.log(`The home node is at ${address}`)
+
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))
+  if (!stays) {
+    setInterval(() => {
+      if (server.idleMs > lingerMs) process.exit(0)
+    }, 10_000)
+  }
+})

@@ -1,0 +1,160 @@
+/** The account of this device: made, opened, brought back from its words. */
+import type { AccountView } from '../../src/core_bridge/core'
+import { CoreError } from '../../src/core_bridge/native_core'
+import { bool, bytes, fields, text, type Value } from '../../src/core_bridge/wire'
+import { randomId } from '../ids'
+import { type Bytes, joined, Receiver, randomBytes, Signer } from '../keys'
+import { findProfile } from '../node_operations'
+import { accountIdOf, type Device, openProfile, type Profile, SignedProfile, signProfile } from '../profile'
+import { Connections, openLink } from './connections'
+import { accountSigner, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
+import { put, type Store } from './store'
+
+const StoredAccount = fields({
+  id: text,
+  homeServer: text,
+  /** What the recovery words say. */
+  entropy: bytes,
+  wordsShown: bool,
+  deviceId: text,
+  signSecret: bytes,
+  sealSecret: bytes,
+  profile: SignedProfile,
+})
+type StoredAccount = Value<typeof StoredAccount>
+
+const accountKey = 'account'
+
+/** A name for this device in the list of devices. */
+const deviceName = () => {
+  const system = /Windows|Mac OS|Android|Linux/.exec(navigator.userAgent)?.[0] ?? ''
+  return system === 'Mac OS' ? 'macOS' : system
+}
+
+const newDevice = async () => {
+  const signSecret = randomBytes(32)
+  const sealSecret = randomBytes(32)
+  const device: Device = {
+    id: randomId(),
+    name: deviceName(),
+    signKey: (await Signer.from(signSecret)).publicKey,
+    sealKey: (await Receiver.from(sealSecret)).publicKey,
+    addedAt: Date.now(),
+  }
+  return { device, signSecret, sealSecret }
+}
+
+/** An open account: who it is, and its way to the nodes. */
+export class Account {
+  readonly connections: Connections
+
+  private constructor(
+    private readonly store: Store,
+    private stored: StoredAccount,
+    private profile: Profile,
+    signer: Signer,
+  ) {
+    this.connections = new Connections({
+      deviceId: stored.deviceId,
+      signer,
+      get profile() {
+        return stored.profile
+      },
+      onNewerProfile: (profile) => this.takeProfile(profile),
+    })
+  }
+
+  static async create(store: Store, homeServer: string, name: string) {
+    const entropy = newEntropy()
+    const owner = await accountSigner(entropy)
+    return Account.#join(store, entropy, {
+      accountKey: owner.publicKey,
+      number: 0,
+      name,
+      homeServer,
+      createdAt: Date.now(),
+      picture: '',
+      banner: '',
+      about: '',
+      color: undefined,
+      devices: [],
+    })
+  }
+
+  /** Adds this device to the account that the words belong to. */
+  static async restore(store: Store, homeServer: string, words: string) {
+    const entropy = entropyOf(words)
+    const { publicKey } = await accountSigner(entropy)
+    const accountId = await accountIdOf(publicKey)
+    const link = await openLink(homeServer)
+    const found = await link.call(findProfile, { accountId }).finally(() => link.close())
+    if (!found) {
+      throw new CoreError(
+        `No account with these words on ${homeServer}. Check the words, and that this is your home node.`,
+      )
+    }
+    const { profile } = await openProfile(found)
+    return Account.#join(store, entropy, profile, { wordsShown: true })
+  }
+
+  /** Signs a profile that lists this device too, and keeps the account once its node has taken it. */
+  static async #join(store: Store, entropy: Bytes, before: Profile, { wordsShown = false } = {}) {
+    const { device, signSecret, sealSecret } = await newDevice()
+    const profile = { ...before, number: before.number + 1, devices: [...before.devices, device] }
+    const owner = await accountSigner(entropy)
+    const stored: StoredAccount = {
+      id: await accountIdOf(owner.publicKey),
+      homeServer: before.homeServer,
+      entropy,
+      wordsShown,
+      deviceId: device.id,
+      signSecret,
+      sealSecret,
+      profile: await signProfile(owner, profile),
+    }
+    const account = new Account(store, stored, profile, await Signer.from(signSecret))
+    await account.connections.to(stored.homeServer)
+    await store.write([put(accountKey, StoredAccount, stored)])
+    await store.keepLockedCopy(await lockedCopySecret(entropy))
+    return account
+  }
+
+  /** Opens the stored account; its nodes may be away. */
+  static async open(store: Store) {
+    const stored = await store.read(accountKey, StoredAccount)
+    if (!stored) throw new CoreError('no account document saved')
+    const { profile } = await openProfile(stored.profile)
+    return new Account(store, stored, profile, await Signer.from(joined(stored.signSecret)))
+  }
+
+  /** Opens a store whose key is lost, with the copy that the words open. */
+  static async unlock(store: Store, words: string) {
+    await store.unlock(await lockedCopySecret(entropyOf(words)))
+    return Account.open(store)
+  }
+
+  get view(): AccountView {
+    const { id, homeServer, wordsShown } = this.stored
+    return { id, name: this.profile.name, serverAddress: homeServer, keyStorage: 'file', wordsShown }
+  }
+
+  get entropy() {
+    return this.stored.entropy
+  }
+
+  async markWordsShown() {
+    await this.#save({ wordsShown: true })
+  }
+
+  private async takeProfile(signed: SignedProfile) {
+    const { id, profile } = await openProfile(signed)
+    if (id !== this.stored.id || profile.number <= this.profile.number) return
+    this.profile = profile
+    await this.#save({ profile: signed })
+  }
+
+  async #save(changes: Partial<StoredAccount>) {
+    this.stored = { ...this.stored, ...changes }
+    await this.store.write([put(accountKey, StoredAccount, this.stored)])
+  }
+}

@@ -1,0 +1,78 @@
+/** The page's signed-in links to home nodes: one each, made when it is needed and again after it broke. */
+import { Link, type RemoteOperation } from '../../src/core_bridge/link'
+import { CoreError } from '../../src/core_bridge/native_core'
+import type { Signer } from '../keys'
+import { hello, signIn, signInPurpose } from '../node_operations'
+import type { SignedProfile } from '../profile'
+
+/** Who signs in. */
+export interface Identity {
+  readonly deviceId: string
+  readonly signer: Signer
+  readonly profile: SignedProfile
+  /** The node holds a newer profile than this device. */
+  onNewerProfile(profile: SignedProfile): void
+}
+
+export const openLink = (address: string) => Link.open(new WebSocket(address.replace(/^http/, 'ws')), address)
+
+/** A node's address in its normal form. */
+export const nodeAddress = (typed: string) => {
+  const text = typed.trim().replace(/\/+$/, '')
+  if (text === '') throw new CoreError('no address')
+  const whole = /^[a-z]+:\/\//i.test(text) ? text : `https://${text}`
+  if (!URL.canParse(whole)) throw new CoreError(`not a node address: ${typed.trim()}`)
+  const { protocol, hostname, origin, pathname } = new URL(whole)
+  const onThisMachine = hostname === 'localhost' || hostname === '[::1]' || /^127\./.test(hostname)
+  const safe = protocol === 'https:' || (protocol === 'http:' && onThisMachine)
+  if (!safe || pathname !== '/' || !(onThisMachine || hostname.includes('.'))) {
+    throw new CoreError(`not a node address: ${typed.trim()}`)
+  }
+  return origin
+}
+
+export class Connections {
+  readonly #links = new Map<string, Promise<Link>>()
+
+  constructor(private readonly identity: Identity) {}
+
+  /** The link to a node, signed in; fails when the node can't be reached. */
+  to(address: string): Promise<Link> {
+    const known = this.#links.get(address)
+    if (known) return known
+    const opening = this.#open(address)
+    this.#links.set(address, opening)
+    opening.catch(() => this.#forget(address, opening))
+    return opening
+  }
+
+  async call<A, R>(address: string, operation: RemoteOperation<A, R>, args: A): Promise<R> {
+    return (await this.to(address)).call(operation, args)
+  }
+
+  async close() {
+    const links = [...this.#links.values()]
+    this.#links.clear()
+    for (const link of await Promise.allSettled(links)) if (link.status === 'fulfilled') link.value.close()
+  }
+
+  #forget(address: string, link: Promise<Link>) {
+    if (this.#links.get(address) === link) this.#links.delete(address)
+  }
+
+  async #open(address: string) {
+    const link = await openLink(address)
+    try {
+      const { deviceId, signer, profile, onNewerProfile } = this.identity
+      const signature = await signer.sign(signInPurpose(address), await link.call(hello, {}))
+      const newer = await link.call(signIn, { profile, deviceId, signature })
+      if (newer) onNewerProfile(newer)
+    } catch (error) {
+      link.close()
+      throw error
+    }
+    const opened = this.#links.get(address)
+    link.onClose = () => opened && this.#forget(address, opened)
+    return link
+  }
+}

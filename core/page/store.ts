@@ -1,0 +1,54 @@
+/** The device's store, kept and encrypted by the host. */
+import type { RemoteOperation } from '../../src/core_bridge/link'
+import { type Codec, decode, encode } from '../../src/core_bridge/wire'
+import {
+  type KeyRange,
+  type StoredChange,
+  storeErase,
+  storeLockCopy,
+  storeRange,
+  storeRead,
+  storeUnlock,
+  storeWrite,
+} from '../../src/platform/host_operations'
+import type { Bytes } from '../keys'
+
+export type CallHost = <A, R>(operation: RemoteOperation<A, R>, args: A) => Promise<R>
+
+/** One kind of value in the store. */
+export const put = <T>(key: string, codec: Codec<T>, value: T): StoredChange => ({ key, value: encode(codec, value) })
+export const remove = (key: string): StoredChange => ({ key })
+
+/** Every key that begins with a text. */
+export const under = (prefix: string): KeyRange => ({ from: prefix, to: `${prefix}\uffff` })
+
+export class Store {
+  constructor(private readonly host: CallHost) {}
+
+  async read<T>(key: string, codec: Codec<T>): Promise<T | undefined> {
+    const [found] = await this.host(storeRead, { keys: [key] })
+    return found && decode(codec, found)
+  }
+
+  async range<T>(range: KeyRange, codec: Codec<T>, { limit = 0xffffffff, backwards = false } = {}) {
+    const found = await this.host(storeRange, { ...range, limit, backwards })
+    return found.map(({ key, value }) => ({ key, value: decode(codec, value) }))
+  }
+
+  /** All or nothing. */
+  async write(changes: readonly StoredChange[], erased: readonly KeyRange[] = []) {
+    await this.host(storeWrite, { changes, erased })
+  }
+
+  async keepLockedCopy(secret: Bytes) {
+    await this.host(storeLockCopy, { secret })
+  }
+
+  async unlock(secret: Bytes) {
+    await this.host(storeUnlock, { secret })
+  }
+
+  async erase() {
+    await this.host(storeErase, {})
+  }
+}

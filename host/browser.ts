@@ -1,0 +1,78 @@
+/** The application's window: a Chromium that shows one address, with a profile of its own. */
+import { spawn } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+const names = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'chrome',
+  'msedge',
+]
+
+const usualPlaces: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
+  darwin: [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  ],
+  win32: ['PROGRAMFILES', 'PROGRAMFILES(X86)', 'LOCALAPPDATA'].flatMap((root) => {
+    const folder = process.env[root]
+    return folder
+      ? [join(folder, 'Google/Chrome/Application/chrome.exe'), join(folder, 'Microsoft/Edge/Application/msedge.exe')]
+      : []
+  }),
+}
+
+const runnable = (path: string) => {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** `CHROME_PATH` where it is set, else the first Chromium, Chrome or Edge of this machine. */
+export const findBrowser = () => {
+  if (process.env.CHROME_PATH) return runnable(process.env.CHROME_PATH) ? process.env.CHROME_PATH : undefined
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
+  const onPath = names.flatMap((name) => folders.map((folder) => join(folder, name)))
+  return [...onPath, ...(usualPlaces[process.platform] ?? [])].find(runnable)
+}
+
+const hasDisplay = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
+export const windowSwitches = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-sync',
+  '--disable-component-update',
+  '--disable-background-networking',
+  // hidden windows go on receiving messages, ringing and playing as fast as shown ones
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--autoplay-policy=no-user-gesture-required',
+]
+
+/** Why no window opened, or how it ended. */
+export type WindowEnd = 'no display' | 'no browser' | 'failed' | 'closed'
+
+/** Shows the address in a window and answers when that window has gone, or at once when there can be none. */
+export const showWindow = (address: string, profile: string) =>
+  new Promise<WindowEnd>((resolve) => {
+    if (!hasDisplay()) return resolve('no display')
+    const browser = findBrowser()
+    if (!browser) return resolve('no browser')
+    const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+    const window = spawn(browser, [`--app=${address}`, `--user-data-dir=${profile}`, ...windowSwitches, ...asRoot], {
+      stdio: 'ignore',
+    })
+    const started = Date.now()
+    window.on('error', () => resolve('failed'))
+    window.on('exit', (code) => resolve(code !== 0 && Date.now() - started < 5000 ? 'failed' : 'closed'))
+  })

@@ -1,0 +1,28 @@
+/** Files of the data directory: replaced whole or not at all, readable by their owner only. */
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+export const replaceFile = (path: string, content: Uint8Array | string) => {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  const fresh = `${path}.new`
+  const file = openSync(fresh, 'w', 0o600)
+  try {
+    const whole = Buffer.from(content)
+    for (let at = 0; at < whole.length; ) at += writeSync(file, whole, at)
+    fsyncSync(file)
+  } catch (error) {
+    rmSync(fresh, { force: true })
+    throw error
+  } finally {
+    closeSync(file)
+  }
+  renameSync(fresh, path)
+}
+
+export const readFileIfThere = (path: string) => {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return undefined
+  }
+}

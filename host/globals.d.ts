@@ -1,0 +1,2 @@
+/** Written into the programs when they are built. */
+declare const VERSION: string

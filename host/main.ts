@@ -1,0 +1,85 @@
+/** The program that a person starts: it serves the application to this machine and opens its window. */
+import { join } from 'node:path'
+import type { StartData } from '../src/platform/start_data'
+import { showWindow, type WindowEnd } from './browser'
+import { announceServing, dataDirectory, whoServes } from './data_directory'
+import { DeviceStore } from './device_store'
+import { readFileIfThere } from './files'
+import { findHomeNode } from './home_node'
+import { hostOperations } from './operations'
+import { PageServer } from './page_server'
+import { runProgram, StartProblem } from './start_problem'
+
+const built = join(import.meta.dirname, '..')
+
+const whyNoWindow: Readonly<Partial<Record<WindowEnd, string>>> = {
+  'no display': 'There is no display here, so no window opens.',
+  'no browser': 'Found no Chromium, Chrome or Edge on this machine. Install one, or name it with CHROME_PATH.',
+  failed: "The browser didn't start.",
+}
+
+const portFromEnvironment = () => {
+  const value = process.env.VELWYN_PORT
+  const port = Number(value || 0)
+  if (!Number.isInteger(port) || port < 0 || port > 65535) throw new StartProblem(`VELWYN_PORT=${value}: not a port`)
+  return port
+}
+
+const openStore = (directory: string) => {
+  try {
+    return new DeviceStore(directory)
+  } catch (error) {
+    throw new StartProblem(`The data in ${directory} can't be opened: ${(error as Error).message}`)
+  }
+}
+
+await runProgram(async () => {
+  const directory = dataDirectory()
+  const profile = join(directory, 'browser')
+
+  const running = whoServes(directory)
+  if (running) {
+    console.log(`Velwyn is already running with this data folder: ${running.address}`)
+    await showWindow(running.address, profile)
+    return
+  }
+
+  const homeNode = await findHomeNode(join(built, 'node/main.js'))
+  const store = openStore(directory)
+  const server = new PageServer({
+    pages: join(built, 'page'),
+    port: portFromEnvironment(),
+    operations: hostOperations(directory, store),
+    startData: (styleNonce): StartData => ({
+      environment: Object.fromEntries(
+        Object.entries(process.env).flatMap(([name, value]) =>
+          name.startsWith('VELWYN_') && value !== undefined ? [[name, value]] : [],
+        ),
+      ),
+      dataDirectory: directory,
+      accountStored: store.hasAccount,
+      builtInHomeServer: homeNode,
+      version: VERSION,
+      files: {
+        language: readFileIfThere(join(directory, 'language')),
+        'appearance.json': readFileIfThere(join(directory, 'appearance.json')),
+      },
+      styleNonce,
+    }),
+  })
+  await server.start()
+  announceServing(directory, server.address)
+
+  const stop = () => {
+    server.close()
+    store.close()
+    process.exit(0)
+  }
+  process.on('SIGINT', stop)
+  process.on('SIGTERM', stop)
+
+  console.log(`Velwyn is at ${server.address}`)
+  const end = await showWindow(server.address, profile)
+  if (end === 'closed') stop()
+  console.log(`${whyNoWindow[end]} Open the address above in a browser on this machine. Ctrl+C ends Velwyn.`)
+})

@@ -1,0 +1,134 @@
+/**
+ * Serves the application's page to this machine only. Everything lies under a secret made at each start, which is part of
+ * the address; requests that name another host or come from another origin are refused.
+ */
+import { randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { extname, join, normalize } from 'node:path'
+import { type WebSocket, WebSocketServer } from 'ws'
+import { answerLink, type OperationTable } from '../src/core_bridge/serve'
+import type { StartData } from '../src/platform/start_data'
+import { StartProblem } from './start_problem'
+
+const types: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.woff2': 'font/woff2',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+}
+
+const policy = (nonce: string) =>
+  [
+    "default-src 'none'",
+    "script-src 'self'",
+    `style-src 'self' 'nonce-${nonce}'`,
+    "img-src 'self' blob: data:",
+    "media-src 'self' blob:",
+    "font-src 'self'",
+    "connect-src 'self' ws: wss:",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join('; ')
+
+interface Options {
+  /** The folder with the built page. */
+  readonly pages: string
+  readonly port: number
+  readonly operations: OperationTable
+  startData(styleNonce: string): StartData
+}
+
+export class PageServer {
+  readonly #secret = randomBytes(16).toString('hex')
+  readonly #server = createServer((request, response) => this.#serve(request, response))
+  readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
+  #page: WebSocket | undefined
+
+  constructor(private readonly options: Options) {}
+
+  get #host() {
+    return `127.0.0.1:${(this.#server.address() as AddressInfo).port}`
+  }
+
+  get address() {
+    return `http://${this.#host}/${this.#secret}/`
+  }
+
+  async start() {
+    const { port } = this.options
+    await new Promise<void>((resolve, reject) => {
+      this.#server.once('error', (error: NodeJS.ErrnoException) =>
+        reject(
+          error.code === 'EADDRINUSE'
+            ? new StartProblem(`Port ${port} is in use by another program. Choose another one with VELWYN_PORT.`)
+            : error,
+        ),
+      )
+      this.#server.listen(port, '127.0.0.1', resolve)
+    })
+    this.#server.on('upgrade', (request, socket, head) => {
+      if (!this.#allowed(request) || request.url !== `/${this.#secret}/host`) {
+        socket.destroy()
+        return
+      }
+      this.#sockets.handleUpgrade(request, socket, head, (page) => this.#connect(page))
+    })
+  }
+
+  close() {
+    this.#server.closeAllConnections()
+    this.#server.close()
+    this.#sockets.close()
+  }
+
+  /** The store has one reader at a time: a page that is opened later takes over. */
+  #connect(page: WebSocket) {
+    this.#page?.close(4001, 'opened in another window')
+    this.#page = page
+    const { operations } = this.options
+    page.on('message', async (message: Buffer) => {
+      page.send(await answerLink(message, (operation, args) => operations.answer(operation, args)))
+    })
+    page.on('error', () => page.close())
+  }
+
+  #allowed({ headers }: IncomingMessage) {
+    const { host, origin } = headers
+    return host === this.#host && (origin === undefined || origin === `http://${this.#host}`)
+  }
+
+  async #serve(request: IncomingMessage, response: ServerResponse) {
+    response.setHeader('Cache-Control', 'no-store')
+    response.setHeader('X-Content-Type-Options', 'nosniff')
+    response.setHeader('Referrer-Policy', 'no-referrer')
+    const path = new URL(request.url ?? '/', 'http://host').pathname
+    const prefix = `/${this.#secret}/`
+    if (request.method !== 'GET' || !this.#allowed(request) || !path.startsWith(prefix)) {
+      response.writeHead(403).end()
+      return
+    }
+    const name = normalize(path.slice(prefix.length) || 'index.html')
+    try {
+      if (name.startsWith('..')) throw new Error('outside of the page')
+      const content =
+        name === 'index.html' ? await this.#start(response) : await readFile(join(this.options.pages, name))
+      response.writeHead(200, { 'Content-Type': types[extname(name)] ?? 'application/octet-stream' }).end(content)
+    } catch {
+      response.writeHead(404).end()
+    }
+  }
+
+  async #start(response: ServerResponse) {
+    const nonce = randomBytes(16).toString('base64')
+    response.setHeader('Content-Security-Policy', policy(nonce))
+    const page = await readFile(join(this.options.pages, 'index.html'), 'utf8')
+    // "<" is written as an escape, so that no text can end the block
+    const data = JSON.stringify(this.options.startData(nonce)).replaceAll('<', '\\u003c')
+    return page.replace('<!--start-data-->', () => `<script type="application/json" id="start-data">${data}</script>`)
+  }
+}

@@ -1,0 +1,53 @@
+/** Gets a fresh checkout ready: installs what is missing and builds what changed, saying so. */
+import { execFileSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+export const root = join(import.meta.dirname, '..')
+
+const modified = (path) => (existsSync(path) ? statSync(path).mtimeMs : 0)
+
+const newest = (path) => {
+  if (!existsSync(path)) return 0
+  if (!statSync(path).isDirectory()) return modified(path)
+  return Math.max(modified(path), ...readdirSync(path).map((name) => (name === 'gen' ? 0 : newest(join(path, name)))))
+}
+
+const run = (program, args) => execFileSync(program, args, { cwd: root, stdio: ['ignore', 'ignore', 'inherit'] })
+
+/** What `npm` calls itself for child processes is a script for this same Node.js. */
+const npm = (args) =>
+  process.env.npm_execpath?.endsWith('.js')
+    ? run(process.execPath, [process.env.npm_execpath, ...args])
+    : run(process.platform === 'win32' ? 'npm.cmd' : 'npm', args)
+
+export const install = () => {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19)) {
+    console.error(`Velwyn needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
+    process.exit(1)
+  }
+  if (modified(join(root, 'package-lock.json')) <= modified(join(root, 'node_modules/.package-lock.json'))) return
+  console.log('Installing what Velwyn needs. This takes a minute and is done once…')
+  npm(['ci', '--no-audit', '--no-fund'])
+  // npm keeps the time of its own list when nothing changed
+  writeFileSync(
+    join(root, 'node_modules/.package-lock.json'),
+    readFileSync(join(root, 'node_modules/.package-lock.json')),
+  )
+}
+
+const sources = ['src', 'core', 'host', 'index.html', 'package.json', 'vite.config.ts', 'scripts/generate_messages.mjs']
+
+export const build = async () => {
+  const stamp = join(root, 'dist/built')
+  const changed = Math.max(...sources.map((name) => newest(join(root, name))))
+  if (changed <= modified(stamp)) return
+  console.log('Building Velwyn…')
+  rmSync(stamp, { force: true })
+  await import('./generate_messages.mjs')
+  const vite = join(root, 'node_modules/vite/bin/vite.js')
+  run(process.execPath, [vite, 'build', '--logLevel', 'error'])
+  run(process.execPath, [vite, 'build', '--mode', 'programs', '--logLevel', 'error'])
+  writeFileSync(stamp, '')
+}

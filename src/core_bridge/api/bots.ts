@@ -1,0 +1,119 @@
+/** Bots: from blocks, as webhooks and as programs. */
+import { asyncOperation, syncOperation } from '../operations'
+import { bool, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+
+export const BotView = record('BotView', {
+  id: text, // own id of the bot
+  name: text, // name
+  kind: text, // "node", "webhook", "external" or "api"
+  running: bool, // bot from blocks: it is switched on
+  error: text, // bot from blocks: why it is paused; empty: no error
+  connected: bool, // it is up: the api bot's program, or the bot from blocks
+  rules: text, // bot from blocks: its rule text
+  unused8: optional(text),
+  webhookChannel: text, // webhook: name of the channel it posts into
+  unused10: list(text),
+  readableChannels: list(text), // names of the channels that it reads
+  unused12: text,
+  unused13: u64,
+  apiEvents: text, // api bot: address that gets its events; may be empty
+  apiError: text, // api bot: error text of the delivery; may be empty
+  dmsAllowed: bool, // api bot: accepts direct messages
+})
+export type BotView = Value<typeof BotView>
+
+export const ApiBotSecretsView = record('ApiBotSecretsView', {
+  botId: text, // the bot's id
+  token: text, // access token of the bot's program
+  signingSecret: text, // secret that signs the bot's events
+  address: text, // address to which the bot's program talks
+})
+export type ApiBotSecretsView = Value<typeof ApiBotSecretsView>
+
+export const ExternalBotView = record('ExternalBotView', {
+  botId: text, // the bot's id
+  credential: text, // the bot's credential, shown once
+})
+export type ExternalBotView = Value<typeof ExternalBotView>
+
+export const WebhookView = record('WebhookView', {
+  botId: text, // the webhook's id
+  url: text, // the webhook's address, shown once
+})
+export type WebhookView = Value<typeof WebhookView>
+
+export const ChannelChoice = record('ChannelChoice', {
+  channelId: text, // the channel
+  name: text, // the channel's name
+  allowed: bool, // the bot may read the channel
+})
+export type ChannelChoice = Value<typeof ChannelChoice>
+
+export const TemplateView = record('TemplateView', {
+  id: text, // own id of the ready-made bot, such as "welcome"
+  name: text, // name when the id has no localised one
+  description: text, // description when the id has no localised one
+  rules: text, // its rule text
+})
+export type TemplateView = Value<typeof TemplateView>
+
+export const TestRunView = record('TestRunView', {
+  matched: list(u32), // line numbers of the blocks that matched: block index plus 3
+  actions: list(text), // what the bot would do, one line each
+  note: optional(text), // limit that stopped the run; absent: none
+})
+export type TestRunView = Value<typeof TestRunView>
+
+export const ProblemView = record('ProblemView', {
+  line: u32, // line of the rule text: block index plus 3
+  message: text, // the problem
+})
+export type ProblemView = Value<typeof ProblemView>
+
+export const FlowText = record('FlowText', {
+  text: text, // the rule text
+  problems: list(ProblemView), // problems found
+  neededPermissions: list(text), // permission keys that the rules need
+})
+export type FlowText = Value<typeof FlowText>
+
+export const FlowCheck = record('FlowCheck', {
+  blocks: optional(text), // the rules as block document (JSON); absent: not possible
+  problems: list(ProblemView), // problems found
+  neededPermissions: list(text), // permission keys that the rules need
+})
+export type FlowCheck = Value<typeof FlowCheck>
+
+export const addExternalBot = asyncOperation(4, { communityId: text, name: text }, ExternalBotView)
+export const apiBotsAvailable = asyncOperation(7, { communityId: text }, bool)
+export const blockSummary = syncOperation(17, { block: text }, text)
+export const botChannels = asyncOperation(19, { communityId: text, botId: text }, list(ChannelChoice))
+export const botTemplates = syncOperation(21, {}, list(TemplateView))
+export const botTest = asyncOperation(
+  22,
+  { communityId: text, rules: text, eventKind: text, text: text, unused5: bool, line: u32, unused7: text },
+  TestRunView,
+)
+export const botTestReset = syncOperation(23, {}, nothing)
+export const bots = asyncOperation(24, { communityId: text }, list(BotView))
+export const createApiBot = asyncOperation(56, { communityId: text, name: text }, ApiBotSecretsView)
+export const createNodeBot = asyncOperation(61, { communityId: text, rules: text }, text)
+export const createWebhook = asyncOperation(63, { communityId: text, channelId: text, name: text }, WebhookView)
+export const flowCheck = syncOperation(97, { rules: text }, FlowCheck)
+export const flowText = syncOperation(98, { blocks: text }, FlowText, { fails: true })
+export const pressButton = asyncOperation(
+  211,
+  { communityId: text, channelId: text, messageId: text, buttonId: text },
+  nothing,
+)
+export const removeBot = asyncOperation(224, { communityId: text, botId: text }, nothing)
+export const resetApiBotToken = asyncOperation(233, { communityId: text, botId: text }, ApiBotSecretsView)
+export const resetWebhookUrl = asyncOperation(236, { communityId: text, botId: text }, text)
+export const saveBot = asyncOperation(241, { communityId: text, botId: text, rules: text, running: bool }, nothing)
+export const setApiBotDms = asyncOperation(257, { communityId: text, botId: text, dmsAllowed: bool }, nothing)
+export const setApiBotEventsUrl = asyncOperation(258, { communityId: text, botId: text, address: text }, nothing)
+export const setBotChannelAccess = asyncOperation(
+  262,
+  { communityId: text, botId: text, channelId: text, allowed: bool },
+  nothing,
+)

@@ -1,0 +1,69 @@
+/** What changed: feeds with a token of the last answer, read marks, new messages, the event stream. */
+import { asyncOperation, streamOperation, syncOperation } from '../operations'
+import { bool, list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { CommunityView, MemberView, ModerationView } from './communities'
+import { LineView } from './lines'
+
+export const CommunitiesUpdate = record('CommunitiesUpdate', {
+  token: text, // version token to send with the next request
+  communities: optional(list(CommunityView)), // complete list of communities and conversations; absent: nothing changed
+})
+export type CommunitiesUpdate = Value<typeof CommunitiesUpdate>
+
+export const LinesUpdate = record('LinesUpdate', {
+  token: text, // version token to send with the next request
+  lines: optional(list(LineView)), // complete list of the requested lines; absent: nothing changed
+})
+export type LinesUpdate = Value<typeof LinesUpdate>
+
+export const MembersUpdate = record('MembersUpdate', {
+  token: text, // version token to send with the next request
+  members: optional(list(MemberView)), // complete list of the community's members; absent: nothing changed
+})
+export type MembersUpdate = Value<typeof MembersUpdate>
+
+export const ModerationUpdate = record('ModerationUpdate', {
+  token: text, // version token to send with the next request
+  moderation: optional(ModerationView), // the user's rights and the roles; absent: nothing changed
+})
+export type ModerationUpdate = Value<typeof ModerationUpdate>
+
+export const NewMessageView = record('NewMessageView', {
+  communityId: text, // community or conversation of the message
+  channelId: text, // channel of the message
+  communityName: text, // community's name, shown as the notification's sub-text
+  channelName: text, // channel's name, in the notification title after the author
+  authorName: text, // name of the author
+  text: text, // message text with markup
+  mentionsMe: bool, // the message mentions the user
+  direct: bool, // it was sent in a direct conversation
+  missedCall: bool, // it tells of a missed call; notifications show a fixed text instead
+})
+export type NewMessageView = Value<typeof NewMessageView>
+
+export const blockedIds = asyncOperation(18, {}, list(text))
+export const cleanUp = asyncOperation(44, {}, u32)
+export const communitiesUpdate = asyncOperation(50, { token: text }, CommunitiesUpdate)
+export const dataChanged = asyncOperation(64, {}, bool)
+export const ensureCommunity = asyncOperation(88, { communityId: text }, bool)
+export const eventStream = streamOperation(90)
+export const flushOutbox = asyncOperation(99, {}, u32)
+export const lazyLines = asyncOperation(147, { communityId: text }, bool)
+export const linesUpdate = asyncOperation(
+  151,
+  { communityId: text, channelId: text, limit: optional(u32), token: text },
+  LinesUpdate,
+)
+export const markRead = asyncOperation(155, { communityId: text, channelId: text }, nothing)
+export const membersUpdate = asyncOperation(171, { communityId: text, token: text }, MembersUpdate)
+export const moderationUpdate = asyncOperation(177, { communityId: text, token: text }, ModerationUpdate)
+export const newMessages = asyncOperation(184, {}, list(NewMessageView))
+export const prefetchRecent = asyncOperation(210, { amount: u32 }, u32)
+export const sync = asyncOperation(355, {}, nothing)
+export const syncCommunity = asyncOperation(356, { communityId: text }, nothing)
+export const threadLines = asyncOperation(
+  359,
+  { communityId: text, channelId: text, threadId: text, token: text },
+  LinesUpdate,
+)
+export const typingNames = syncOperation(366, { communityId: text, channelId: text }, list(text))

@@ -1,0 +1,64 @@
+/** Streaming from a phone, and the camera in calls. */
+import { asyncOperation, syncOperation } from '../operations'
+import { bool, f64, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+
+export const CallCameraView = record('CallCameraView', {
+  active: bool, // the call offers the camera
+  allowed: bool, // the user may turn the camera on in this channel
+  reason: text, // another reason against turning it on; empty: none
+  on: bool, // the camera is on
+  facing: text, // "front" or "back"
+  height: u32, // picture height being sent
+  fps: u32, // frames per second being sent
+  encoder: text, // codec's name; empty: no tooltip
+  encoderDetail: text, // encoder in use
+  viewers: u32, // number of people who see the camera
+  nobodyWatching: bool, // note: nobody watches, so nothing is sent
+  problem: text, // problem of the camera, shown translated; empty: none
+  unused13: u32, // not read, only compared for changes
+  unused14: u32, // not read, only compared for changes
+  unused15: u64, // not read, only compared for being above 0
+})
+export type CallCameraView = Value<typeof CallCameraView>
+
+export const PhonePlanView = record('PhonePlanView', {
+  mime: text, // video format
+  encoder: text, // the encoder's name
+  width: u32, // picture width in pixels
+  height: u32, // picture height in pixels
+  bitrate: u32, // bit rate
+  fps: u32, // frames per second
+})
+export type PhonePlanView = Value<typeof PhonePlanView>
+
+export const PhoneShareView = record('PhoneShareView', {
+  canShare: bool, // the phone may share now
+  problem: text, // why it may not, shown translated
+  unused3: text,
+})
+export type PhoneShareView = Value<typeof PhoneShareView>
+
+export const PipView = record('PipView', {
+  mode: text, // "screen", "camera", "screen_camera" or "cameras"
+  smallPicture: text, // what the small picture shows, such as "front"; empty: no small picture
+  smallHidden: bool, // the small picture is hidden
+  smallLeft: f64, // small picture's left edge, fraction of the width
+  smallTop: f64, // small picture's top edge, fraction of the height
+  smallWidth: f64, // small picture's width, fraction of the width
+  smallHeight: f64, // small picture's height, fraction of the height
+  unused8: text,
+  width: u32, // width of the whole picture
+  height: u32, // height of the whole picture
+})
+export type PipView = Value<typeof PipView>
+
+export const cameraOff = syncOperation(29, {}, nothing)
+export const cameraOn = asyncOperation(30, { facing: text }, nothing)
+export const cameraState = asyncOperation(33, {}, CallCameraView, { fails: false })
+export const phoneFlip = syncOperation(196, {}, nothing)
+export const phonePip = syncOperation(197, {}, optional(PipView))
+export const phonePipHide = syncOperation(198, { smallHidden: bool }, nothing)
+export const phonePipMove = syncOperation(199, { x: f64, y: f64, width: f64, height: f64 }, nothing)
+export const phonePipSwap = syncOperation(200, {}, nothing)
+export const phonePlan = asyncOperation(202, { height: u32, portrait: bool, fps: u32 }, PhonePlanView)
+export const phoneShare = syncOperation(203, {}, PhoneShareView)

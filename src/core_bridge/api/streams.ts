@@ -1,0 +1,90 @@
+/** Streams: status, going live, watching, the mixer. */
+import { asyncOperation, syncOperation } from '../operations'
+import { bool, f64, i64, list, nothing, record, text, u32, u64, type Value } from '../wire'
+
+export const StreamView = record('StreamView', {
+  id: u32, // own id of the stream
+  userId: text, // the person who streams
+  name: text, // the person's name
+  viewers: u32, // number of people who watch it
+  ended: bool, // the stream has ended
+  canWatch: bool, // the stream can be watched; turning false ends watching
+  textureId: i64, // texture to show when none is stored for the stream
+  pictureCount: u64, // pictures received; above 0: there is something to show
+  width: u32, // picture width in pixels
+  height: u32, // picture height in pixels
+  volume: f64, // how loud the user hears it, 0.0 to 1.0
+  muted: bool, // the user muted it
+  unused13: u64,
+  unused14: f64,
+  decoder: text, // codec's name, first part of the decoder tooltip
+  problem: text, // problem shown translated instead of the picture; empty: none
+  camera: bool, // it is a call camera, not a shared screen
+  hardwareDecoded: bool, // decoded in hardware; false: in software
+  decoderDetail: text, // decoder in use; empty: no tooltip
+})
+export type StreamView = Value<typeof StreamView>
+
+export const StreamStatusView = record('StreamStatusView', {
+  streamingAvailable: bool, // the call offers watching and sharing streams
+  canShare: bool, // this device can share in the call
+  watchProblem: text, // why streams can't be watched now; empty: they can
+  live: bool, // the user's own stream is live
+  liveMs: u64, // how long it is live, in milliseconds
+  viewers: u32, // number of people who watch it
+  fps: u32, // its frames per second
+  height: u32, // its picture height in pixels
+  sourceId: text, // what it shows: source id, or the phone's mode
+  encoder: text, // codec's name; may be empty
+  encoderDetail: text, // encoder in use
+  streams: list(StreamView), // the streams in the call
+  notice: text, // problem of the user's stream, shown translated; empty: none
+  unused14: bool, // not read, only compared for changes
+  audio: text, // its sound: "off", "app" or "desktop"
+  withMicrophone: bool, // it carries the user's microphone
+  soundPassedOn: bool, // the server passes the stream's sound on to viewers
+})
+export type StreamStatusView = Value<typeof StreamStatusView>
+
+export const StreamChoiceView = record('StreamChoiceView', {
+  fps: u32, // frames per second
+  height: u32, // picture height in pixels
+  encoder: text, // preferred encoder, passed on when going live; empty: automatic
+  audio: text, // sound: "off", "app" or "desktop"
+  withMicrophone: bool, // include the microphone
+})
+export type StreamChoiceView = Value<typeof StreamChoiceView>
+
+export const MixerRowView = record('MixerRowView', {
+  rowId: text, // own id of the sound source; "mic" is the microphone
+  levelDb: f64, // current level in decibels
+  volume: f64, // volume, 0.0 to 1.0
+  muted: bool, // the source is muted
+})
+export type MixerRowView = Value<typeof MixerRowView>
+
+export const PlayingProgramView = record('PlayingProgramView', {
+  programId: u32, // own id of the program
+  name: text, // the program's name
+})
+export type PlayingProgramView = Value<typeof PlayingProgramView>
+
+export const streamChangeSource = asyncOperation(307, { sourceId: text }, nothing)
+export const streamChoice = asyncOperation(309, {}, StreamChoiceView)
+export const streamGoLive = asyncOperation(
+  312,
+  { sourceId: text, fps: u32, height: u32, audio: text, withMicrophone: bool, encoder: text },
+  nothing,
+)
+export const streamMixer = syncOperation(317, {}, list(MixerRowView))
+export const streamMixerSet = syncOperation(318, { rowId: text, volume: f64, muted: bool }, nothing)
+export const streamPrograms = asyncOperation(319, {}, list(PlayingProgramView), { fails: false })
+export const streamSetAudio = asyncOperation(322, { audio: text, withMicrophone: bool }, nothing)
+export const streamSetProgram = syncOperation(323, { programId: u32, name: text }, nothing)
+export const streamSetVolume = asyncOperation(324, { userId: text, volume: f64, muted: bool }, nothing)
+export const streamShowInTexture = asyncOperation(325, { streamId: u32, engineHandle: i64 }, i64)
+export const streamSoundProgram = syncOperation(326, {}, u32)
+export const streamStatus = asyncOperation(329, {}, StreamStatusView)
+export const streamStop = syncOperation(330, {}, nothing)
+export const streamUnwatch = syncOperation(332, { streamId: u32 }, nothing)
+export const streamWatch = asyncOperation(335, { streamId: u32, textureId: i64 }, i64)

@@ -1,0 +1,132 @@
+/** The studio: setups, camera, framing, hotkeys. */
+import { asyncOperation, syncOperation } from '../operations'
+import { bool, bytes, f64, i64, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+
+export const HotkeyView = record('HotkeyView', {
+  action: text, // "live", "next", "camera", "mic" or "setup" with a number
+  key: text, // the bound key; empty: none
+  label: text, // the key's shown name
+})
+export type HotkeyView = Value<typeof HotkeyView>
+
+export const PlaceView = record('PlaceView', {
+  x: f64, // centre's horizontal position, fraction of the picture's width
+  y: f64, // centre's vertical position, fraction of the picture's height
+  size: f64, // width as a fraction of the picture's width
+  shape: text, // "rect", "rounded" or "circle"
+  border: bool, // it has a border
+  borderRgb: u32, // the border's colour 0xRRGGBB
+  mirror: bool, // the camera picture is mirrored
+  visible: bool, // the camera is shown in the picture
+  corner: text, // "top-left", "top-right", "bottom-left", "bottom-right" or empty
+})
+export type PlaceView = Value<typeof PlaceView>
+
+export const SetupView = record('SetupView', {
+  setupId: text, // own id of the setup
+  name: text, // name
+  description: text, // what it shares, such as a window's title; may be empty
+  screenNumber: u32, // number of the shared screen when there is no description; 0: none
+  withCamera: bool, // it includes the camera
+  unused6: text,
+})
+export type SetupView = Value<typeof SetupView>
+
+export const StudioView = record('StudioView', {
+  setups: list(SetupView), // saved setups in display order
+  currentSetupId: text, // the setup in use; empty: none
+  place: PlaceView, // placement of the camera in the picture
+  cameraId: text, // the chosen camera; empty: none
+  unused5: text, // not read; kept unchanged in copies
+  cameraWidth: u32, // width of the chosen camera mode
+  cameraHeight: u32, // height of the chosen camera mode
+  unused8: u32, // not read; kept unchanged in copies
+  hotkeys: list(HotkeyView), // the studio's hotkeys
+  usesDesktopShortcuts: bool, // the desktop manages the keys: one button replaces the list
+})
+export type StudioView = Value<typeof StudioView>
+
+export const FramingView = record('FramingView', {
+  fit: text, // "fit", "fill", "pan" or "auto"
+  x: f64, // crop's left edge, fraction of the source's width
+  y: f64, // crop's top edge, fraction of the source's height
+  w: f64, // crop's width, fraction of the source's width
+  h: f64, // crop's height, fraction of the source's height
+})
+export type FramingView = Value<typeof FramingView>
+
+export const CamModeView = record('CamModeView', {
+  width: u32, // width in pixels
+  height: u32, // height in pixels
+  fps: u32, // frames per second
+  label: text,
+})
+export type CamModeView = Value<typeof CamModeView>
+
+export const CameraView = record('CameraView', {
+  cameraId: text, // own id of the camera
+  name: text, // name
+  modes: list(CamModeView), // its capture modes
+})
+export type CameraView = Value<typeof CameraView>
+
+export const StudioStatusView = record('StudioStatusView', {
+  canFrame: bool, // the source can be cropped and framed
+  unused2: bool,
+  sourceId: text, // the source shown now; empty: none
+  composeProblem: text, // not empty while canCompose is false: a warning is shown
+  canCompose: bool, // the graphics can put camera, crop and framing into the picture
+  cameraProblem: text, // problem of the camera, shown translated; empty: none
+  unused7: bool,
+  pictureCount: u64, // pictures drawn; above 0: the preview has something to show
+  unused9: u32,
+  unused10: u32,
+  unused11: u64,
+  unused12: u64,
+  unused13: u64,
+  bitrateKbit: u64, // bit rate of the live stream in kbit/s
+  framing: FramingView, // the framing in force
+  cropX: f64, // left edge of the crop in force, fraction of the source
+  cropY: f64, // top edge of the crop in force, fraction of the source
+  cropWidth: f64, // width of the crop in force, fraction of the source
+  cropHeight: f64, // height of the crop in force, fraction of the source
+  previewCropX: f64, // crop's left edge on the preview, fraction of its width
+  previewCropY: f64, // crop's top edge on the preview, fraction of its height
+  previewCropWidth: f64, // crop's width on the preview, fraction of its width
+  previewCropHeight: f64, // crop's height on the preview, fraction of its height
+  sourceWidth: u32, // width of the source; above 0: the crop handles are drawn
+  unused25: u32,
+})
+export type StudioStatusView = Value<typeof StudioStatusView>
+
+export const StreamSourceView = record('StreamSourceView', {
+  sourceId: text, // own id of the source, beginning "screen:", "window:" or "portal:"
+  kind: text, // "screen" or "window"
+  title: text, // the window's title
+  screenNumber: u32, // number of the screen
+  width: u32, // the screen's width in pixels
+  height: u32, // the screen's height in pixels
+  isGame: bool, // the window belongs to a game
+})
+export type StreamSourceView = Value<typeof StreamSourceView>
+
+export const streamRestoreLimited = syncOperation(320, {}, bool)
+export const streamSoundSupported = syncOperation(327, {}, bool)
+export const streamSources = asyncOperation(328, {}, list(StreamSourceView), { fails: false })
+export const streamThumbnail = asyncOperation(331, { sourceId: text }, optional(bytes), { fails: false })
+export const studioApplySetup = asyncOperation(337, { setupId: text }, nothing)
+export const studioCameras = asyncOperation(338, {}, list(CameraView), { fails: false })
+export const studioClosePreview = syncOperation(339, { engineHandle: i64 }, nothing)
+export const studioDeleteSetup = asyncOperation(340, { setupId: text }, nothing)
+export const studioDesktopShortcuts = asyncOperation(341, {}, nothing)
+export const studioLoad = asyncOperation(342, {}, StudioView)
+export const studioMoveSetup = asyncOperation(343, { setupId: text, position: u32 }, nothing)
+export const studioPreview = asyncOperation(345, { engineHandle: i64 }, i64, { fails: false })
+export const studioRenameSetup = asyncOperation(346, { setupId: text, name: text }, bool)
+export const studioSaveSetup = asyncOperation(347, { name: text }, text)
+export const studioSetCamera = asyncOperation(348, { cameraId: text, width: u32, height: u32 }, nothing)
+export const studioSetFraming = asyncOperation(349, { framing: FramingView }, FramingView)
+export const studioSetHotkey = asyncOperation(350, { action: text, key: text, label: text }, nothing)
+export const studioSetPlace = asyncOperation(351, { place: PlaceView, snapsToCorner: bool }, PlaceView)
+export const studioStatus = syncOperation(352, { engineHandle: i64 }, StudioStatusView)
+export const studioUpdateSetup = asyncOperation(354, { setupId: text }, nothing)

@@ -1,0 +1,44 @@
+/** Recording and playing voice messages and audio files. */
+import { asyncOperation, syncOperation } from '../operations'
+import { bool, bytes, f64, list, nothing, optional, record, text, u32, type Value } from '../wire'
+
+export const VoiceRecordingStatusView = record('VoiceRecordingStatusView', {
+  active: bool, // a recording runs
+  elapsedMs: u32, // milliseconds recorded so far
+  levels: list(f64), // levels so far, oldest first
+  level: f64, // current level
+  error: text, // error text when the recording failed; empty: none
+  done: bool, // the recording ended by itself
+})
+export type VoiceRecordingStatusView = Value<typeof VoiceRecordingStatusView>
+
+export const VoiceRecordingView = record('VoiceRecordingView', {
+  audio: bytes, // the encoded recording
+  durationMs: u32, // length in milliseconds
+  levels: bytes, // waveform, one level of 0 to 255 per bar
+})
+export type VoiceRecordingView = Value<typeof VoiceRecordingView>
+
+export const audioDuration = asyncOperation(
+  10,
+  { communityId: text, channelId: text, messageId: text, fileIndex: u32 },
+  optional(u32),
+)
+export const audioPlay = asyncOperation(
+  11,
+  { communityId: text, channelId: text, messageId: text, fileIndex: u32, positionMs: u32, speed: f64 },
+  nothing,
+)
+export const voicePlay = asyncOperation(
+  382,
+  { communityId: text, channelId: text, messageId: text, positionMs: u32, speed: f64 },
+  nothing,
+)
+export const voicePlayPause = syncOperation(383, { paused: bool }, nothing)
+export const voicePlaySeek = syncOperation(384, { positionMs: u32 }, nothing)
+export const voicePlaySpeed = syncOperation(385, { speed: f64 }, nothing)
+export const voicePlayStop = syncOperation(387, {}, nothing)
+export const voiceRecordCancel = syncOperation(390, {}, nothing)
+export const voiceRecordStart = asyncOperation(391, {}, nothing)
+export const voiceRecordStatus = syncOperation(392, {}, VoiceRecordingStatusView)
+export const voiceRecordStop = asyncOperation(393, {}, optional(VoiceRecordingView))

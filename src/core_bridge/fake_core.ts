@@ -1,0 +1,95 @@
+/**
+ * A core for the tests of screens: it answers just the operations that a test names and fails loudly for any other, so
+ * that a test shows everything its screen asks for.
+ */
+import * as core from './core'
+import { dataReply, errorReply } from './link'
+import { type CoreLibrary, NativeCore } from './native_core'
+import { contentHash, type Operation } from './operations'
+import { decode, text } from './wire'
+
+type Declared = typeof core
+type Answered<O> = O extends Operation<infer A, infer R> ? ((args: A) => R | Promise<R>) | R : never
+
+/** An operation's name with its answer, or with a function from its arguments to its answer. */
+export type Answers = {
+  [N in keyof Declared as Declared[N] extends { readonly number: number } ? N : never]?: Answered<Declared[N]>
+}
+
+export interface Call {
+  readonly name: string
+  readonly args: unknown
+}
+
+export class FakeCore implements CoreLibrary {
+  readonly contentHash = contentHash()
+  /** Everything that was asked, in order. */
+  readonly calls: Call[] = []
+  /** Operations that no answer was given for. */
+  readonly unanswered: string[] = []
+  readonly #operations = new Map<number, { name: string; operation: Operation<unknown, unknown> }>()
+  readonly #posts = new Map<string, (message: Uint8Array) => void>()
+
+  constructor(readonly answers: Answers) {
+    for (const [name, value] of Object.entries(core)) {
+      if ('number' in value) this.#operations.set(value.number, { name, operation: value })
+    }
+  }
+
+  /** The arguments of every call of one operation. */
+  asked(name: keyof Answers) {
+    return this.calls.filter((call) => call.name === name).map((call) => call.args)
+  }
+
+  /** Sends an event on a stream that the screen listens to. */
+  post(stream: 'eventStream' | 'gameHints', event: string) {
+    this.#posts.get(stream)?.(dataReply(text, event))
+  }
+
+  #run(number: number, args: Uint8Array) {
+    const known = this.#operations.get(number)
+    if (!known) throw new Error(`There is no operation ${number}.`)
+    const { name, operation } = known
+    const values = decode(operation.args, args)
+    this.calls.push({ name, args: values })
+    if (!(name in this.answers)) {
+      this.unanswered.push(name)
+      throw new Error(`The test gives no answer for ${name}(${JSON.stringify(values)}).`)
+    }
+    const answer = this.answers[name as keyof Answers] as unknown
+    return { operation, value: typeof answer === 'function' ? answer(values) : answer }
+  }
+
+  async call(number: number, args: Uint8Array) {
+    try {
+      const { operation, value } = this.#run(number, args)
+      return dataReply(operation.result, await value)
+    } catch (error) {
+      return errorReply(error)
+    }
+  }
+
+  callSync(number: number, args: Uint8Array) {
+    try {
+      const { operation, value } = this.#run(number, args)
+      return dataReply(operation.result, value)
+    } catch (error) {
+      return errorReply(error)
+    }
+  }
+
+  listen(number: number, post: (message: Uint8Array) => void) {
+    const name = this.#operations.get(number)?.name ?? ''
+    this.calls.push({ name, args: {} })
+    this.#posts.set(name, post)
+    return () => this.#posts.delete(name)
+  }
+}
+
+/** Connects a fresh fake core in place of the last one. */
+export const connectFakeCore = (answers: Answers) => {
+  NativeCore.disconnect()
+  const fake = new FakeCore(answers)
+  NativeCore.init(fake, contentHash())
+  return fake
+}

@@ -1,0 +1,132 @@
+/**
+ * Operations over a WebSocket, declared like those of the core: the page asks its host and home nodes through one link
+ * each. A question is its number, the operation and the arguments; its answer may come in any order.
+ */
+
+import { CoreError } from './native_core'
+import { Action, decodeReply, type Operation } from './operations'
+import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer } from './wire'
+
+export type RemoteOperation<A, R> = Omit<Operation<A, R>, 'fails'> & { readonly name: string }
+
+export const remoteOperation = <F extends Fields, R>(
+  number: number,
+  name: string,
+  args: F,
+  result: Codec<R>,
+): RemoteOperation<FieldValues<F>, R> => ({ number, name, args: fields(args), result })
+
+/** What a browser's and `ws`'s sockets have in common. */
+export interface LinkSocket {
+  binaryType: string
+  readonly readyState: number
+  send(data: Uint8Array<ArrayBuffer>): void
+  close(): void
+  onopen: ((event: never) => void) | null
+  onmessage: ((event: never) => void) | null
+  onclose: ((event: never) => void) | null
+  onerror: ((event: never) => void) | null
+}
+
+const lost = () => new CoreError('the connection is gone')
+
+interface Waiting {
+  answer(reply: Uint8Array): void
+  fail(error: unknown): void
+}
+
+export class Link {
+  readonly #socket: LinkSocket
+  readonly #waiting = new Map<number, Waiting>()
+  #next = 1
+  #closed = false
+
+  /** Called once, when the other side has gone or `close` was called. */
+  onClose: (() => void) | undefined
+
+  private constructor(socket: LinkSocket) {
+    this.#socket = socket
+    socket.onmessage = ({ data }: { data: unknown }) => this.#receive(new Uint8Array(data as ArrayBuffer))
+    socket.onclose = () => this.#end()
+    socket.onerror = () => this.#end()
+  }
+
+  static open(socket: LinkSocket, address: string, timeoutMs = 10_000) {
+    socket.binaryType = 'arraybuffer'
+    return new Promise<Link>((resolve, reject) => {
+      const fail = (message: string) => {
+        clearTimeout(timer)
+        socket.onopen = socket.onclose = socket.onerror = null
+        // a socket that is closed while it connects still reports its failure
+        socket.onerror = () => {}
+        socket.close()
+        reject(new CoreError(message))
+      }
+      const timer = setTimeout(() => fail(`${address} did not answer in time`), timeoutMs)
+      socket.onerror = socket.onclose = () => fail(`connection to ${address} closed`)
+      socket.onopen = () => {
+        clearTimeout(timer)
+        resolve(new Link(socket))
+      }
+    })
+  }
+
+  get closed() {
+    return this.#closed
+  }
+
+  /** Passes bytes on as they came in; the answer is the reply with its action byte. */
+  forward(operation: number, args: Uint8Array): Promise<Uint8Array> {
+    if (this.#closed) return Promise.reject(lost())
+    const id = this.#next++
+    const message = new Writer(args.length + 8)
+    message.u32(id)
+    message.u32(operation)
+    message.raw(args)
+    return new Promise((answer, fail) => {
+      this.#waiting.set(id, { answer, fail })
+      this.#socket.send(message.finish())
+    })
+  }
+
+  async call<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
+    const reply = await this.forward(operation.number, encode(operation.args, args))
+    return decodeReply({ result: operation.result, fails: true }, reply)
+  }
+
+  close() {
+    this.#socket.close()
+    this.#end()
+  }
+
+  #receive(message: Uint8Array) {
+    const id = new Reader(message).u32()
+    const waiting = this.#waiting.get(id)
+    this.#waiting.delete(id)
+    waiting?.answer(message.subarray(4))
+  }
+
+  #end() {
+    if (this.#closed) return
+    this.#closed = true
+    for (const waiting of this.#waiting.values()) waiting.fail(lost())
+    this.#waiting.clear()
+    this.onClose?.()
+  }
+}
+
+/** A reply that carries a result. */
+export const dataReply = <R>(result: Codec<R>, value: R) => {
+  const out = new Writer()
+  out.byte(Action.data)
+  result.write(out, value)
+  return out.finish()
+}
+
+/** A reply that refuses; whatever is not a `CoreError` is a fault of the side that served. */
+export const errorReply = (error: unknown) => {
+  const out = new Writer()
+  out.byte(error instanceof CoreError ? Action.error : Action.panic)
+  text.write(out, error instanceof Error ? error.message : String(error))
+  return out.finish()
+}

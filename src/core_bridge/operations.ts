@@ -1,0 +1,128 @@
+/**
+ * How an operation of the core is declared: its number, its arguments and its result, once, as a value. The application
+ * calls that value; the core serves it.
+ */
+import { CoreError, CorePanic, NativeCore } from './native_core'
+import { type Codec, decode, encode, type Fields, type FieldValues, fields, text } from './wire'
+
+/** The first byte of every reply. */
+export const Action = { data: 0, error: 1, end: 2, panic: 3 } as const
+
+export interface Operation<A, R> {
+  readonly number: number
+  readonly args: Codec<A>
+  readonly result: Codec<R>
+  /** Whether the core may refuse it with a message. */
+  readonly fails: boolean
+}
+
+type Arguments<A> = keyof A extends never ? [] : [args: A]
+
+export type AsyncOperation<A, R> = Operation<A, R> & ((...args: Arguments<A>) => Promise<R>)
+export type SyncOperation<A, R> = Operation<A, R> & ((...args: Arguments<A>) => R)
+
+/** What a stream tells its one listener. After `onEnd` or `onError` nothing more comes. */
+export interface Listener {
+  onEvent(event: string): void
+  onError?(error: unknown): void
+  onEnd?(): void
+}
+
+/** Starts the stream and answers the function that ends it. */
+export type StreamOperation = Operation<Record<never, never>, string> & ((listener: Listener) => () => void)
+
+const declared = new Map<number, Operation<unknown, unknown>>()
+
+const declare = <A, R>(operation: Operation<A, R>) => {
+  if (declared.has(operation.number)) throw new Error(`operation ${operation.number} is declared twice`)
+  declared.set(operation.number, operation)
+  return operation
+}
+
+export const decodeReply = <R>(
+  { result, fails }: Pick<Operation<unknown, R>, 'result' | 'fails'>,
+  reply: Uint8Array,
+): R => {
+  const payload = reply.subarray(1)
+  switch (reply[0]) {
+    case Action.data:
+      return decode(result, payload)
+    case Action.error:
+      if (!fails) throw new Error(`an error reply for an operation that has none: ${reply.join(' ')}`)
+      throw new CoreError(decode(text, payload))
+    case Action.end:
+      throw new Error('the stream has ended')
+    case Action.panic:
+      throw new CorePanic(decode(text, payload))
+    default:
+      throw new Error(`Unsupported message (action=${reply[0]})`)
+  }
+}
+
+export const asyncOperation = <F extends Fields, R>(
+  number: number,
+  args: F,
+  result: Codec<R>,
+  { fails = true } = {},
+): AsyncOperation<FieldValues<F>, R> => {
+  const operation = declare({ number, args: fields(args), result, fails })
+  const call = async (values = {} as FieldValues<F>) =>
+    decodeReply(operation, await NativeCore.api.call(number, encode(operation.args, values)))
+  return Object.assign(call, operation) as AsyncOperation<FieldValues<F>, R>
+}
+
+export const syncOperation = <F extends Fields, R>(
+  number: number,
+  args: F,
+  result: Codec<R>,
+  { fails = false } = {},
+): SyncOperation<FieldValues<F>, R> => {
+  const operation = declare({ number, args: fields(args), result, fails })
+  const call = (values = {} as FieldValues<F>) =>
+    decodeReply(operation, NativeCore.api.callSync(number, encode(operation.args, values)))
+  return Object.assign(call, operation) as SyncOperation<FieldValues<F>, R>
+}
+
+export const streamOperation = (number: number): StreamOperation => {
+  const operation = declare({ number, args: fields({}), result: text, fails: true })
+  const listen = ({ onEvent, onError, onEnd }: Listener) => {
+    let open = true
+    let stop = () => {}
+    const end = () => {
+      open = false
+      stop()
+    }
+    stop = NativeCore.api.listen(number, (message) => {
+      if (!open) return
+      if (message[0] === Action.end) {
+        end()
+        onEnd?.()
+        return
+      }
+      let event: string
+      try {
+        event = decodeReply(operation, message)
+      } catch (error) {
+        end()
+        onError?.(error)
+        return
+      }
+      onEvent(event)
+    })
+    return end
+  }
+  return Object.assign(listen, operation)
+}
+
+/** Equal on two sides exactly when their declarations are: numbers, arguments, results. */
+export const contentHash = () => {
+  let hash = 0x811c9dc5
+  const add = (part: string) => {
+    for (let i = 0; i < part.length; i++) hash = Math.imul(hash ^ part.charCodeAt(i), 0x01000193)
+  }
+  for (const number of [...declared.keys()].sort((a, b) => a - b)) {
+    const operation = declared.get(number)
+    if (operation) add(`${number}(${operation.args.type})${operation.result.type}${operation.fails}`)
+  }
+  return hash | 0
+}

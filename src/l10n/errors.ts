@@ -1,0 +1,127 @@
+/**
+ * Turns what the core reports, always in English, into the person's language: line by line, causes included, through the
+ * catalogue of everything a core or a home node may say.
+ */
+import catalog from './error_catalog.json'
+import type { L } from './gen/l'
+import { tr } from './locales'
+
+type MessageName = keyof L
+type Entry = readonly [pattern: RegExp, message: MessageName, counted: boolean]
+
+/** Texts may come from other people's nodes: beyond these they are cut off, or shown as they came. */
+const longestText = 2000
+const longestLine = 600
+const deepestGroup = 3
+
+/** "{name}" stands for any text. What is counted is written in the plural and also matched in the singular. */
+const patternOf = (english: string, counted: boolean) => {
+  const pattern = english.replace(/[.*+?^$()|[\]\\]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>[\\s\\S]+?)')
+  return new RegExp(`^${counted ? pattern.replace('minutes', 'minutes?').replace('tries', 'tr(?:ies|y)') : pattern}$`)
+}
+
+let entries: readonly Entry[] | undefined
+
+/** Made whole with the first error that is shown. */
+const errorCatalog = () => {
+  entries ??= catalog.map(({ text, message, counted = false }) => [
+    patternOf(text, counted),
+    message as MessageName,
+    counted,
+  ])
+  return entries
+}
+
+const nodeCode =
+  /^(Unauthorized|NotAllowed|NotFound|Conflict|Moved|RateLimited|Invalid|Unsupported|Internal)(?: \{[^}]*\})?: ([\s\S]*)$/
+const tag = /^[A-Z][A-Z0-9_]+: /
+const wait = /^(\d+) (day|hour|minute)s?$/
+
+const translateGroup = (group: string, depth: number): string => {
+  const [, count, unit] = wait.exec(group) ?? []
+  if (count) {
+    const number = Number(count)
+    if (!Number.isSafeInteger(number)) return group
+    return unit === 'day' ? tr.waitDays(number) : unit === 'hour' ? tr.waitHours(number) : tr.waitMinutes(number)
+  }
+  return lookupErrorCatalog(group.replace(tag, ''), depth + 1) ?? group
+}
+
+/** Calls a message with the groups that its pattern named, translated. */
+const fill = (name: MessageName, groups: Readonly<Record<string, string>>, counted: boolean, depth: number) => {
+  const message: unknown = tr[name]
+  if (typeof message !== 'function') return String(message)
+  if (counted) return message.call(tr, Number.parseInt(groups.count ?? '', 10) || 0) as string
+  const translated = Object.entries(groups).map(
+    ([argument, group]) => [argument, translateGroup(group, depth)] as const,
+  )
+  const [only] = translated
+  return message.call(tr, translated.length === 1 && only ? only[1] : Object.fromEntries(translated)) as string
+}
+
+export const lookupErrorCatalog = (text: string, depth = 0): string | undefined => {
+  if (text.length > longestLine || depth > deepestGroup) return undefined
+  for (const [pattern, message, counted] of errorCatalog()) {
+    const found = pattern.exec(text)
+    if (found) return fill(message, found.groups ?? {}, counted, depth)
+  }
+  return undefined
+}
+
+const nodeCodeText = (code: string) => {
+  switch (code) {
+    case 'Unauthorized':
+      return tr.nodeCodeUnauthorized
+    case 'NotAllowed':
+      return tr.nodeCodeNotAllowed
+    case 'NotFound':
+      return tr.nodeCodeNotFound
+    case 'Conflict':
+      return tr.nodeCodeConflict
+    case 'Moved':
+      return tr.nodeCodeMoved
+    case 'RateLimited':
+      return tr.nodeCodeRateLimited
+    case 'Invalid':
+      return tr.nodeCodeInvalid
+    case 'Unsupported':
+      return tr.nodeCodeUnsupported
+    default:
+      return tr.nodeCodeInternal
+  }
+}
+
+export const translateErrorLine = (line: string) => {
+  const [, code, message = line] = nodeCode.exec(line) ?? []
+  const text = message
+    .replace(/^invalid: /, '')
+    .replace(/^Invalid: /, '')
+    .replace(tag, '')
+  const translated = lookupErrorCatalog(text)
+  if (translated !== undefined) return translated
+  return code && tr.localeName !== 'en' ? `${nodeCodeText(code)} (${text})` : text
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/** Any failure in the person's language; what the catalogue lacks is shown as it came. */
+export const errorText = (error: unknown): string => {
+  const lines = messageOf(error)
+    .slice(0, longestText)
+    .trim()
+    .split('\n')
+    .map((line) => {
+      const trimmed = line.trim()
+      if (trimmed === '') return ''
+      if (trimmed === 'Caused by:') return tr.causedByHeading
+      const indent = line.slice(0, line.length - line.trimStart().length)
+      const [, number, cause] = /^(\d+): ([\s\S]*)$/.exec(trimmed) ?? []
+      return cause === undefined
+        ? indent + translateErrorLine(trimmed)
+        : `${indent}${number}: ${translateErrorLine(cause)}`
+    })
+  const text = lines.join('\n')
+  const [first = ''] = text
+  const capital = first === 'i' && tr.localeName.startsWith('tr') ? 'İ' : first.toUpperCase()
+  return capital + text.slice(first.length)
+}

@@ -1,0 +1,145 @@
+/** The languages that a person can choose, in the order of the pickers, each with its own name and flag. */
+import type { L } from './gen/l'
+
+type Color = string
+
+/** How a flag is painted from simple shapes. */
+export type FlagSpec =
+  | { kind: 'rows' | 'columns'; stripes: readonly Color[]; emblem?: Color; chequer?: true }
+  | { kind: 'cross'; primary: Color; secondary: Color; tertiary?: Color }
+  | { kind: 'dot'; primary: Color; secondary: Color; tertiary?: Color; dotAtHoist?: true }
+  | { kind: 'diamond'; primary: Color; secondary: Color; tertiary: Color }
+  | { kind: 'triangle'; stripes: readonly [Color, Color]; primary: Color }
+  | { kind: 'canton'; primary: Color; secondary: Color }
+  | { kind: 'uk' | 'us' }
+
+export interface Language {
+  /** A language, or a language, "_" and a region. */
+  readonly code: string
+  readonly name: string
+  readonly flag: FlagSpec
+  /** The message that names it in the language in use. */
+  readonly localName: { [K in keyof L]: K extends `languageName${string}` ? K : never }[keyof L]
+}
+
+export const flagColors = {
+  red: '#e8414b',
+  white: '#f4f5f7',
+  blue: '#3e5ec0',
+  yellow: '#f6cb45',
+  green: '#3fa34d',
+  black: '#2a2a2a',
+  darkGreen: '#2e7d4f',
+  brown: '#8b5a2b',
+  lightBlue: '#3b7ddd',
+  saffron: '#f39a3d',
+  navy: '#2b4fa8',
+} as const
+
+const { red, white, blue, yellow, green, black, darkGreen, brown, lightBlue, saffron, navy } = flagColors
+
+const rows = (...stripes: Color[]): FlagSpec => ({ kind: 'rows', stripes })
+const columns = (...stripes: Color[]): FlagSpec => ({ kind: 'columns', stripes })
+const cross = (primary: Color, secondary: Color, tertiary?: Color): FlagSpec => ({
+  kind: 'cross',
+  primary,
+  secondary,
+  tertiary,
+})
+const dot = (primary: Color, secondary: Color, tertiary?: Color): FlagSpec => ({
+  kind: 'dot',
+  primary,
+  secondary,
+  tertiary,
+})
+
+const language = (code: string, name: string, localName: Language['localName'], flag: FlagSpec): Language => ({
+  code,
+  name,
+  localName,
+  flag,
+})
+
+export const languages: readonly Language[] = [
+  language('da', 'Dansk', 'languageNameDanish', cross(red, white)),
+  language('de', 'Deutsch', 'languageNameGerman', rows(black, red, yellow)),
+  language('en_GB', 'English, UK', 'languageNameEnglishUk', { kind: 'uk' }),
+  language('en', 'English, US', 'languageNameEnglishUs', { kind: 'us' }),
+  language('es', 'Español', 'languageNameSpanish', rows(red, yellow, yellow, red)),
+  language('es_419', 'Español, LATAM', 'languageNameSpanishLatam', {
+    kind: 'columns',
+    stripes: [darkGreen, white, red],
+    emblem: brown,
+  }),
+  language('fr', 'Français', 'languageNameFrench', columns(blue, white, red)),
+  language('hr', 'Hrvatski', 'languageNameCroatian', { kind: 'rows', stripes: [red, white, blue], chequer: true }),
+  language('it', 'Italiano', 'languageNameItalian', columns(green, white, red)),
+  language('lt', 'Lietuviškai', 'languageNameLithuanian', rows(yellow, green, red)),
+  language('hu', 'Magyar', 'languageNameHungarian', rows(red, white, green)),
+  language('nl', 'Nederlands', 'languageNameDutch', rows(red, white, blue)),
+  language('nb', 'Norsk', 'languageNameNorwegian', cross(red, white, blue)),
+  language('pl', 'Polski', 'languageNamePolish', rows(white, red)),
+  language('pt_BR', 'Português do Brasil', 'languageNamePortugueseBrazil', {
+    kind: 'diamond',
+    primary: green,
+    secondary: yellow,
+    tertiary: blue,
+  }),
+  language('ro', 'Română', 'languageNameRomanian', columns(blue, yellow, red)),
+  language('fi', 'Suomi', 'languageNameFinnish', cross(white, blue)),
+  language('sv', 'Svenska', 'languageNameSwedish', cross(blue, yellow)),
+  language('vi', 'Tiếng Việt', 'languageNameVietnamese', dot(red, yellow)),
+  language('tr', 'Türkçe', 'languageNameTurkish', dot(red, white)),
+  language('cs', 'Čeština', 'languageNameCzech', { kind: 'triangle', stripes: [white, red], primary: blue }),
+  language('el', 'Ελληνικά', 'languageNameGreek', rows(blue, white, blue, white, blue, white, blue, white, blue)),
+  language('bg', 'български', 'languageNameBulgarian', rows(white, green, red)),
+  language('ru', 'Русский', 'languageNameRussian', rows(white, blue, red)),
+  language('uk', 'Українська', 'languageNameUkrainian', rows(lightBlue, yellow)),
+  language('hi', 'हिंदी', 'languageNameHindi', { kind: 'rows', stripes: [saffron, white, green], emblem: navy }),
+  language('th', 'ไทย', 'languageNameThai', rows(red, white, blue, blue, white, red)),
+  language('zh', '中文', 'languageNameChineseChina', {
+    kind: 'dot',
+    primary: red,
+    secondary: yellow,
+    dotAtHoist: true,
+  }),
+  language('ja', '日本語', 'languageNameJapanese', dot(white, red)),
+  language('zh_TW', '繁體中文', 'languageNameChineseTaiwan', { kind: 'canton', primary: red, secondary: blue }),
+  language('ko', '한국어', 'languageNameKorean', dot(white, red, blue)),
+]
+
+export const languageByCode = (code: string | undefined) => languages.find((language) => language.code === code)
+
+const britishEnglish = new Set(['GB', 'IE', 'AU', 'NZ'])
+const traditionalChinese = new Set(['TW', 'HK'])
+
+/** The language that suits the system's preferred locale, English when none does. */
+export const systemLanguage = (preferred: readonly string[]): Language => {
+  let locale: Intl.Locale
+  try {
+    locale = new Intl.Locale(preferred[0] ?? 'und')
+  } catch {
+    locale = new Intl.Locale('und')
+  }
+  const { language, region = '', script } = locale
+  const code = () => {
+    switch (language) {
+      case 'no':
+      case 'nn':
+        return 'nb'
+      case 'zh':
+        return traditionalChinese.has(region) || script === 'Hant' ? 'zh_TW' : 'zh'
+      case 'pt':
+        return 'pt_BR'
+      case 'es':
+        return region && region !== 'ES' ? 'es_419' : 'es'
+      case 'en':
+        return britishEnglish.has(region) ? 'en_GB' : 'en'
+      default:
+        return language
+    }
+  }
+  const found = languageByCode(code()) ?? languageByCode('en')
+  if (!found) throw new Error('English is missing from the languages.')
+  return found
+}

@@ -1,0 +1,46 @@
+/** The message set in use, and how the one of another locale is found and loaded. */
+import type { L } from './gen/l'
+
+/** One file a locale, each loaded only when it is asked for. */
+const files = import.meta.glob<Record<string, new () => L>>(['./gen/*.ts', '!./gen/l.ts'])
+
+const regions = new Set(['en_GB', 'es_419', 'pt_BR', 'zh_TW'])
+
+const loaded = new Map<string, L>()
+
+/** The current message set, for code without a view: errors, notifications, times. Views take theirs from `useL`. */
+export let tr: L
+
+/** The name of the locale whose texts a tag such as "en_GB", "es_MX" or "mo" gets, or nothing for a language without any. */
+export const localeFor = (tag: string) => {
+  const [language = '', region] = tag.split('_')
+  let locale: Intl.Locale
+  try {
+    locale = new Intl.Locale(region ? `${language}-${region}` : language)
+  } catch {
+    return undefined
+  }
+  const exact = `${locale.language}_${locale.region}`
+  if (regions.has(exact)) return exact
+  return `./gen/${locale.language}.ts` in files ? locale.language : undefined
+}
+
+export const loadL = async (tag: string): Promise<L> => {
+  const name = localeFor(tag)
+  const load = name && files[`./gen/${name}.ts`]
+  if (!load) throw new Error(`There are no texts for the locale "${tag}".`)
+  const known = loaded.get(name)
+  if (known) return known
+  const [Messages] = Object.values(await load())
+  if (!Messages) throw new Error(`The texts of "${name}" are empty.`)
+  const messages = new Messages()
+  loaded.set(name, messages)
+  return messages
+}
+
+export const setTr = (messages: L) => {
+  tr = messages
+}
+
+/** The message set of a tag if it was loaded, else the current one. */
+export const lForTag = (tag: string) => loaded.get(localeFor(tag) ?? '') ?? tr

@@ -1,0 +1,28 @@
+/** Start-up in its order. */
+import { createRoot } from 'react-dom/client'
+import { openCore } from '../core/page/main'
+import * as core from './core_bridge/core'
+import { NativeCore } from './core_bridge/native_core'
+import { contentHash } from './core_bridge/operations'
+import { LanguageChoice } from './l10n/language_choice'
+import { logFrames } from './platform/frame_log'
+import { callHost, connectHost } from './platform/host'
+import { startData } from './platform/start_data'
+import { applyPalette, paletteFor } from './ui/palette'
+import { appearance } from './ui/settings/appearance_prefs'
+import { VelwynApp } from './ui/velwyn_app'
+import './ui/base.css'
+
+appearance.load()
+applyPalette(paletteFor(appearance.theme))
+// another window took over, or the program ended: nothing here can go on
+const connected = connectHost(() => window.close())
+await Promise.all([connected, LanguageChoice.instance.load()])
+logFrames()
+const { version, accountStored, dataDirectory } = startData()
+NativeCore.init(openCore({ host: callHost, version, accountStored }), contentHash())
+core.newSession()
+core.gameSetup({ dataDirectory })
+
+const root = document.getElementById('root')
+if (root) createRoot(root).render(<VelwynApp />)

@@ -1,0 +1,19 @@
+/** Something a person can do, as a value: toolbars, menus, shortcuts and tests read the same list. */
+import type { ReactNode } from 'react'
+
+export interface Action {
+  /** Names its control for tests, as `data-key`. */
+  readonly key: string
+  readonly label: string
+  readonly icon?: ReactNode
+  readonly run: () => void
+  readonly disabled?: boolean
+  /** One of several of which one is in force. */
+  readonly checked?: boolean
+  /** Can't be undone or hits somebody. */
+  readonly danger?: boolean
+  /** A second, smaller line. */
+  readonly detail?: string
+  /** Begins a new group in a menu. */
+  readonly startsGroup?: boolean
+}

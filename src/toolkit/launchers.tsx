@@ -1,0 +1,199 @@
+/**
+ * Opens what lies above the screen: dialogs, menus at a point, sheets from the bottom edge and short notices. A dialog or
+ * sheet answers a promise with the value it was closed with, or with nothing.
+ */
+import Dialog from '@mui/material/Dialog'
+import Drawer from '@mui/material/Drawer'
+import ListItemIcon from '@mui/material/ListItemIcon'
+import ListItemText from '@mui/material/ListItemText'
+import Menu from '@mui/material/Menu'
+import MenuItem from '@mui/material/MenuItem'
+import Snackbar from '@mui/material/Snackbar'
+import { action, observableRef, observableShallow, runInAction } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { ReactNode } from 'react'
+import type { Action } from './actions'
+import style from './launchers.module.css'
+import { layout } from './layout'
+import { motionOf } from './motion'
+
+type Close<T> = (value?: T) => void
+
+export interface DialogOptions {
+  /** Neither a tap outside nor Escape closes it: the dialog itself decides. */
+  readonly persistent?: boolean
+  /** It keeps its own size instead of becoming a page on small screens. */
+  readonly floating?: boolean
+}
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+interface Layer {
+  readonly id: number
+  readonly draw: (open: boolean, gone: () => void) => ReactNode
+}
+
+class Layers {
+  @observableShallow accessor open: Layer[] = []
+  @observableShallow accessor closing = new Set<number>()
+  @observableRef accessor notice: { id: number; text: string; seconds: number } | undefined = undefined
+  #next = 1
+
+  nextId() {
+    return this.#next++
+  }
+
+  @action add(draw: Layer['draw']) {
+    const layer = { id: this.nextId(), draw }
+    this.open.push(layer)
+    return () => runInAction(() => this.closing.add(layer.id))
+  }
+
+  @action remove(id: number) {
+    this.open = this.open.filter((layer) => layer.id !== id)
+    this.closing.delete(id)
+  }
+
+  @action say(text: string, seconds: number) {
+    this.notice = { id: this.nextId(), text, seconds }
+  }
+
+  @action endNotice() {
+    this.notice = undefined
+  }
+
+  @action clear() {
+    this.open = []
+    this.closing.clear()
+    this.notice = undefined
+  }
+}
+
+const layers = new Layers()
+
+/** Puts a layer up until it is closed; `draw` gets the function that closes it. */
+const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode) =>
+  new Promise<T | undefined>((resolve) => {
+    const close: Close<T> = (value) => {
+      resolve(value)
+      hide()
+    }
+    const hide = layers.add((open, gone) => draw(close, open, gone))
+  })
+
+export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: DialogOptions = {}) =>
+  launch<T>((close, open, gone) => (
+    <DialogLayer open={open} gone={gone} dismiss={() => close()} {...options}>
+      {render(close)}
+    </DialogLayer>
+  ))
+
+interface LayerProps {
+  readonly open: boolean
+  readonly gone: () => void
+  readonly dismiss: () => void
+  readonly children: ReactNode
+}
+
+const DialogLayer = observer(({ open, gone, dismiss, persistent, floating, children }: LayerProps & DialogOptions) => {
+  const page = layout.isCompact && !floating
+  return (
+    <Dialog
+      open={open}
+      onClose={persistent ? undefined : dismiss}
+      fullScreen={page}
+      maxWidth={false}
+      transitionDuration={page ? 0 : motionOf('dialog')}
+      slotProps={{ transition: { onExited: gone }, paper: { className: page ? style.page : style.dialog } }}
+    >
+      {children}
+    </Dialog>
+  )
+})
+
+/** A sheet stands on the bottom edge and is at most 90 % high. */
+export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
+  launch<T>((close, open, gone) => (
+    <Drawer
+      anchor="bottom"
+      open={open}
+      onClose={() => close()}
+      transitionDuration={motionOf('sheet')}
+      slotProps={{ transition: { onExited: gone }, paper: { className: style.sheet } }}
+    >
+      {render(close)}
+    </Drawer>
+  ))
+
+const menuEntries = (actions: readonly Action[], choose: (action: Action) => void) =>
+  actions.map((entry) => (
+    <MenuItem
+      key={entry.key}
+      data-key={entry.key}
+      disabled={entry.disabled}
+      selected={entry.checked}
+      role={entry.checked === undefined ? 'menuitem' : 'menuitemradio'}
+      aria-checked={entry.checked}
+      onClick={() => choose(entry)}
+      className={[entry.danger && style.danger, entry.startsGroup && style.startsGroup].filter(Boolean).join(' ')}
+    >
+      {entry.icon && <ListItemIcon>{entry.icon}</ListItemIcon>}
+      <ListItemText primary={entry.label} secondary={entry.detail} />
+    </MenuItem>
+  ))
+
+/** Shows actions at a point of the window, or below an element, and runs the chosen one. */
+export const showMenu = async (at: Point | Element, actions: readonly Action[], label?: string) => {
+  if (actions.length === 0) return
+  const place =
+    at instanceof Element
+      ? ({ anchorEl: at } as const)
+      : ({ anchorReference: 'anchorPosition', anchorPosition: { left: at.x, top: at.y } } as const)
+  const chosen = await launch<Action>((close, open, gone) => (
+    <Menu
+      open={open}
+      onClose={() => close()}
+      transitionDuration={motionOf('menu')}
+      slotProps={{ transition: { onExited: gone }, list: { 'aria-label': label, dense: true } }}
+      {...place}
+    >
+      {menuEntries(actions, close)}
+    </Menu>
+  ))
+  chosen?.run()
+}
+
+/** A short notice at the bottom; a new one takes the place of the one that is shown. */
+export const showNotice = (text: string, seconds = 4) => layers.say(text, seconds)
+
+/** Takes everything down at once, as when the account goes. */
+export const closeLayers = () => layers.clear()
+
+/** Drawn once, by the root, above everything else. */
+export const LayerHost = observer(() => {
+  const { notice } = layers
+  return (
+    <>
+      {layers.open.map((layer) => (
+        <LayerFrame key={layer.id} layer={layer} />
+      ))}
+      <Snackbar
+        key={notice?.id}
+        open={notice !== undefined}
+        message={notice?.text}
+        autoHideDuration={(notice?.seconds ?? 0) * 1000}
+        transitionDuration={motionOf('menu')}
+        onClose={(_event, reason) => {
+          if (reason !== 'clickaway') layers.endNotice()
+        }}
+      />
+    </>
+  )
+})
+
+const LayerFrame = observer(({ layer }: { layer: Layer }) =>
+  layer.draw(!layers.closing.has(layer.id), () => layers.remove(layer.id)),
+)

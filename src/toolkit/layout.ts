@@ -1,0 +1,29 @@
+/** The two tests by which everything adapts to the window. */
+import { action, computed, observable } from 'mobx'
+
+class Layout {
+  @observable accessor width = window.innerWidth
+  @observable accessor height = window.innerHeight
+
+  constructor() {
+    window.addEventListener(
+      'resize',
+      action(() => {
+        this.width = window.innerWidth
+        this.height = window.innerHeight
+      }),
+    )
+  }
+
+  /** Panels become drawers. */
+  @computed get isNarrow() {
+    return this.width < 720 || (this.height < 500 && this.width < 1100)
+  }
+
+  /** Dialogs become full pages. */
+  @computed get isCompact() {
+    return this.width < 600 || this.height < 500
+  }
+}
+
+export const layout = new Layout()

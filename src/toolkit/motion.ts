@@ -1,0 +1,23 @@
+/** How long things take to open and close, in milliseconds; nothing moves for people who asked for that. */
+
+const systemAsks = window.matchMedia('(prefers-reduced-motion: reduce)')
+
+let personAsks = false
+
+/** Set from the appearance settings. */
+export const setReduceMotion = (reduce: boolean) => {
+  personAsks = reduce
+  document.documentElement.toggleAttribute('data-still', motionReduced())
+}
+
+export const motionReduced = () => personAsks || systemAsks.matches
+
+systemAsks.addEventListener('change', () => setReduceMotion(personAsks))
+
+const times = {
+  dialog: { enter: 100, exit: 70 },
+  menu: { enter: 120, exit: 80 },
+  sheet: { enter: 160, exit: 110 },
+} as const
+
+export const motionOf = (kind: keyof typeof times) => (motionReduced() ? 0 : times[kind])

@@ -1,0 +1,97 @@
+/** Shown when the stored account can't be opened: try again, or unlock it with the recovery words. */
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { FormEvent } from 'react'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { VelwynBrand } from '../velwyn_brand'
+import style from './first_screen.module.css'
+
+interface LockedScreenProps {
+  /** Why the account stayed closed. */
+  readonly reason: string
+  readonly server: string
+  readonly busy: boolean
+  readonly error: string | undefined
+  readonly openExisting: () => void
+  readonly unlock: (server: string, words: string) => void
+}
+
+class LockedScreenState extends ViewState {
+  @observable accessor words = ''
+  @observable accessor home: string
+  @observable accessor serverError: string | undefined = undefined
+
+  constructor(
+    server: string,
+    private readonly hand: LockedScreenProps['unlock'],
+  ) {
+    super()
+    this.home = server
+  }
+
+  /** The field keeps what was typed; only its normal form is passed on. */
+  unlock() {
+    try {
+      const server = core.checkNode({ serverAddress: this.home })
+      this.serverError = undefined
+      this.hand(server, this.words.trim())
+    } catch (error) {
+      this.serverError = errorText(error)
+    }
+  }
+}
+
+export const LockedScreen = observer(({ reason, server, busy, error, openExisting, unlock }: LockedScreenProps) => {
+  const state = useViewState(() => new LockedScreenState(server, unlock))
+  const l = useL()
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (!busy) state.unlock()
+  }
+  return (
+    <main>
+      <form className={style.screen} onSubmit={submit} noValidate>
+        <VelwynBrand size={28} />
+        <h1 className={style.title}>{l.lockedTitle}</h1>
+        <p className={style.body}>{l.lockedExplain}</p>
+        <p className={style.note}>{reason.replace(/^KEY_UNAVAILABLE: ?/i, '')}</p>
+        <Button data-key="locked-retry" variant="outlined" disabled={busy} onClick={openExisting}>
+          {l.lockedTryAgain}
+        </Button>
+        <h2 className={style.heading}>{l.lockedWordsHeading}</h2>
+        <TextField
+          data-key="recovery-words"
+          label={l.onboardWithWords}
+          placeholder={l.recoveryWordsHint}
+          {...bindText(state, 'words')}
+          multiline
+          minRows={2}
+          maxRows={3}
+          slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
+        />
+        <TextField
+          data-key="home-server"
+          label={l.onboardHomeNode}
+          {...bindText(state, 'home')}
+          error={state.serverError !== undefined}
+          helperText={state.serverError ?? l.lockedHomeNodeHint}
+          slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
+        />
+        <Button type="submit" data-key="locked-unlock" variant="contained" disabled={busy}>
+          {l.lockedUnlockWithWords}
+        </Button>
+        {error !== undefined && (
+          <p role="alert" className={style.warning}>
+            {error}
+          </p>
+        )}
+      </form>
+    </main>
+  )
+})

@@ -1,0 +1,78 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { setStartData } from '../../platform/start_data'
+import { Onboarding } from './onboarding'
+
+const home = 'https://home.velwyn.example'
+const nearby = 'https://north.velwyn.example'
+
+const onboard = ({ busy = false, error = undefined as string | undefined } = {}) => {
+  const actions = { open: vi.fn(), restore: vi.fn() }
+  setStartData({ builtInHomeServer: home })
+  const fake = connectFakeCore({
+    appVersion: '1.2.3',
+    nodeLatencies: [
+      { address: 'https://far.velwyn.example' },
+      { address: nearby, latencyMs: 12 },
+      { address: home, latencyMs: 40 },
+    ],
+    checkNode: ({ serverAddress }) => {
+      if (!serverAddress.includes('.')) throw new CoreError(`not a node address: ${serverAddress}`)
+      return serverAddress.startsWith('https://') ? serverAddress : `https://${serverAddress}`
+    },
+  })
+  draw(<Onboarding server={home} busy={busy} error={error} {...actions} />)
+  return { fake, ...actions }
+}
+
+const name = () => page.getByLabelText('Display name')
+const server = () => page.getByLabelText('Home node')
+
+test('a new account goes to the nearest node, under the trimmed name', async () => {
+  const { open } = onboard()
+  await expect.element(server()).toHaveValue(nearby)
+  await name().fill('  Ada ')
+  await userEvent.keyboard('{Enter}')
+  expect(open).toHaveBeenCalledWith(nearby, 'Ada')
+})
+
+test('a blank name and an address that is none are refused where they stand', async () => {
+  const { open } = onboard()
+  await expect.element(server()).toHaveValue(nearby)
+  await name().fill('   ')
+  await page.getByTestId('onboarding-go').click()
+  await expect.element(page.getByText('Pick a name.')).toBeVisible()
+  await name().fill('Ada')
+  await server().fill('nowhere')
+  await page.getByTestId('onboarding-go').click()
+  await expect.element(page.getByText('Not a node address: nowhere')).toBeVisible()
+  await expect.element(server()).toHaveValue('nowhere')
+  expect(open).not.toHaveBeenCalled()
+})
+
+test('the suggested node belongs to new accounts, a typed one to whoever typed it', async () => {
+  const { restore } = onboard()
+  await expect.element(server()).toHaveValue(nearby)
+  const modes = page.getByTestId('onboarding-switch')
+  await modes.click()
+  await expect.element(server()).toHaveValue(home)
+  await modes.click()
+  await expect.element(server()).toHaveValue(nearby)
+  await server().fill('chat.example.org')
+  await modes.click()
+  await expect.element(server()).toHaveValue('https://chat.example.org')
+  await page.getByTestId('recovery-words').getByRole('textbox').fill(' one two\n')
+  await page.getByTestId('onboarding-go').click()
+  expect(restore).toHaveBeenCalledWith('https://chat.example.org', ' one two\n')
+})
+
+test('while it works nothing can be started again; a failure is said', async () => {
+  onboard({ busy: true, error: 'No answer.' })
+  await expect.element(page.getByTestId('onboarding-go')).toBeDisabled()
+  await expect.element(page.getByTestId('onboarding-go')).toHaveTextContent('Creating…')
+  await expect.element(page.getByTestId('onboarding-switch')).toBeDisabled()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No answer.')
+})

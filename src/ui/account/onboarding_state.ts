@@ -1,0 +1,88 @@
+/** Collects what a new account, or the way back into an old one, needs, and hands it to the application. */
+import { computed, observable } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { startData } from '../../platform/start_data'
+import { ViewState } from '../../toolkit/view_state'
+
+export interface OnboardingActions {
+  /** The home server's address that the application would use. */
+  readonly server: string
+  open(server: string, name: string): void
+  restore(server: string, words: string): void
+}
+
+export class OnboardingState extends ViewState {
+  @observable accessor name = ''
+  @observable accessor nameError: string | undefined = undefined
+  @observable accessor home: string
+  @observable accessor serverError: string | undefined = undefined
+  @observable accessor words = ''
+  @observable accessor haveAccount = false
+  /** Known nodes that answered, fastest first. */
+  @observable accessor nodes: readonly core.NodeLatencyView[] = []
+  /** The address that was put into the field for the person. */
+  @observable accessor suggested: string | undefined = undefined
+
+  constructor(private readonly actions: OnboardingActions) {
+    super()
+    this.home = actions.server
+  }
+
+  override start() {
+    if (this.actions.server === startData().builtInHomeServer) this.loadNodes()
+  }
+
+  @computed get isSuggested() {
+    return this.home === this.suggested
+  }
+
+  /** Puts the address into its normal form; nothing when it is none. */
+  checkServer(): string | undefined {
+    try {
+      this.home = core.checkNode({ serverAddress: this.home })
+      this.serverError = undefined
+      return this.home
+    } catch (error) {
+      this.serverError = errorText(error)
+      return undefined
+    }
+  }
+
+  chooseNode(address: string) {
+    this.home = address
+    this.serverError = undefined
+  }
+
+  /** A server that the person typed stays; one that was suggested belongs to new accounts only. */
+  switchMode() {
+    this.haveAccount = !this.haveAccount
+    const { server } = this.actions
+    if (this.haveAccount && this.home === this.suggested) this.home = server
+    else if (!this.haveAccount && this.suggested && this.home === server) this.home = this.suggested
+  }
+
+  submit() {
+    const server = this.checkServer()
+    if (server === undefined) return
+    if (this.haveAccount) {
+      this.actions.restore(server, this.words)
+      return
+    }
+    const name = this.name.trim()
+    this.nameError = name === '' ? tr.displayNameMissing : undefined
+    if (name !== '') this.actions.open(server, name)
+  }
+
+  private async loadNodes() {
+    const known = await core.nodeLatencies().catch(() => [])
+    if (this.ended) return
+    this.nodes = known.filter(({ latencyMs }) => latencyMs !== undefined)
+    const [first] = this.nodes
+    if (first && !this.haveAccount && this.home === this.actions.server) {
+      this.home = first.address
+      this.suggested = first.address
+    }
+  }
+}

@@ -1,0 +1,214 @@
+/**
+ * Shows a new account's twelve recovery words and asks three of them back: there is no way on without having written them
+ * down.
+ */
+import CheckIcon from '@mui/icons-material/CheckRounded'
+import Button from '@mui/material/Button'
+import Checkbox from '@mui/material/Checkbox'
+import FormControlLabel from '@mui/material/FormControlLabel'
+import TextField from '@mui/material/TextField'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { FormEvent, ReactNode } from 'react'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { layout } from '../../toolkit/layout'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { VelwynBrand } from '../velwyn_brand'
+import style from './recovery_words_screen.module.css'
+
+/** Three different places among the words, in order. */
+const drawPositions = () => {
+  const drawn = new Set<number>()
+  const random = new Uint8Array(1)
+  while (drawn.size < 3) {
+    const [byte = 0] = crypto.getRandomValues(random)
+    // the last four values would favour the first words
+    if (byte < 252) drawn.add(byte % 12)
+  }
+  return [...drawn].sort((a, b) => a - b)
+}
+
+export class RecoveryWordsScreenState extends ViewState {
+  @observable accessor confirmed = false
+  @observable accessor checking = false
+  @observable accessor error: string | undefined = undefined
+  readonly ask = drawPositions()
+  @observable accessor answers: readonly string[] = ['', '', '']
+
+  constructor(
+    private readonly words: readonly string[],
+    private readonly onDone: () => void,
+  ) {
+    super()
+  }
+
+  answer(index: number, text: string) {
+    this.answers = this.answers.with(index, text)
+  }
+
+  back() {
+    this.error = undefined
+    this.checking = false
+  }
+
+  verify() {
+    const right = this.ask.every((position, i) => this.answers[i]?.trim().toLowerCase() === this.words[position])
+    this.error = right ? undefined : tr.recoveryCheckWrong
+    if (right) this.onDone()
+  }
+}
+
+interface RecoveryWordsScreenProps {
+  readonly words: readonly string[]
+  /** Why the words' owner could not go on, when that failed. */
+  readonly error: string | undefined
+  readonly onDone: () => void
+}
+
+export const RecoveryWordsScreen = observer(({ words, error, onDone }: RecoveryWordsScreenProps) => {
+  const state = useViewState(() => new RecoveryWordsScreenState(words, onDone))
+  return (
+    <div className={style.screen}>
+      {layout.width > 900 && <Progress />}
+      <main className={style.content}>
+        {state.checking ? (
+          <CheckStep state={state} error={state.error ?? error} />
+        ) : (
+          <WordsStep state={state} words={words} />
+        )}
+      </main>
+    </div>
+  )
+})
+
+const Progress = () => {
+  const l = useL()
+  return (
+    <aside className={style.progress}>
+      <VelwynBrand size={22} />
+      <ol className={style.steps}>
+        <Step mark={<CheckIcon fontSize="small" />} title={l.firstStepsAccount} about={l.firstStepsAccountHint} done />
+        <Step mark="2" title={l.firstStepsWords} about={l.firstStepsWordsHint} current />
+        <Step mark="3" title={l.firstStepsCommunity} about={l.firstStepsCommunityHint} />
+      </ol>
+      <p className={style.footnote}>{l.onboardAccountIsKey}</p>
+    </aside>
+  )
+}
+
+interface StepProps {
+  readonly mark: ReactNode
+  readonly title: string
+  readonly about: string
+  readonly done?: boolean
+  readonly current?: boolean
+}
+
+const Step = ({ mark, title, about, done, current }: StepProps) => (
+  <li className={style.step} aria-current={current && 'step'}>
+    <span className={done || current ? style.mark : style.emptyMark}>{mark}</span>
+    <span>
+      <span className={style.stepTitle}>{title}</span>
+      <span className={style.stepAbout}>{about}</span>
+    </span>
+  </li>
+)
+
+const WordsStep = observer(({ state, words }: { state: RecoveryWordsScreenState; words: readonly string[] }) => {
+  const l = useL()
+  return (
+    <>
+      <h1 className={style.title}>{l.recoveryWriteDown}</h1>
+      <p className={style.body}>{l.recoveryPurpose}</p>
+      <ol className={style.words} data-key="recovery-word-list">
+        {words.map((word, i) => (
+          // a word may come twice; its place is what names it
+          // biome-ignore lint/suspicious/noArrayIndexKey: the words never move
+          <li key={i}>
+            <span className={style.number}>{i + 1}</span> <span className={style.word}>{word}</span>
+          </li>
+        ))}
+      </ol>
+      <div className={style.notes}>
+        <Note title={l.recoveryPaper} text={l.recoveryPaperExplain} />
+        <Note title={l.recoveryNoReset} text={l.recoveryNoResetExplain} />
+        <Note title={l.recoveryNeverAsked} text={l.recoveryNeverAskedExplain} />
+      </div>
+      <FormControlLabel
+        data-key="recovery-written-down"
+        control={
+          <Checkbox
+            checked={state.confirmed}
+            onChange={(_event, checked) => {
+              state.confirmed = checked
+            }}
+          />
+        }
+        label={l.recoveryWrittenDown}
+      />
+      <Button
+        data-key="recovery-check-start"
+        variant="contained"
+        size="large"
+        disabled={!state.confirmed}
+        onClick={() => {
+          state.checking = true
+        }}
+      >
+        {l.recoveryCheckStart}
+      </Button>
+    </>
+  )
+})
+
+const Note = ({ title, text }: { title: string; text: string }) => (
+  <div>
+    <strong>{title}</strong>
+    <p>{text}</p>
+  </div>
+)
+
+const CheckStep = observer(({ state, error }: { state: RecoveryWordsScreenState; error: string | undefined }) => {
+  const l = useL()
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    state.verify()
+  }
+  return (
+    <form className={style.check} onSubmit={submit}>
+      <h1 className={style.title}>{l.recoveryCheckTitle}</h1>
+      <p className={style.body}>{l.recoveryCheckExplain}</p>
+      {state.ask.map((position, i) => (
+        <TextField
+          key={position}
+          data-key={`recovery-answer-${position + 1}`}
+          label={l.recoveryWordNumber(position + 1)}
+          value={state.answers[i]}
+          onChange={({ target }) => state.answer(i, target.value)}
+          autoFocus={i === 0}
+          // Enter checks from the last field only
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && i < 2) event.preventDefault()
+          }}
+          slotProps={{
+            htmlInput: { autoComplete: 'off', autoCorrect: 'off', autoCapitalize: 'none', spellCheck: false },
+          }}
+        />
+      ))}
+      {error !== undefined && (
+        <p role="alert" className={style.error}>
+          {error}
+        </p>
+      )}
+      <div className={style.buttons}>
+        <Button data-key="recovery-back" onClick={() => state.back()}>
+          {l.recoveryCheckBack}
+        </Button>
+        <Button type="submit" data-key="recovery-confirm" variant="contained">
+          {l.recoveryCheckConfirm}
+        </Button>
+      </div>
+    </form>
+  )
+})

@@ -1,0 +1,79 @@
+/** The languages to choose from, found by their own name, their name here or their code. */
+
+import SearchIcon from '@mui/icons-material/SearchRounded'
+import InputAdornment from '@mui/material/InputAdornment'
+import TextField from '@mui/material/TextField'
+import { computed, observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { LanguageChoice } from '../../l10n/language_choice'
+import { type Language, languages } from '../../l10n/languages'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { Flag } from './flag'
+import style from './language_list.module.css'
+
+class LanguageListState extends ViewState {
+  @observable accessor search = ''
+
+  @computed get found(): readonly Language[] {
+    const query = this.search.trim().toLowerCase()
+    // the names here follow the language in use
+    const messages = LanguageChoice.instance.messages ?? tr
+    return languages.filter(
+      ({ code, name, localName }) =>
+        query === '' ||
+        name.toLowerCase().includes(query) ||
+        messages[localName].toLowerCase().includes(query) ||
+        code.toLowerCase().startsWith(query),
+    )
+  }
+}
+
+interface LanguageListProps {
+  readonly selected: Language
+  readonly onChosen: (language: Language) => void
+}
+
+export const LanguageList = observer(({ selected, onChosen }: LanguageListProps) => {
+  const state = useViewState(() => new LanguageListState())
+  const l = useL()
+  return (
+    <div className={style.list}>
+      <TextField
+        {...bindText(state, 'search')}
+        placeholder={l.languageSearchHint}
+        slotProps={{
+          htmlInput: { 'aria-label': l.languageSearchHint },
+          input: {
+            startAdornment: (
+              <InputAdornment position="start">
+                <SearchIcon />
+              </InputAdornment>
+            ),
+          },
+        }}
+      />
+      <div className={style.rows} role="radiogroup" aria-label={l.languageSettingsTitle}>
+        {state.found.map((language) => (
+          <label key={language.code} data-key={`language-${language.code}`} className={style.row}>
+            <input
+              type="radio"
+              name="language"
+              checked={language.code === selected.code}
+              onChange={() => onChosen(language)}
+            />
+            <span className={style.names}>
+              <span lang={language.code.replace('_', '-')} className={style.own}>
+                {language.name}
+              </span>
+              <span className={style.local}>{l[language.localName]}</span>
+            </span>
+            <Flag flag={language.flag} width={32} />
+          </label>
+        ))}
+      </div>
+    </div>
+  )
+})

@@ -1,0 +1,121 @@
+/** The application's colours: two palettes, the current one as custom properties of the page and as `G.p`. */
+
+export interface Palette {
+  readonly brightness: 'dark' | 'light'
+  readonly background: string
+  /** Fill of text fields, and the community rail. */
+  readonly inputFill: string
+  /** Dialogs, menus, the channel panel. */
+  readonly surface: string
+  readonly raisedSurface: string
+  /** The selected row of a list. */
+  readonly selection: string
+  readonly outline: string
+  /** Borders of outlined buttons and unselected chips. */
+  readonly strongOutline: string
+  readonly sidebar: string
+  readonly text: string
+  readonly strongText: string
+  readonly secondaryText: string
+  /** Labels, hints and other small print. */
+  readonly mutedText: string
+  readonly accent: string
+  readonly onAccent: string
+  readonly accentContainer: string
+  readonly warning: string
+  readonly warningContainer: string
+  readonly error: string
+  /** Destructive or blocked states. */
+  readonly danger: string
+}
+
+export const darkPalette: Palette = {
+  brightness: 'dark',
+  background: '#16181c',
+  inputFill: '#0f1114',
+  surface: '#1b1e23',
+  raisedSurface: '#23262d',
+  selection: '#2a2f37',
+  outline: '#262a31',
+  strongOutline: '#3a3f48',
+  sidebar: '#15171b',
+  text: '#e6e8eb',
+  strongText: '#ffffff',
+  secondaryText: '#c9ced6',
+  mutedText: '#a3a9b3',
+  accent: '#3ddc97',
+  onAccent: '#0b1a12',
+  accentContainer: '#173a2a',
+  warning: '#ffd27a',
+  warningContainer: '#3a3020',
+  error: '#ff8a8a',
+  danger: '#ff6b6e',
+}
+
+export const lightPalette: Palette = {
+  brightness: 'light',
+  background: '#f6f7f9',
+  inputFill: '#e9ecf0',
+  surface: '#ffffff',
+  raisedSurface: '#eef0f3',
+  selection: '#dde2e8',
+  outline: '#d5dae0',
+  strongOutline: '#9aa3ae',
+  sidebar: '#e3e7ec',
+  text: '#16181c',
+  strongText: '#000000',
+  secondaryText: '#363c45',
+  mutedText: '#555c67',
+  accent: '#0a6e44',
+  onAccent: '#ffffff',
+  accentContainer: '#ddf5ea',
+  warning: '#7f4d00',
+  warningContainer: '#fff1d6',
+  error: '#b3261e',
+  danger: '#b3261e',
+}
+
+/** For what is painted by hand; views use the custom properties. */
+export const G = { p: darkPalette }
+
+const systemIsLight = () => window.matchMedia('(prefers-color-scheme: light)').matches
+
+export const paletteFor = (theme: string) =>
+  theme === 'light' || (theme === 'system' && systemIsLight()) ? lightPalette : darkPalette
+
+/** `raisedSurface` becomes `--raised-surface`: a change of theme redraws nothing. */
+export const applyPalette = (palette: Palette) => {
+  G.p = palette
+  const { style } = document.documentElement
+  style.colorScheme = palette.brightness
+  document.documentElement.dataset.theme = palette.brightness
+  for (const [name, color] of Object.entries(palette)) {
+    if (name !== 'brightness')
+      style.setProperty(`--${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`, color)
+  }
+}
+
+const hashColors = ['#d63031', '#00b894', '#6c5ce7', '#fdcb6e', '#e17055', '#0984e3', '#e84393', '#636e72'] as const
+
+/** A person's colour, from their id. */
+export const nameHashColor = (key: string) => {
+  let hash = 0
+  for (let i = 0; i < key.length; i++) hash = (Math.imul(hash, 31) + key.charCodeAt(i)) & 0x7fffffff
+  return hashColors[hash % hashColors.length] ?? hashColors[0]
+}
+
+/** The same colour as text that stands out from either theme's background. */
+export const tonedNameColor = (key: string) => `color-mix(in srgb, ${nameHashColor(key)}, var(--name-tone))`
+
+/** A stored 0xRRGGBB number as a colour. */
+export const colorFromRgb = (value: number | undefined) =>
+  value === undefined ? undefined : `#${(value & 0xffffff).toString(16).padStart(6, '0')}`
+
+/** How bright a "#rrggbb" colour looks, from 0 to 1. */
+export const luminance = (color: string) => {
+  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => {
+    const channel = Number.parseInt(color.slice(at, at + 2), 16) / 255
+    return channel <= 0.04045 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4
+  })
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue
+}

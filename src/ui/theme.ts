@@ -1,0 +1,60 @@
+/** Material controls in the application's colours. They read the custom properties, so one theme serves both palettes. */
+import { createTheme } from '@mui/material/styles'
+
+const focusBorder = (color: string) => ({ '&.Mui-focusVisible': { outline: `2px solid ${color}`, outlineOffset: -2 } })
+
+export const fontFamily = '"Inter Variable", system-ui, sans-serif'
+
+export const theme = createTheme({
+  cssVariables: { nativeColor: true },
+  palette: {
+    primary: { main: 'var(--accent)', contrastText: 'var(--on-accent)' },
+    error: { main: 'var(--danger)' },
+    warning: { main: 'var(--warning)' },
+    background: { default: 'var(--background)', paper: 'var(--surface)' },
+    text: { primary: 'var(--text)', secondary: 'var(--secondary-text)', disabled: 'var(--muted-text)' },
+    divider: 'var(--outline)',
+    action: {
+      active: 'var(--secondary-text)',
+      hover: 'var(--raised-surface)',
+      selected: 'var(--selection)',
+      disabled: 'var(--muted-text)',
+      disabledBackground: 'var(--selection)',
+      focus: 'var(--selection)',
+    },
+  },
+  typography: { fontFamily, button: { textTransform: 'none', fontWeight: 600 } },
+  shape: { borderRadius: 10 },
+  components: {
+    MuiButton: {
+      defaultProps: { disableElevation: true },
+      styleOverrides: {
+        root: { minHeight: 44, borderRadius: 10, ...focusBorder('var(--accent)') },
+        contained: { fontWeight: 700, paddingInline: 20, ...focusBorder('var(--strong-text)') },
+        outlined: { color: 'var(--text)', borderColor: 'var(--strong-outline)' },
+        text: { color: 'var(--secondary-text)' },
+      },
+    },
+    MuiIconButton: { styleOverrides: { root: focusBorder('var(--accent)') } },
+    MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
+    MuiTextField: { defaultProps: { fullWidth: true } },
+    MuiOutlinedInput: {
+      styleOverrides: {
+        root: { backgroundColor: 'var(--input-fill)' },
+        notchedOutline: { borderColor: 'var(--outline)' },
+      },
+    },
+    MuiInputLabel: { styleOverrides: { root: { color: 'var(--muted-text)' } } },
+    MuiTooltip: {
+      defaultProps: { disableInteractive: true, enterDelay: 400 },
+      styleOverrides: {
+        tooltip: {
+          backgroundColor: 'var(--text)',
+          color: 'var(--background)',
+          fontSize: '0.8rem',
+          whiteSpace: 'pre-line',
+        },
+      },
+    },
+  },
+})

@@ -1,0 +1,169 @@
+/** The account's way from a fresh install to the open home screen: what is stored, open, locked or removed. */
+import { observable, observableRef } from 'mobx'
+import * as core from '../core_bridge/core'
+import { errorText } from '../l10n/errors'
+import { LanguageChoice } from '../l10n/language_choice'
+import type { Language } from '../l10n/languages'
+import { tr } from '../l10n/locales'
+import { environmentValue, startData } from '../platform/start_data'
+import { runBusy } from '../toolkit/busy'
+import { closeLayers, showNotice } from '../toolkit/launchers'
+import { setReduceMotion } from '../toolkit/motion'
+import { ViewState } from '../toolkit/view_state'
+import { applyPalette, paletteFor } from './palette'
+import { appearance } from './settings/appearance_prefs'
+
+export class VelwynAppState extends ViewState {
+  @observableRef accessor account: core.AccountView | undefined = undefined
+  /** Recovery words that are still to be written down. */
+  @observableRef accessor words: readonly string[] | undefined = undefined
+  /** The last failure of an account action. */
+  @observable accessor error: string | undefined = undefined
+  /** Said once, on the home screen. */
+  @observable accessor notice: string | undefined = undefined
+  @observable accessor busy = false
+  /** Why opening the stored account failed. */
+  @observable accessor lockError: string | undefined = undefined
+  @observable accessor removed = false
+  @observable accessor accountStored: boolean
+  @observable accessor showLanguageScreen: boolean
+
+  readonly dataDirectory = startData().dataDirectory
+
+  constructor() {
+    super()
+    this.accountStored = core.hasAccount({ dataDirectory: this.dataDirectory })
+    this.showLanguageScreen =
+      !this.accountStored && !LanguageChoice.instance.hasSavedFile && environmentValue('VELWYN_LANGUAGE') === undefined
+  }
+
+  get homeServer() {
+    return environmentValue('VELWYN_HOME') ?? startData().builtInHomeServer
+  }
+
+  override start() {
+    this.react(() => LanguageChoice.instance.messages, handTextsToCore)
+    handTextsToCore()
+    const systemTheme = window.matchMedia('(prefers-color-scheme: light)')
+    const follow = () => {
+      if (appearance.theme === 'system') applyPalette(paletteFor(appearance.theme))
+    }
+    systemTheme.addEventListener('change', follow)
+    this.own(() => systemTheme.removeEventListener('change', follow))
+    this.react(
+      () => appearance.theme,
+      (theme) => applyPalette(paletteFor(theme)),
+    )
+    this.react(() => [appearance.reduceMotion, appearance.textScale] as const, applyComfort, { fireImmediately: true })
+    if (this.accountStored) this.openExisting()
+  }
+
+  async chooseLanguage(language: Language) {
+    try {
+      await LanguageChoice.instance.choose(language)
+    } catch (error) {
+      // the language is spoken all the same; the next start asks again
+      showNotice(tr.saveFailed(errorText(error)))
+    }
+    this.showLanguageScreen = false
+  }
+
+  /**
+   * Creates the account, or opens the one that is there: after a failure between the two steps a second try goes on where
+   * the first one ended.
+   */
+  open(server: string, name: string) {
+    return runBusy(this, async () => {
+      const stored = core.hasAccount({ dataDirectory: this.dataDirectory })
+      await this.enter(stored ? '' : server, stored ? '' : name)
+    })
+  }
+
+  async openExisting() {
+    if (this.busy) return
+    this.busy = true
+    this.error = undefined
+    try {
+      await this.enter('', '')
+      this.lockError = undefined
+    } catch (error) {
+      this.lockError = errorText(error)
+    }
+    this.busy = false
+  }
+
+  restore(server: string, words: string) {
+    return runBusy(this, async () => {
+      const { account, warnings } = await core.restoreAccount({
+        dataDirectory: this.dataDirectory,
+        serverAddress: server,
+        recoveryWords: words,
+      })
+      const arrived = warnings.length > 0 ? tr.linkAddedSomeJoinsFailed(warnings.join('; ')) : tr.linkDeviceAdded
+      this.notice = `${arrived} ${tr.recoveryNoHistory}`
+      this.account = account
+    })
+  }
+
+  unlock(server: string, words: string) {
+    return runBusy(this, async () => {
+      const { account, warnings } = await core.unlockAccount({
+        dataDirectory: this.dataDirectory,
+        serverAddress: server,
+        recoveryWords: words,
+      })
+      this.notice = warnings.length > 0 ? tr.accountRestoredSomeFailed(warnings.join('; ')) : tr.accountUnlocked
+      this.account = account
+      this.lockError = undefined
+    })
+  }
+
+  wordsWrittenDown() {
+    return runBusy(this, async () => {
+      await core.confirmRecoveryWords()
+      this.words = undefined
+    })
+  }
+
+  /** The home screen learned that another device removed this one. */
+  onRemoved() {
+    closeLayers()
+    this.removed = true
+  }
+
+  onReadded() {
+    this.removed = false
+    this.notice = tr.accountDeviceBack
+  }
+
+  onSignedOut() {
+    closeLayers()
+    this.account = undefined
+    this.accountStored = false
+    this.notice = undefined
+    this.error = tr.accountDeletedNotice
+  }
+
+  private async enter(serverAddress: string, name: string) {
+    const account = await core.startAccount({ dataDirectory: this.dataDirectory, serverAddress, name })
+    this.accountStored = true
+    this.words = account.wordsShown ? undefined : await core.recoveryWords()
+    this.account = account
+  }
+}
+
+const applyComfort = ([reduceMotion, textScale]: readonly [boolean, number | undefined]) => {
+  setReduceMotion(reduceMotion)
+  // all text is sized by this one
+  document.documentElement.style.fontSize = textScale === undefined ? '' : `${textScale * 100}%`
+}
+
+/** The core words a few notifications of its own. */
+const handTextsToCore = () => {
+  core.setTranslations({ firstText: tr.youNameLabel, secondText: tr.voiceMessageLabel })
+  core.setLocalizedTexts({
+    liveText: tr.liveBadge,
+    oneViewerText: tr.liveWatchers(1).replace('1', '{n}'),
+    manyViewersText: tr.liveWatchers(5).replace('5', '{n}'),
+  })
+}

@@ -1,0 +1,144 @@
+/**
+ * People for the tests of the whole program: each has a data folder, a host of their own and a window in a headless
+ * browser; all share one home node that nobody else uses.
+ */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { findBrowser, windowSwitches } from '../host/browser'
+import { whoServes } from '../host/data_directory'
+
+const program = join(import.meta.dirname, '../dist/host/main.js')
+
+export interface Look {
+  readonly width?: number
+  readonly height?: number
+  readonly theme?: 'dark' | 'light'
+  readonly language?: string
+}
+
+/** Starts the program and answers its page's address. */
+const start = (environment: Record<string, string>) =>
+  new Promise<{ host: ChildProcess; address: string }>((resolve, reject) => {
+    const host = spawn(process.execPath, [program], {
+      env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...environment },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    let said = ''
+    const listen = (chunk: Buffer) => {
+      said += chunk
+      const address = /http:\S+/.exec(said)?.[0]
+      if (address && said.includes('Velwyn is at')) resolve({ host, address })
+    }
+    host.stdout.on('data', listen)
+    host.stderr.on('data', listen)
+    host.on('exit', (code) => reject(new Error(`the program ended with ${code}: ${said}`)))
+  })
+
+export class Person {
+  #host: ChildProcess | undefined
+  #context: BrowserContext | undefined
+  page!: Page
+  /** Errors that the page reported; a test that ends with one has found a fault. */
+  readonly faults: string[] = []
+
+  constructor(
+    readonly name: string,
+    readonly folder: string,
+    private readonly environment: Record<string, string>,
+    private readonly browser: Browser,
+  ) {}
+
+  async open({ width = 1280, height = 800, theme = 'dark', language = 'en' }: Look = {}) {
+    const { host, address } = await start({
+      ...this.environment,
+      VELWYN_DATA_DIR: this.folder,
+      VELWYN_THEME: theme,
+      VELWYN_LANGUAGE: language,
+    })
+    this.#host = host
+    this.#context = await this.browser.newContext({ viewport: { width, height } })
+    this.page = await this.#context.newPage()
+    this.page.on('pageerror', (error) => this.faults.push(String(error)))
+    this.page.on('console', (message) => {
+      if (message.type() === 'error') this.faults.push(message.text())
+    })
+    await this.page.goto(address)
+  }
+
+  /** An element by its `data-key`. */
+  key(key: string) {
+    return this.page.locator(`[data-key="${key}"]`)
+  }
+
+  field(key: string) {
+    return this.key(key).locator('input, textarea:not([aria-hidden])').first()
+  }
+
+  /** Makes an account as a new user would, words and all. */
+  async createAccount() {
+    await this.field('display-name').fill(this.name)
+    await this.key('onboarding-go').click()
+    const words = await this.key('recovery-word-list').locator('li > :last-child').allTextContents()
+    await this.key('recovery-written-down').click()
+    await this.key('recovery-check-start').click()
+    for (const [i, word] of words.entries()) {
+      const answer = this.field(`recovery-answer-${i + 1}`)
+      if (await answer.count()) await answer.fill(word)
+    }
+    await this.key('recovery-confirm').click()
+    await this.key('home').waitFor()
+    return words
+  }
+
+  /** Ends the program as a closed window does. */
+  async close() {
+    await this.#context?.close()
+    const host = this.#host
+    if (!host || host.exitCode !== null) return
+    await new Promise((resolve) => {
+      host.on('exit', resolve)
+      host.kill()
+    })
+  }
+}
+
+export class People {
+  readonly #folder = mkdtempSync(join(tmpdir(), 'velwyn-'))
+  readonly #people: Person[] = []
+
+  private constructor(private readonly browser: Browser) {}
+
+  static async gather() {
+    return new People(await chromium.launch({ executablePath: findBrowser(), args: windowSwitches }))
+  }
+
+  get nodeFolder() {
+    return join(this.#folder, 'node')
+  }
+
+  person(name: string, environment: Record<string, string> = {}) {
+    const person = new Person(
+      name,
+      join(this.#folder, name),
+      { VELWYN_NODE_DIR: this.nodeFolder, ...environment },
+      this.browser,
+    )
+    this.#people.push(person)
+    return person
+  }
+
+  async leave() {
+    await Promise.all(this.#people.map((person) => person.close()))
+    await this.browser.close()
+    this.stopNode()
+    rmSync(this.#folder, { recursive: true, force: true })
+  }
+
+  stopNode(signal: NodeJS.Signals = 'SIGTERM') {
+    const node = whoServes(this.nodeFolder)
+    if (node) process.kill(node.pid, signal)
+  }
+}

@@ -1,0 +1,40 @@
+/** Draws a view for a test as the application would, and takes it down afterwards. */
+import CssBaseline from '@mui/material/CssBaseline'
+import { ThemeProvider } from '@mui/material/styles'
+import type { ReactNode } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, beforeAll } from 'vitest'
+import { closeLayers, LayerHost } from '../src/toolkit/launchers'
+import { setReduceMotion } from '../src/toolkit/motion'
+import { applyPalette, darkPalette } from '../src/ui/palette'
+import { theme } from '../src/ui/theme'
+import '../src/ui/base.css'
+
+let root: Root | undefined
+
+beforeAll(() => {
+  applyPalette(darkPalette)
+  // nothing a test looks at is still on its way
+  setReduceMotion(true)
+})
+
+afterEach(() => {
+  closeLayers()
+  root?.unmount()
+  root = undefined
+  document.body.replaceChildren()
+})
+
+export const draw = (view: ReactNode) => {
+  const place = document.createElement('div')
+  place.id = 'root'
+  document.body.append(place)
+  root = createRoot(place)
+  root.render(
+    <ThemeProvider theme={theme}>
+      <CssBaseline />
+      {view}
+      <LayerHost />
+    </ThemeProvider>,
+  )
+}

@@ -1,0 +1,30 @@
+/** The page, and with `--mode programs` the host and the home node. */
+import { readFileSync } from 'node:fs'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+
+const { version } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8')) as { version: string }
+
+export default defineConfig(({ mode }) =>
+  mode === 'programs'
+    ? {
+        define: { VERSION: JSON.stringify(version) },
+        ssr: { noExternal: ['@scure/bip39', '@scure/base', '@noble/hashes', 'ws'], external: ['better-sqlite3'] },
+        build: {
+          ssr: true,
+          outDir: 'dist',
+          emptyOutDir: false,
+          target: 'node20',
+          minify: false,
+          rolldownOptions: {
+            input: { 'host/main': 'host/main.ts', 'node/main': 'core/node/main.ts' },
+            output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name].js' },
+          },
+        },
+      }
+    : {
+        base: './',
+        plugins: [react()],
+        build: { outDir: 'dist/page', target: 'chrome120', assetsInlineLimit: 0, chunkSizeWarningLimit: 2000 },
+      },
+)

@@ -1,0 +1,46 @@
+/** Three kinds of tests: logic in Node.js, views in a real Chromium, and the whole program with several people. */
+import react from '@vitejs/plugin-react'
+import { playwright } from '@vitest/browser-playwright'
+import { defineConfig } from 'vitest/config'
+import { findBrowser } from './host/browser'
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'logic',
+          include: ['{src,core,host}/**/*.test.ts'],
+          setupFiles: ['tests/speak_english.ts'],
+        },
+      },
+      {
+        plugins: [react()],
+        optimizeDeps: { include: ['react', 'react-dom/client', 'mobx', 'mobx-react-lite'] },
+        test: {
+          name: 'views',
+          include: ['src/**/*.test.tsx'],
+          setupFiles: ['tests/speak_english.ts'],
+          browser: {
+            enabled: true,
+            headless: true,
+            // a view's keys name its controls
+            locators: { testIdAttribute: 'data-key' },
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
+            instances: [{ browser: 'chromium', viewport: { width: 1280, height: 800 } }],
+          },
+        },
+      },
+      {
+        test: {
+          name: 'program',
+          include: ['tests/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          fileParallelism: true,
+        },
+      },
+    ],
+  },
+})
