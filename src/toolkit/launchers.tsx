@@ -11,7 +11,7 @@ import MenuItem from '@mui/material/MenuItem'
 import Snackbar from '@mui/material/Snackbar'
 import { action, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import type { ReactNode } from 'react'
+import { createContext, type ReactNode, useContext } from 'react'
 import type { Action } from './actions'
 import style from './launchers.module.css'
 import { layout } from './layout'
@@ -91,6 +91,11 @@ export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: 
     </DialogLayer>
   ))
 
+const Dismiss = createContext<(() => void) | undefined>(undefined)
+
+/** Closes the dialog around a view as Escape does; nothing where the dialog can't be closed so. */
+export const useDismiss = () => useContext(Dismiss)
+
 interface LayerProps {
   readonly open: boolean
   readonly gone: () => void
@@ -109,7 +114,7 @@ const DialogLayer = observer(({ open, gone, dismiss, persistent, floating, child
       transitionDuration={page ? 0 : motionOf('dialog')}
       slotProps={{ transition: { onExited: gone }, paper: { className: page ? style.page : style.dialog } }}
     >
-      {children}
+      <Dismiss value={persistent ? undefined : dismiss}>{children}</Dismiss>
     </Dialog>
   )
 })

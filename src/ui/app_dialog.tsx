@@ -1,0 +1,39 @@
+/** The frame of every dialog: title, body, actions. On small screens it is a page of its own with a way back. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import DialogActions from '@mui/material/DialogActions'
+import DialogContent from '@mui/material/DialogContent'
+import DialogTitle from '@mui/material/DialogTitle'
+import IconButton from '@mui/material/IconButton'
+import { observer } from 'mobx-react-lite'
+import type { ReactNode } from 'react'
+import { useL } from '../l10n/use_l'
+import { useDismiss } from '../toolkit/launchers'
+import { layout } from '../toolkit/layout'
+import style from './app_dialog.module.css'
+
+interface AppDialogProps {
+  readonly title: ReactNode
+  readonly children: ReactNode
+  /** Buttons, the most important one last. */
+  readonly actions?: ReactNode
+}
+
+export const AppDialog = observer(({ title, children, actions }: AppDialogProps) => {
+  const l = useL()
+  const dismiss = useDismiss()
+  const page = layout.isCompact
+  return (
+    <>
+      <DialogTitle className={page ? style.pageTitle : style.title}>
+        {page && (
+          <IconButton data-key="dialog-close" aria-label={l.actionClose} disabled={!dismiss} onClick={dismiss}>
+            <CloseIcon />
+          </IconButton>
+        )}
+        <span className={style.titleText}>{title}</span>
+      </DialogTitle>
+      <DialogContent className={style.body}>{children}</DialogContent>
+      {actions && <DialogActions className={page ? style.pageActions : style.actions}>{actions}</DialogActions>}
+    </>
+  )
+})
