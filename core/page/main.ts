@@ -7,6 +7,7 @@ import { text } from '../../src/core_bridge/wire'
 import { Account } from './account'
 import { nodeAddress } from './connections'
 import { wordsOf } from './recovery_words'
+import { CueSounds } from './sounds'
 import { type CallHost, put, Store } from './store'
 
 export interface CoreSettings {
@@ -46,6 +47,7 @@ class PageCore {
     table.serve(core.confirmRecoveryWords, () => this.#opened.markWordsShown())
     table.serve(core.getSetting, async ({ key }) => (await this.#store.read(`setting:${key}`, text)) ?? '')
     table.serve(core.setSetting, ({ key, value }) => this.#store.write([put(`setting:${key}`, text, value)]))
+    new CueSounds(table)
   }
 
   get library(): CoreLibrary {
