@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { allowNotifications } from './window_profile'
 
 const names = [
   'chromium',
@@ -68,6 +69,7 @@ export const showWindow = (address: string, profile: string) =>
     if (!hasDisplay()) return resolve('no display')
     const browser = findBrowser()
     if (!browser) return resolve('no browser')
+    allowNotifications(profile)
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
     const window = spawn(browser, [`--app=${address}`, `--user-data-dir=${profile}`, ...windowSwitches, ...asRoot], {
       stdio: 'ignore',

@@ -16,6 +16,7 @@ export interface Look {
   readonly width?: number
   readonly height?: number
   readonly theme?: 'dark' | 'light'
+  /** Absent: English. "system": what the browser prefers, German here, after asking. */
   readonly language?: string
 }
 
@@ -56,10 +57,10 @@ export class Person {
       ...this.environment,
       VELWYN_DATA_DIR: this.folder,
       VELWYN_THEME: theme,
-      VELWYN_LANGUAGE: language,
+      ...(language === 'system' ? {} : { VELWYN_LANGUAGE: language }),
     })
     this.#host = host
-    this.#context = await this.browser.newContext({ viewport: { width, height } })
+    this.#context = await this.browser.newContext({ viewport: { width, height }, locale: 'de-DE' })
     this.page = await this.#context.newPage()
     this.page.on('pageerror', (error) => this.faults.push(String(error)))
     this.page.on('console', (message) => {

@@ -1,0 +1,82 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { OperationTable } from '../src/core_bridge/serve'
+import { PageServer } from './page_server'
+
+const folder = mkdtempSync(join(tmpdir(), 'velwyn-page-'))
+const started = {
+  environment: { VELWYN_HOME: '</script><script>alert(1)</script>' },
+  dataDirectory: folder,
+  accountStored: false,
+  builtInHomeServer: 'http://127.0.0.1:1',
+  version: '1',
+  files: {},
+}
+const server = new PageServer({
+  pages: folder,
+  port: 0,
+  operations: new OperationTable(),
+  startData: (styleNonce) => ({ ...started, styleNonce }),
+})
+
+beforeAll(async () => {
+  writeFileSync(join(folder, 'index.html'), '<head><!--start-data--></head>')
+  await server.start()
+})
+
+afterAll(() => {
+  server.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const get = (path: string, headers: Record<string, string> = {}) =>
+  new Promise<{ status: number | undefined; policy: unknown; body: string }>((resolve, reject) => {
+    const asked = request(new URL(path, server.address), { headers }, async (response) => {
+      let body = ''
+      for await (const chunk of response) body += chunk
+      resolve({ status: response.statusCode, policy: response.headers['content-security-policy'], body })
+    })
+    asked.on('error', reject)
+    asked.end()
+  })
+
+test('the page carries its start data as text that no value can end', async () => {
+  const { status, policy, body } = await get('')
+  expect(status).toBe(200)
+  expect(policy).toContain("default-src 'none'; script-src 'self'")
+  expect(body.match(/<script/g)).toHaveLength(1)
+  const data = /id="start-data">(.*)<\/script>/.exec(body)?.[1] ?? ''
+  expect(JSON.parse(data)).toMatchObject(started)
+})
+
+test.each([
+  ['without the secret', '/', {}],
+  ['with another secret', `/${'0'.repeat(32)}/`, {}],
+  ['under another name', '', { Host: 'velwyn.example' }],
+  ['from another site', '', { Origin: 'http://velwyn.example' }],
+])('a request %s is refused', async (_how, path, headers) => {
+  expect((await get(path, headers)).status).toBe(403)
+})
+
+test('nothing outside of the page can be read', async () => {
+  expect((await get('..%2f..%2f..%2f..%2fetc%2fpasswd')).status).toBe(404)
+})
+
+test('only the page itself may connect', async () => {
+  const connect = (origin: string) =>
+    new Promise<string>((resolve) => {
+      const address = new URL('host', server.address).href.replace('http', 'ws')
+      const socket = new WebSocket(address, { origin })
+      socket.on('open', () => {
+        socket.close()
+        resolve('open')
+      })
+      socket.on('error', () => resolve('refused'))
+    })
+  expect(await connect('http://velwyn.example')).toBe('refused')
+  expect(await connect(new URL(server.address).origin)).toBe('open')
+})

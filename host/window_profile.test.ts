@@ -1,0 +1,29 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { findBrowser } from './browser'
+import { allowNotifications } from './window_profile'
+
+test('the window may notify at every start, whatever its address', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'velwyn-profile-'))
+  for (let start = 0; start < 2; start++) {
+    allowNotifications(profile)
+    const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1')
+    // the headless mode of the real browser, which has permissions
+    const context = await chromium.launchPersistentContext(profile, {
+      executablePath: findBrowser(),
+      headless: false,
+      args: ['--headless=new', '--no-sandbox'],
+    })
+    const page = await context.newPage()
+    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+    expect(await page.evaluate(() => Notification.permission)).toBe('granted')
+    await context.close()
+    server.close()
+  }
+  rmSync(profile, { recursive: true, force: true })
+}, 30_000)

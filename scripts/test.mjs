@@ -1,0 +1,46 @@
+/** `npm test`: types, linter, logic, views in a real Chromium and the whole program; installs what is missing for them. */
+import { spawnSync } from 'node:child_process'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { build, install, root } from './prepare.mjs'
+
+const run = (program, args) => spawnSync(program, args, { cwd: root, stdio: 'inherit' }).status === 0
+
+/** Debian's packages can be installed by whoever is root there. */
+const ensureBrowser = () => {
+  const found = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+  const onPath = (name) => spawnSync('which', [name]).status === 0
+  if (process.env.CHROME_PATH || process.platform !== 'linux' || found.some(onPath)) return
+  if (process.getuid?.() !== 0 || !existsSync('/etc/debian_version')) {
+    console.error('The tests need Chromium, Chrome or Edge. Install one, or name it with CHROME_PATH.')
+    process.exit(1)
+  }
+  console.log('Installing Chromium for the tests…')
+  const apt = (...args) => spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'] })
+  apt('update')
+  apt('install', '-y', 'chromium')
+}
+
+install()
+ensureBrowser()
+await build()
+
+const results = join(root, 'dist/tests.json')
+rmSync(results, { force: true })
+
+const checks = [
+  run('npx', ['tsc', '-p', '.']),
+  run('npx', ['biome', 'ci', '--diagnostic-level=error']),
+  run('npx', ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${results}`]),
+]
+const {
+  numPassedTests = 0,
+  numFailedTests = 0,
+  numFailedTestSuites = 0,
+} = existsSync(results) ? JSON.parse(readFileSync(results, 'utf8')) : {}
+// types and linter count as one test each, and so does a test run that broke without a failed test
+const passed = numPassedTests + checks.slice(0, 2).filter(Boolean).length
+const failed = numFailedTests + checks.slice(0, 2).filter((ok) => !ok).length
+const broken = !checks[2] && numFailedTests === 0 ? Math.max(1, numFailedTestSuites) : 0
+console.log(`${passed} passed, ${failed + broken} failed`)
+process.exit(checks.every(Boolean) ? 0 : 1)

@@ -1,0 +1,73 @@
+import { afterEach, expect, test } from 'vitest'
+import * as core from './core'
+import { connectFakeCore } from './fake_core'
+import { CoreError, type CoreLibrary, CorePanic, NativeCore } from './native_core'
+import { Action, contentHash } from './operations'
+import { encode, text } from './wire'
+
+afterEach(() => NativeCore.disconnect())
+
+/** A core that gives every question the same raw reply. */
+const answering = (...reply: number[]): CoreLibrary => ({
+  contentHash: contentHash(),
+  call: async () => Uint8Array.from(reply),
+  callSync: () => Uint8Array.from(reply),
+  listen: () => () => {},
+})
+
+const said = (action: number, message: string) => [action, ...encode(text, message)]
+
+test('nothing can be asked before the core is connected, once, with the same interface', () => {
+  expect(() => core.appVersion()).toThrow('has not been initialised')
+  const other = { ...answering(), contentHash: 1 }
+  expect(() => NativeCore.init(other, 2)).toThrow(/is 2, the core's is 1/)
+  NativeCore.init(answering(), contentHash())
+  expect(() => NativeCore.init(answering(), contentHash())).toThrow('twice')
+})
+
+test('each kind of reply reaches the caller as what it is', async () => {
+  const ask = async (reply: number[]) => {
+    NativeCore.disconnect()
+    NativeCore.init(answering(...reply), contentHash())
+    return core.getSetting({ key: 'k' }).catch((error: unknown) => error)
+  }
+  expect(await ask(said(Action.data, 'v'))).toBe('v')
+  expect(await ask(said(Action.error, 'no\nCaused by:'))).toEqual(new CoreError('no\nCaused by:'))
+  expect(await ask(said(Action.panic, 'broken'))).toEqual(new CorePanic('broken'))
+  expect(String(await ask([7]))).toContain('Unsupported message (action=7)')
+  expect(await ask([Action.data, 9, 0, 0, 0])).toBeInstanceOf(RangeError)
+  NativeCore.disconnect()
+  NativeCore.init(answering(...said(Action.error, 'no')), contentHash())
+  expect(() => core.appVersion()).toThrow('an operation that has none')
+})
+
+test('a stream ends with its first error and then says nothing more', () => {
+  let post = (_message: Uint8Array) => {}
+  let stopped = 0
+  NativeCore.init(
+    {
+      ...answering(),
+      listen: (_operation, poster) => {
+        post = poster
+        return () => stopped++
+      },
+    },
+    contentHash(),
+  )
+  const heard: unknown[] = []
+  core.eventStream({ onEvent: (event) => heard.push(event), onError: (error) => heard.push(error) })
+  post(Uint8Array.from(said(Action.data, 'status')))
+  post(Uint8Array.from(said(Action.error, 'gone')))
+  post(Uint8Array.from(said(Action.data, 'late')))
+  expect(heard).toEqual(['status', new CoreError('gone')])
+  expect(stopped).toBe(1)
+})
+
+test('a fake core names the operation that a test forgot', async () => {
+  const fake = connectFakeCore({ getSetting: ({ key }) => key.toUpperCase() })
+  expect(await core.getSetting({ key: 'k' })).toBe('K')
+  await expect(core.setSetting({ key: 'k', value: 'v' })).rejects.toThrow(
+    'no answer for setSetting({"key":"k","value":"v"})',
+  )
+  expect(fake.unanswered).toEqual(['setSetting'])
+})

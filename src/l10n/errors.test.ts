@@ -1,0 +1,61 @@
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { CoreError } from '../core_bridge/native_core'
+import { errorText } from './errors'
+import { loadL, setTr } from './locales'
+
+const speak = async (locale: string) => setTr(await loadL(locale))
+
+beforeEach(() => speak('en'))
+afterAll(() => speak('en'))
+
+test.each([
+  ['', ''],
+  ['no address', 'No address'],
+  ['No address', 'No address'],
+  ['something new went wrong', 'Something new went wrong'],
+  ['Wrong PIN. 1 try left.', 'Wrong PIN. 1 try left.'],
+  ['Wrong PIN. 3 tries left.', 'Wrong PIN. 3 tries left.'],
+  ['Too many wrong PINs. Try again in 1 minute.', 'Too many wrong PINs. Try again in 1 minute.'],
+  ['slow mode is on; you can send again in 1 minute', 'Slow mode is on; you can send again in 1 minute'],
+  ['NotFound: no such message', 'No such message'],
+  ['RateLimited {"wait":3}: slow down now', 'Slow down now'],
+  [
+    'invalid: Invalid: DEVICE_REMOVED: this device was removed from the account',
+    'This device was removed from the account',
+  ],
+  ['delivery failed: no such message', 'Delivery failed: no such message'],
+])('"%s" reads "%s"', (message, shown) => {
+  expect(errorText(new CoreError(message))).toBe(shown)
+})
+
+test('causes keep their places and are translated line by line', async () => {
+  await speak('de')
+  const error = new CoreError('no address\n\nCaused by:\n    0: no such message  \n    1: something new')
+  expect(errorText(error).split('\n')).toEqual([
+    'Keine Adresse',
+    '',
+    'Ursache:',
+    expect.stringMatching(/^ {4}0: (?!no such message)\S/),
+    '    1: something new',
+  ])
+})
+
+test('a code word of a node stands before what the catalogue lacks, in every language but English', async () => {
+  const error = new CoreError('NotFound: something new')
+  expect(errorText(error)).toBe('Something new')
+  await speak('en_GB')
+  expect(errorText(error)).toMatch(/^.+ \(something new\)$/)
+})
+
+test('a Turkish text begins with the dotted capital', async () => {
+  await speak('tr')
+  expect(errorText('iletilen')).toBe('İletilen')
+})
+
+test('long texts and deep nesting from strangers cost no time and are cut', () => {
+  const nested = 'delivery failed: '.repeat(200)
+  const start = performance.now()
+  expect(errorText(new CoreError(nested)).length).toBeLessThanOrEqual(2000)
+  expect(errorText(new CoreError(`${'='.repeat(590)}: not`)).length).toBe(595)
+  expect(performance.now() - start).toBeLessThan(1000)
+})

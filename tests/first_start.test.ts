@@ -1,0 +1,108 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { People } from './people'
+
+let people: People
+
+beforeAll(async () => {
+  people = await People.gather()
+})
+
+afterAll(() => people.leave())
+
+test('an account outlives restarts, a lost key and a lost device', async () => {
+  const ada = people.person('Ada')
+  await ada.open()
+  const words = await ada.createAccount()
+  expect(words).toHaveLength(12)
+  await ada.close()
+
+  await ada.open()
+  await ada.key('home').waitFor()
+  await ada.close()
+
+  // without its node the account opens all the same
+  people.stopNode()
+  rmSync(join(ada.folder, 'device.key'))
+  await ada.open()
+  await ada.field('recovery-words').fill(words.join(' ').toUpperCase())
+  await ada.key('locked-unlock').click()
+  await ada.key('home').waitFor()
+
+  const laptop = people.person('Laptop')
+  await laptop.open()
+  await laptop.key('onboarding-switch').click()
+  await laptop.field('recovery-words').fill(words.slice(0, 11).join(' '))
+  await laptop.key('onboarding-go').click()
+  await laptop.page.getByText('Enter all 12 recovery words (11 given)').waitFor()
+  await laptop.field('recovery-words').fill(words.join(' '))
+  await laptop.key('onboarding-go').click()
+  await laptop.key('home').waitFor()
+  expect([...ada.faults, ...laptop.faults]).toEqual([])
+})
+
+test('a fresh start asks for the language, speaks each that is tried and keeps the chosen one', async () => {
+  const grete = people.person('Grete')
+  await grete.open({ language: 'system' })
+  await grete.page.getByText('Wähle deine Sprache').waitFor()
+  await grete.page.getByRole('textbox').fill('fran')
+  await grete.key('language-fr').click()
+  await grete.key('language-continue').getByText('Continuer').click()
+  await grete.key('onboarding-go').getByText('Créer').waitFor()
+  await grete.close()
+  await grete.open({ language: 'system' })
+  await grete.key('onboarding-go').getByText('Créer').waitFor()
+  expect(grete.faults).toEqual([])
+})
+
+/** Starts the program and answers how it ended and what it said. */
+const startAndEnd = (environment: Record<string, string>) =>
+  new Promise<{ code: number | null; said: string }>((resolve) => {
+    const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/host/main.js')], {
+      env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', VELWYN_NODE_DIR: people.nodeFolder, ...environment },
+    })
+    let said = ''
+    program.stdout.on('data', (chunk) => (said += chunk))
+    program.stderr.on('data', (chunk) => (said += chunk))
+    program.on('exit', (code) => resolve({ code, said: said.trim() }))
+  })
+
+test('a start that can not go on says why in one sentence', async () => {
+  const folder = join(people.nodeFolder, '../blocked')
+  mkdirSync(folder, { recursive: true })
+  const file = join(folder, 'file')
+  writeFileSync(file, '')
+  const taken = createServer().listen(0, '127.0.0.1')
+  await new Promise((resolve) => taken.once('listening', resolve))
+  const { port } = taken.address() as { port: number }
+
+  const unwritable = await startAndEnd({ VELWYN_DATA_DIR: join(file, 'data') })
+  expect(unwritable).toEqual({
+    code: 1,
+    said: expect.stringMatching(/^Velwyn can't write to its data folder .+VELWYN_DATA_DIR\.$/),
+  })
+  const busy = await startAndEnd({ VELWYN_DATA_DIR: folder, VELWYN_PORT: String(port) })
+  expect(busy).toEqual({
+    code: 1,
+    said: `Port ${port} is in use by another program. Choose another one with VELWYN_PORT.`,
+  })
+  for (const name of ['store.db-wal', 'store.db-shm']) rmSync(join(folder, name), { force: true })
+  writeFileSync(join(folder, 'store.db'), 'this is no database, and long enough to be read as one'.repeat(20))
+  const damaged = await startAndEnd({ VELWYN_DATA_DIR: folder })
+  expect(damaged).toEqual({ code: 1, said: expect.stringContaining("can't be opened") })
+  taken.close()
+})
+
+test('a second start with the same data points to the first; damaged settings mean defaults', async () => {
+  const bob = people.person('Bob')
+  mkdirSync(bob.folder)
+  writeFileSync(join(bob.folder, 'appearance.json'), '{"theme":"lig')
+  await bob.open()
+  await bob.field('display-name').waitFor()
+  const second = await startAndEnd({ VELWYN_DATA_DIR: bob.folder })
+  expect(second).toEqual({ code: 0, said: `Velwyn is already running with this data folder: ${bob.page.url()}` })
+  expect(bob.faults).toEqual([])
+})
