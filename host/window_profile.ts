@@ -22,11 +22,13 @@ export const allowNotifications = (profileDirectory: string) => {
   const { profile } = preferences
   const permissions = profile?.default_content_setting_values
   if (permissions?.notifications === allowed) return
-  replaceFile(
-    file,
-    JSON.stringify({
-      ...preferences,
-      profile: { ...profile, default_content_setting_values: { ...permissions, notifications: allowed } },
-    }),
-  )
+  const changed = {
+    ...preferences,
+    profile: { ...profile, default_content_setting_values: { ...permissions, notifications: allowed } },
+  }
+  try {
+    replaceFile(file, JSON.stringify(changed))
+  } catch {
+    // the window opens all the same and asks its person
+  }
 }
