@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { NewMessageView } from '../core_bridge/core'
+import { connectFakeCore } from '../core_bridge/fake_core'
+import { applyDelivery, deliveryDecision, Push, readDelivery } from './delivery'
+import { IdleWatch } from './idle_watch'
+import { channelMuteKey, communityMuteKey, endMute, isMuted, loadMutes, mutedUntil, setMute } from './mutes'
+import { notifyNewMessages, notifyReminders } from './notifications'
+import { Background, loadNotifyPrefs, notifiableMessages, setCommunityNotify } from './notify_prefs'
+import { amIDoNotDisturb, Presence, presenceOf } from './presence'
+
+/** What the system was asked to show, as titles with bodies. */
+const shown: [title: string, body: string][] = []
+
+class SystemNotification {
+  static permission = 'granted'
+  constructor(title: string, { body }: { body: string }) {
+    shown.push([title, body])
+  }
+}
+
+/** A core that keeps settings and says who is there. */
+const connect = (settings: Record<string, string> = {}, statuses: Record<string, string> = {}) => {
+  const fake = connectFakeCore({
+    getSetting: ({ key }) => settings[key] ?? '',
+    setSetting: ({ key, value }) => {
+      settings[key] = value
+    },
+    setIdle: undefined,
+    statuses: () => Object.entries(statuses).map(([userId, status]) => ({ userId, status })),
+  })
+  return { fake, settings, statuses }
+}
+
+const message = (changes: Partial<NewMessageView> = {}): NewMessageView => ({
+  communityId: 'books',
+  channelId: 'general',
+  communityName: 'Books',
+  channelName: 'general',
+  authorName: 'Ada',
+  text: 'hello',
+  mentionsMe: false,
+  direct: false,
+  missedCall: false,
+  ...changes,
+})
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('Notification', SystemNotification)
+  shown.length = 0
+  connect()
+  await Promise.all([loadMutes(), loadNotifyPrefs()])
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('ten minutes without input make somebody idle once; the next input brings them back at once', async () => {
+  const { fake } = connect()
+  IdleWatch.touch()
+  await vi.advanceTimersByTimeAsync(599_000)
+  IdleWatch.touch()
+  await vi.advanceTimersByTimeAsync(599_000)
+  expect(fake.asked('setIdle')).toEqual([])
+  await vi.advanceTimersByTimeAsync(5_000)
+  IdleWatch.touch()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(fake.asked('setIdle')).toEqual([{ idle: true }, { idle: false }])
+  IdleWatch.stop()
+  await vi.advanceTimersByTimeAsync(700_000)
+  expect(fake.asked('setIdle')).toHaveLength(2)
+})
+
+test('presence follows the core, and keeps what it knew while the core is away', async () => {
+  const { statuses } = connect({}, { ada: 'dnd', bob: 'idle' })
+  Presence.me = 'ada'
+  await Presence.refresh()
+  expect([presenceOf('ada'), presenceOf('bob'), presenceOf('eve'), amIDoNotDisturb()]).toEqual([
+    'dnd',
+    'idle',
+    'offline',
+    true,
+  ])
+  delete statuses.bob
+  await Presence.refresh()
+  expect(presenceOf('bob')).toBe('offline')
+  connectFakeCore({})
+  await Presence.refresh()
+  expect(presenceOf('ada')).toBe('dnd')
+})
+
+test('a mute ends when its time has come, also after a restart; one for good only by hand', async () => {
+  connect()
+  const [channel, community] = [channelMuteKey('books', 'general'), communityMuteKey('games')]
+  await setMute(channel, 900)
+  await setMute(community, 'forever')
+  expect(mutedUntil(channel)).toBe(Date.now() + 900_000)
+  await loadMutes()
+  await vi.advanceTimersByTimeAsync(899_999)
+  expect(isMuted(channel)).toBe(true)
+  await vi.advanceTimersByTimeAsync(1)
+  expect([isMuted(channel), mutedUntil(community)]).toEqual([false, 0])
+  await endMute(community)
+  await loadMutes()
+  expect(isMuted(community)).toBe(false)
+})
+
+test('mutes and levels decide which messages tell of themselves', async () => {
+  const { settings } = connect({ notify_communities: '[1]', notify: 'ALL' })
+  const [plain, mention, direct] = [message(), message({ mentionsMe: true }), message({ direct: true })]
+  const all = [plain, mention, direct]
+  await loadNotifyPrefs()
+  expect(notifiableMessages(all)).toEqual([mention, direct])
+  settings.notify = 'off'
+  await setCommunityNotify('books', 'all')
+  expect(notifiableMessages([...all, message({ communityId: 'games', direct: true })])).toEqual(all)
+  await setCommunityNotify('books', undefined)
+  expect(notifiableMessages(all)).toEqual([])
+  await setCommunityNotify('books', 'mentions')
+  await setMute(channelMuteKey('books', 'general'), 'forever')
+  expect(notifiableMessages([...all, message({ channelId: 'help', mentionsMe: true })])).toHaveLength(1)
+})
+
+test('the connection is kept in the background unless the person chose otherwise', async () => {
+  const { settings } = connect()
+  await applyDelivery()
+  expect([await readDelivery(), Push.stayConnected]).toEqual(['auto', true])
+  settings.stay_connected = 'off'
+  await applyDelivery()
+  expect([await readDelivery(), Push.stayConnected]).toEqual(['off', false])
+  settings.delivery = 'push'
+  expect(await readDelivery()).toBe('push')
+  expect(deliveryDecision('push', 'on')).toEqual({ push: true, stay: false })
+})
+
+test('one notification for each place with news, mentions first, five at most', async () => {
+  const notices = { plainText: (markup: string) => markup.replaceAll('*', ''), open: vi.fn() }
+  const news = ['a', 'b', 'c', 'd', 'e', 'f'].map((channel) => message({ channelId: channel, channelName: channel }))
+  const mention = message({ channelId: 'f', channelName: 'f', mentionsMe: true, text: '*you*' })
+  await notifyNewMessages([...news, mention, message({ channelId: 'f', channelName: 'f' })], notices)
+  expect(shown).toHaveLength(5)
+  expect(shown.slice(0, 2)).toEqual([
+    ['Ada mentioned you in #f', 'you (+2 more)\nBooks'],
+    ['Ada in #a', 'hello\nBooks'],
+  ])
+
+  shown.length = 0
+  Background.prefs.preview = false
+  await notifyNewMessages([message({ direct: true }), message({ channelId: 'x', missedCall: true })], notices)
+  expect(shown).toEqual([
+    ['Ada', 'New message'],
+    ['Ada in #general', 'Missed call\nBooks'],
+  ])
+
+  shown.length = 0
+  Background.prefs.system = false
+  await notifyNewMessages(news, notices)
+  expect(shown).toEqual([])
+})
+
+test('a reminder names the community and the place where there is one', async () => {
+  const event = {
+    id: '1',
+    title: 'Reading',
+    description: '',
+    place: '',
+    channelId: '',
+    channelName: '',
+    start: 0,
+    end: 0,
+    interested: 0,
+    meInterested: false,
+    creator: '',
+    hasCover: false,
+    live: false,
+  }
+  const reminder = (changes: Partial<typeof event>) => ({
+    communityId: 'books',
+    communityName: 'Books',
+    event: { ...event, ...changes },
+  })
+  connectFakeCore({
+    dueReminders: [reminder({}), reminder({ place: 'Library' }), reminder({ channelId: 'v', channelName: 'voice' })],
+  })
+  const notify = vi.fn()
+  await notifyReminders(notify)
+  expect(notify.mock.calls.map(([title, body]) => `${title}: ${body}`)).toEqual([
+    'Reading is starting: Books',
+    'Reading is starting: Books · Library',
+    'Reading is starting: Books · #voice',
+  ])
+})

@@ -1,0 +1,41 @@
+/**
+ * Probes the connection while the application is in the background: seldom when nothing ever waits, often when something
+ * does.
+ */
+import * as core from '../core_bridge/core'
+
+const setting = 'keepalive_s'
+const shortest = 60
+const longest = 540
+/** How long the core may wait for something to arrive. */
+const waitSeconds = 10
+
+class ConnectionClock {
+  #lastAlive = performance.now()
+  #seconds = 240
+  #loaded = false
+
+  /** The connection has just shown that it works. */
+  markAlive() {
+    this.#lastAlive = performance.now()
+  }
+
+  /** Asks the core when it is time, and runs `follow` when news was waiting. */
+  async check(follow: () => Promise<unknown>) {
+    if (!this.#loaded) {
+      this.#loaded = true
+      const stored = Number.parseInt(await core.getSetting({ key: setting }).catch(() => ''), 10)
+      if (!Number.isNaN(stored)) this.#seconds = Math.min(longest, Math.max(shortest, stored))
+    }
+    if (performance.now() - this.#lastAlive < this.#seconds * 1000) return
+    this.markAlive()
+    const waiting = await core.keepAlive({ waitSeconds }).catch(() => undefined)
+    if (waiting === undefined) return
+    this.#seconds =
+      waiting > 0 ? Math.max(shortest, Math.floor(this.#seconds / 2)) : Math.min(longest, this.#seconds + 60)
+    await core.setSetting({ key: setting, value: String(this.#seconds) }).catch(() => {})
+    if (waiting > 0) await follow()
+  }
+}
+
+export const ConnectionCheck = new ConnectionClock()

@@ -1,0 +1,46 @@
+/** Whether the application keeps its connection while it is in the background, so that messages still arrive. */
+import * as core from '../core_bridge/core'
+import { initNotifications } from './notifications'
+
+export type DeliveryMode = 'push' | 'stay' | 'both' | 'off'
+
+const modes: readonly string[] = ['push', 'stay', 'both', 'off'] satisfies readonly DeliveryMode[]
+const isMode = (stored: string): stored is DeliveryMode => modes.includes(stored)
+
+export const Push = {
+  /** Nobody wakes a closed application on a computer: only an open one hears of messages. */
+  status: 'no_config',
+  /** Decided by the last `applyDelivery`. */
+  stayConnected: false,
+}
+
+/** What the person chose, or "auto". An older form of the setting knew only "off". */
+export const readDelivery = async (): Promise<DeliveryMode | 'auto'> => {
+  const stored = await core.getSetting({ key: 'delivery' })
+  if (isMode(stored)) return stored
+  return (await core.getSetting({ key: 'stay_connected' })) === 'off' ? 'off' : 'auto'
+}
+
+export const deliveryDecision = (mode: DeliveryMode | 'auto', pushStatus: string) => {
+  switch (mode) {
+    case 'off':
+      return { push: false, stay: false }
+    case 'stay':
+      return { push: false, stay: true }
+    case 'both':
+      return { push: true, stay: true }
+    default:
+      return { push: true, stay: pushStatus !== 'on' }
+  }
+}
+
+export const applyDelivery = async () => {
+  Push.stayConnected = deliveryDecision(await readDelivery(), Push.status).stay
+  // asks for permission before the first message needs it
+  if (Push.stayConnected) await initNotifications()
+}
+
+export const setDelivery = async (mode: DeliveryMode) => {
+  await core.setSetting({ key: 'delivery', value: mode })
+  await applyDelivery()
+}

@@ -1,0 +1,41 @@
+/** Tells the core when the person has left the application alone for ten minutes, and when they are back. */
+import * as core from '../core_bridge/core'
+import { Presence } from './presence'
+
+const idleAfter = 600_000
+/** Input comes many times a second; the clock starts again no more often than this. */
+const restartEvery = 5_000
+
+class IdleClock {
+  #idle = false
+  #started = 0
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  /** The person did something. */
+  touch() {
+    const now = performance.now()
+    if (!this.#idle && this.#timer !== undefined && now - this.#started < restartEvery) return
+    this.stop()
+    this.#started = now
+    this.#timer = setTimeout(() => this.setIdle(true), idleAfter)
+    this.setIdle(false)
+  }
+
+  async setIdle(idle: boolean) {
+    if (idle === this.#idle) return
+    this.#idle = idle
+    try {
+      await core.setIdle({ idle })
+      await Presence.refresh()
+    } catch {
+      // the next change tells the core again
+    }
+  }
+
+  stop() {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+  }
+}
+
+export const IdleWatch = new IdleClock()

@@ -1,0 +1,71 @@
+/** Communities, conversations and channels that the person muted on this device, for a while or for good. */
+import { observableShallow, runInAction } from 'mobx'
+import * as core from '../core_bridge/core'
+
+export const communityMuteKey = (communityId: string) => `c:${communityId}`
+export const channelMuteKey = (communityId: string, channelId: string) => `ch:${communityId}:${channelId}`
+
+/** How many seconds a place is muted. */
+export type MuteLength = number | 'forever'
+
+const setting = 'mutes'
+const forever = 0
+
+class MuteList {
+  /** When each mute ends, in milliseconds since 1970; 0: never. Views that read it draw again when one ends. */
+  @observableShallow accessor until = new Map<string, number>()
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  replace(until: ReadonlyMap<string, number>) {
+    runInAction(() => {
+      this.until = new Map(until)
+      this.dropEnded()
+    })
+  }
+
+  dropEnded() {
+    const now = Date.now()
+    clearTimeout(this.#timer)
+    runInAction(() => {
+      for (const [key, end] of [...this.until]) if (end !== forever && end <= now) this.until.delete(key)
+    })
+    const next = Math.min(...[...this.until.values()].filter((end) => end !== forever))
+    // a day at a time: a longer timer would go off at once
+    if (Number.isFinite(next)) this.#timer = setTimeout(() => this.dropEnded(), Math.min(next - now, 86_400_000))
+  }
+}
+
+export const Mutes = new MuteList()
+
+/** When the mute ends, 0 for never, or nothing where there is no mute. */
+export const mutedUntil = (key: string) => {
+  const end = Mutes.until.get(key)
+  return end === forever || (end !== undefined && end > Date.now()) ? end : undefined
+}
+
+export const isMuted = (key: string) => mutedUntil(key) !== undefined
+
+/** A change that can't be stored holds until the application ends. */
+const change = async (apply: (until: Map<string, number>) => void) => {
+  const until = new Map(Mutes.until)
+  apply(until)
+  Mutes.replace(until)
+  await core.setSetting({ key: setting, value: JSON.stringify(Object.fromEntries(Mutes.until)) }).catch(() => {})
+}
+
+export const setMute = (key: string, length: MuteLength) =>
+  change((until) => until.set(key, length === 'forever' ? forever : Date.now() + length * 1000))
+
+export const endMute = (key: string) => change((until) => until.delete(key))
+
+export const loadMutes = async () => {
+  let until = new Map<string, number>()
+  try {
+    const stored: unknown = JSON.parse(await core.getSetting({ key: setting }))
+    const ends = Object.entries(stored ?? {}).map(([key, end]) => [key, Math.trunc(end)] as const)
+    if (ends.every(([, end]) => Number.isFinite(end))) until = new Map(ends)
+  } catch {
+    // nothing was stored yet, or nothing readable
+  }
+  Mutes.replace(until)
+}
