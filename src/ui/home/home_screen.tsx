@@ -1,26 +1,15 @@
-/** The main screen. */
+/** The main screen: communities, channels, the chat and its members, side by side or behind drawers. */
 import { observer } from 'mobx-react-lite'
-import { useEffect } from 'react'
-import type { AccountView } from '../../core_bridge/core'
-import { useL } from '../../l10n/use_l'
-import { showNotice } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { ChatPane } from './chat_pane'
+import style from './home_screen.module.css'
+import { type HomeScreenProps, HomeScreenState } from './home_screen_state'
 
-interface HomeScreenProps {
-  readonly account: AccountView
-  readonly notice: string | undefined
-  readonly onRemoved: () => void
-  readonly onSignedOut: () => void
-}
-
-export const HomeScreen = observer(({ account, notice }: HomeScreenProps) => {
-  const l = useL()
-  useEffect(() => {
-    if (notice !== undefined) showNotice(notice)
-  }, [notice])
+export const HomeScreen = observer((props: HomeScreenProps) => {
+  const home = useViewState(() => new HomeScreenState(props))
   return (
-    <main data-key="home">
-      <p>{account.name}</p>
-      <p>{l.firstStepsCommunity}</p>
-    </main>
+    <div className={style.screen} data-key="home">
+      <ChatPane home={home} />
+    </div>
   )
 })

@@ -1,0 +1,24 @@
+/** Whether the window is in front: seen and in use, only seen, or hidden. */
+import { observable } from 'mobx'
+
+export type LifeState = 'resumed' | 'inactive' | 'paused'
+
+const read = (): LifeState => {
+  if (document.visibilityState === 'hidden') return 'paused'
+  return document.hasFocus() ? 'resumed' : 'inactive'
+}
+
+class LifeCycle {
+  @observable accessor state = read()
+
+  constructor() {
+    const follow = () => {
+      this.state = read()
+    }
+    document.addEventListener('visibilitychange', follow)
+    window.addEventListener('focus', follow)
+    window.addEventListener('blur', follow)
+  }
+}
+
+export const lifeCycle = new LifeCycle()

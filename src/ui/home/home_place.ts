@@ -1,0 +1,124 @@
+/** What is open on the home screen: a community or conversation, its channel, a thread, or the friends page. */
+import { computed, observable, runInAction } from 'mobx'
+import type { ChannelView, CommunityView } from '../../core_bridge/core'
+import type { HomeScreenState } from './home_screen_state'
+
+const pageOfLines = 100
+
+export class HomePlace {
+  @observable accessor community: string | undefined = undefined
+  @observable accessor channel: string | undefined = undefined
+  /** The panel lists conversations instead of a community's channels. */
+  @observable accessor inDirect = false
+  @observable accessor friendsOpen = false
+  /** The message whose thread is open. */
+  @observable accessor thread: string | undefined = undefined
+  /** What the last action came to, in the channel's header. */
+  @observable accessor notice: string | undefined = undefined
+  /** How many of the channel's newest lines are asked for. */
+  @observable accessor pageSize = pageOfLines
+  /** The message that a jump has just led to. */
+  @observable accessor highlight: string | undefined = undefined
+  #fading: (() => void) | undefined
+
+  /** Set by the message list: brings a loaded message into view. */
+  scrollTo: ((messageId: string) => void) | undefined
+
+  constructor(private readonly home: HomeScreenState) {}
+
+  @computed get currentCommunity(): CommunityView | undefined {
+    return this.home.data.communities.find(({ communityId }) => communityId === this.community)
+  }
+
+  @computed get currentChannel(): ChannelView | undefined {
+    return this.currentCommunity?.channels.find(({ channelId }) => channelId === this.channel)
+  }
+
+  @computed get friendsShown() {
+    return this.inDirect && this.friendsOpen
+  }
+
+  /** Names the open channel among all channels. */
+  @computed get key() {
+    return this.community !== undefined && this.channel !== undefined ? `${this.community}/${this.channel}` : undefined
+  }
+
+  async openConversation(conversationId: string) {
+    await this.open(conversationId, undefined, { inDirect: true })
+  }
+
+  async openCommunity(communityId: string) {
+    await this.open(communityId, undefined, { inDirect: false })
+  }
+
+  async openChannel(channelId: string) {
+    if (this.community !== undefined) await this.open(this.community, channelId, { inDirect: this.inDirect })
+  }
+
+  /** Everything that belongs to the open channel changes with it at once; what the core knows follows. */
+  async open(community: string, channel: string | undefined, { inDirect }: { inDirect: boolean }) {
+    runInAction(() => {
+      this.inDirect = inDirect
+      this.friendsOpen = false
+      this.settle(community, channel)
+      if (channel !== undefined || inDirect) this.home.closeDrawers()
+    })
+    await this.home.data.reload()
+  }
+
+  /** Where the screen is after a reload, which picks a channel where none is open or the open one has gone. */
+  settle(community: string | undefined, channel: string | undefined) {
+    if (community === this.community && channel === this.channel) return
+    this.community = community
+    this.channel = channel
+    this.thread = undefined
+    this.pageSize = pageOfLines
+  }
+
+  openThread(messageId: string) {
+    this.thread = messageId
+  }
+
+  closeThread() {
+    this.thread = undefined
+  }
+
+  /** Asks for more of the past, when the reader comes near its end. */
+  async showOlder() {
+    const { data } = this.home
+    if (!data.hasMore || data.loadingMore) return
+    this.pageSize *= 2
+    await data.loadMore()
+  }
+
+  /** Back at the newest messages the long page isn't needed any more. */
+  atNewest() {
+    this.pageSize = pageOfLines
+  }
+
+  /** Whether a message is among the lines, loading older ones until it is. */
+  async ensureLoaded(messageId: string) {
+    const { key } = this
+    const { data } = this.home
+    const isLoaded = () => data.lines.some(({ id }) => id === messageId)
+    while (!isLoaded() && data.hasMore && key === this.key) {
+      const before = data.lines.length
+      this.pageSize *= 2
+      await data.loadMore()
+      if (data.lines.length === before) break
+    }
+    return key === this.key && isLoaded()
+  }
+
+  /** Brings a message into view and marks it for a moment; false when it isn't there. */
+  async jumpTo(messageId: string) {
+    if (!(await this.ensureLoaded(messageId)) || this.home.ended) return false
+    this.scrollTo?.(messageId)
+    this.#fading?.()
+    this.highlight = messageId
+    this.#fading = this.home.after(1600, () => {
+      this.highlight = undefined
+    })
+    return true
+  }
+}

@@ -1,0 +1,116 @@
+/**
+ * The root of the home screen. Each concern has a state of its own, the only writer of its fields; this one starts and
+ * ends them and holds what belongs to the screen as a whole.
+ */
+import { computed, observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { lifeCycle } from '../../platform/life_cycle'
+import { showNotice } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { ViewState } from '../../toolkit/view_state'
+import { HomeComposer } from './home_composer'
+import { HomeData } from './home_data'
+import { HomeOutbox } from './home_outbox'
+import { HomePlace } from './home_place'
+import { HomeSync } from './home_sync'
+
+export interface HomeScreenProps {
+  readonly account: core.AccountView
+  readonly notice: string | undefined
+  /** Another device removed this one from the account. */
+  readonly onRemoved: () => void
+  /** The account was deleted here. */
+  readonly onSignedOut: () => void
+}
+
+export class HomeScreenState extends ViewState {
+  readonly place = new HomePlace(this)
+  readonly data = new HomeData(this)
+  readonly sync = new HomeSync(this)
+  readonly composer = new HomeComposer(this)
+  readonly outbox = new HomeOutbox(this)
+
+  @observable accessor myName: string
+  @observable accessor channelsFolded = false
+  @observable accessor membersHidden = false
+  @observable accessor switcherOpen = false
+  @observable accessor channelDrawerOpen = false
+  @observable accessor memberDrawerOpen = false
+  @observableRef accessor update: core.UpdateView | undefined = undefined
+
+  constructor(readonly props: HomeScreenProps) {
+    super()
+    this.myName = props.account.name
+  }
+
+  /** The signed-in person's id. */
+  get me() {
+    return this.props.account.id
+  }
+
+  @computed get inFront() {
+    return lifeCycle.state === 'resumed'
+  }
+
+  @computed get roomForMembers() {
+    return !layout.isNarrow && layout.width >= 1200
+  }
+
+  /** A thread stands beside the chat where there is room, else in its place. */
+  @computed get threadReplacesChat() {
+    return this.place.thread !== undefined && layout.width < 1000
+  }
+
+  /** Only messages that can be seen count as read. */
+  @computed get chatSeen() {
+    return this.inFront && !this.place.friendsShown && !this.threadReplacesChat && this.place.channel !== undefined
+  }
+
+  override start() {
+    for (const part of [this.sync, this.composer, this.outbox]) {
+      part.start()
+      this.own(() => part.dispose())
+    }
+    this.own(() => core.ringStop())
+    this.own(() => core.voiceLeave())
+    this.loadFolded()
+    if (this.props.notice !== undefined) this.say(this.props.notice)
+  }
+
+  say(text: string) {
+    if (!this.ended) showNotice(text)
+  }
+
+  toggleChannels() {
+    this.channelsFolded = !this.channelsFolded
+    remember('channels_folded', this.channelsFolded)
+  }
+
+  /** Without room for the panel it opens as a drawer. */
+  toggleMembers() {
+    if (!this.roomForMembers || this.place.thread !== undefined) {
+      this.memberDrawerOpen = true
+      return
+    }
+    this.membersHidden = !this.membersHidden
+    remember('members_hidden', this.membersHidden)
+  }
+
+  closeDrawers() {
+    this.channelDrawerOpen = false
+    this.memberDrawerOpen = false
+  }
+
+  private async loadFolded() {
+    const [channels, members] = await Promise.all(
+      ['channels_folded', 'members_hidden'].map((key) => core.getSetting({ key }).catch(() => '')),
+    )
+    this.channelsFolded = channels === '1'
+    this.membersHidden = members === '1'
+  }
+}
+
+/** A switch of the screen; when it can't be stored the next start doesn't know it. */
+const remember = (key: string, on: boolean) => {
+  core.setSetting({ key, value: on ? '1' : '0' }).catch(() => {})
+}

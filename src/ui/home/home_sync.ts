@@ -1,0 +1,152 @@
+/** Keeps the home screen up to date: the core's events, a refresh every minute, and what news there is to tell. */
+import { observableRef } from 'mobx'
+import { ConnectionCheck } from '../../background/connection_check'
+import { applyDelivery, Push } from '../../background/delivery'
+import { IdleWatch } from '../../background/idle_watch'
+import { loadMutes } from '../../background/mutes'
+import { loadNotifyPrefs, notifiableMessages } from '../../background/notify_prefs'
+import { Presence } from '../../background/presence'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { type LifeState, lifeCycle } from '../../platform/life_cycle'
+import { ViewState } from '../../toolkit/view_state'
+import { Pictures } from '../pictures'
+import { HomeNotices } from './home_notices'
+import type { HomeScreenState } from './home_screen_state'
+
+const refreshEvery = 60_000
+/** Time to come back before the connections of a hidden window are let go. */
+const letGoAfter = 2_000
+
+/** Stands for everything among the communities that wait to be fetched. */
+const everything = ''
+
+export class HomeSync extends ViewState {
+  readonly notices: HomeNotices
+  /** Invitations that wait for an answer. */
+  @observableRef accessor invites: readonly core.InviteView[] = []
+  #fetching = false
+  readonly #waiting = new Set<string>()
+  /** What the last failed fetch said, to take it back when one succeeds. */
+  #problem: string | undefined
+
+  constructor(private readonly home: HomeScreenState) {
+    super()
+    this.notices = new HomeNotices(home)
+  }
+
+  override start() {
+    Presence.me = this.home.me
+    Presence.refresh()
+    IdleWatch.touch()
+    this.own(() => IdleWatch.stop())
+    for (const input of ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const) {
+      this.listen(window, input, () => IdleWatch.touch())
+    }
+    this.own(core.eventStream({ onEvent: (event) => this.onCoreEvent(event) }))
+    this.every(refreshEvery, () => this.#tick())
+    this.react(
+      () => lifeCycle.state,
+      (state) => this.#followLife(state),
+    )
+    this.#prepare()
+    this.home.data.reload()
+    this.fetchUpdates()
+    this.refreshInvites()
+    core.cleanUp().catch(() => {})
+  }
+
+  /** Each event names what changed; most ask for the news of one community. */
+  onCoreEvent(event: string) {
+    const subject = event.slice(event.lastIndexOf(':') + 1)
+    if (event.startsWith('typing:')) this.home.data.refreshTypers()
+    else if (event === 'status') Presence.refresh()
+    else if (event.startsWith('events:')) this.notices.tellReminders()
+    else if (event.startsWith('call:') || event.startsWith('bots:')) return
+    else {
+      if (event === everything) this.refreshInvites()
+      this.fetchUpdates(subject)
+    }
+  }
+
+  /** Brings everything, or one community, up to date; what is asked for meanwhile is fetched afterwards. */
+  async fetchUpdates(communityId = everything): Promise<void> {
+    if (this.#fetching) {
+      this.#waiting.add(communityId)
+      return
+    }
+    this.#fetching = true
+    const { data, outbox, place } = this.home
+    try {
+      await (communityId === everything ? core.sync() : core.syncCommunity({ communityId }))
+      const news = await core.newMessages()
+      Pictures.forget()
+      this.notices.onNewMessages(notifiableMessages(news))
+      this.notices.tellReminders()
+      if (this.#problem !== undefined && place.notice === this.#problem) place.notice = undefined
+    } catch (error) {
+      if (String(error).includes('DEVICE_REMOVED')) {
+        this.home.props.onRemoved()
+        return
+      }
+      this.#problem = tr.syncFailed(errorText(error))
+      place.notice = this.#problem
+    } finally {
+      this.#fetching = false
+    }
+    if (this.ended) return
+    data.synced = true
+    await core.flushOutbox().catch(() => 0)
+    await outbox.refresh()
+    await data.reload()
+    if (this.home.inFront || Push.stayConnected) core.prefetchRecent({ amount: 24 }).catch(() => 0)
+    await this.#fetchWaiting()
+  }
+
+  async refreshInvites() {
+    const invites = await core.checkInvites().catch(() => undefined)
+    if (this.ended) return
+    if (invites) this.invites = invites
+    if (await core.dataChanged().catch(() => false)) await this.home.data.reload()
+  }
+
+  async #fetchWaiting() {
+    const waiting = [...this.#waiting]
+    this.#waiting.clear()
+    if (waiting.includes(everything)) await this.fetchUpdates()
+    else for (const communityId of waiting) await this.fetchUpdates(communityId)
+  }
+
+  async #prepare() {
+    await Promise.allSettled([loadNotifyPrefs(), loadMutes()])
+    await applyDelivery().catch(() => {})
+  }
+
+  #tick() {
+    const refresh = async () => {
+      await this.fetchUpdates()
+      await this.refreshInvites()
+    }
+    if (lifeCycle.state !== 'paused') refresh()
+    else if (Push.stayConnected) ConnectionCheck.check(refresh)
+  }
+
+  /** A window that comes back takes fresh connections; a hidden one lets them go unless messages shall still arrive. */
+  async #followLife(state: LifeState) {
+    core.pageActive({ active: state === 'resumed' })
+    if (state === 'inactive') return
+    core.phase({ phase: state === 'resumed' ? 'front' : 'background' })
+    if (state === 'resumed') {
+      IdleWatch.touch()
+      ConnectionCheck.markAlive()
+      await this.fetchUpdates()
+      await this.refreshInvites()
+      return
+    }
+    IdleWatch.setIdle(true)
+    this.after(letGoAfter, () => {
+      if (lifeCycle.state === 'paused' && !Push.stayConnected) core.reapConnections().catch(() => {})
+    })
+  }
+}

@@ -1,0 +1,118 @@
+/**
+ * People's pictures and communities' icons. Each is fetched once for all who show it, and what was known stays on the
+ * screen while it is fetched again.
+ */
+import { observableRef } from 'mobx'
+import { useEffect } from 'react'
+import * as core from '../core_bridge/core'
+
+type Bytes = Uint8Array | undefined
+
+const sameBytes = (a: Bytes, b: Bytes) =>
+  a === b || (a?.length === b?.length && a !== undefined && a.every((byte, i) => byte === b?.[i]))
+
+/** One picture as it was last received; equal bytes stay the same object, so that nothing blinks. */
+class Picture {
+  @observableRef accessor bytes: Bytes = undefined
+  #viewers = 0
+  #current = false
+
+  constructor(private readonly fetch: () => Promise<Bytes>) {}
+
+  get isShown() {
+    return this.#viewers > 0
+  }
+
+  /** Fetches it for a view, and again whenever it is forgotten; the answer ends that. */
+  show() {
+    this.#viewers++
+    this.#load()
+    return () => {
+      this.#viewers--
+    }
+  }
+
+  forget() {
+    this.#current = false
+    if (this.isShown) this.#load()
+  }
+
+  async #load() {
+    if (this.#current) return
+    this.#current = true
+    // without an answer, what was known stays until it is forgotten
+    const bytes = await this.fetch().catch(() => this.bytes)
+    if (!sameBytes(bytes, this.bytes)) this.bytes = bytes
+  }
+}
+
+const mostKept = 400
+
+class PictureShelf {
+  /** The first one was not asked for the longest. */
+  readonly #pictures = new Map<string, Picture>()
+
+  constructor(private readonly fetch: (id: string) => Promise<Bytes>) {}
+
+  of(id: string) {
+    const picture = this.#pictures.get(id) ?? new Picture(() => this.fetch(id))
+    this.#pictures.delete(id)
+    this.#pictures.set(id, picture)
+    if (this.#pictures.size > mostKept) this.#dropOldest()
+    return picture
+  }
+
+  forget(id: string) {
+    this.#pictures.get(id)?.forget()
+  }
+
+  forgetAll() {
+    for (const picture of this.#pictures.values()) picture.forget()
+  }
+
+  #dropOldest() {
+    for (const [id, picture] of this.#pictures) {
+      if (picture.isShown) continue
+      this.#pictures.delete(id)
+      return
+    }
+  }
+}
+
+const avatars = new PictureShelf((userId) => core.avatar({ userId }))
+const icons = new PictureShelf((communityId) => core.communityIcon({ communityId }))
+
+/** For observers: the picture's bytes, or nothing while there is none. */
+const usePicture = (picture: Picture) => {
+  useEffect(() => picture.show(), [picture])
+  return picture.bytes
+}
+
+export const useAvatar = (userId: string) => usePicture(avatars.of(userId))
+export const useCommunityIcon = (communityId: string) => usePicture(icons.of(communityId))
+
+export const Pictures = {
+  /** Has a picture fetched again, or every one: what is shown at once, the rest when it is next shown. */
+  forget({ account, community }: { readonly account?: string; readonly community?: string } = {}) {
+    if (account !== undefined) avatars.forget(account)
+    if (community !== undefined) icons.forget(community)
+    if (account !== undefined || community !== undefined) return
+    avatars.forgetAll()
+    icons.forgetAll()
+  },
+}
+
+/** Lets the person choose a picture; nothing when they choose none. */
+export const pickImageBytes = () =>
+  new Promise<Bytes>((resolve, reject) => {
+    const field = document.createElement('input')
+    field.type = 'file'
+    field.accept = 'image/png,image/jpeg,image/webp,image/gif'
+    field.onchange = () => {
+      const [file] = field.files ?? []
+      if (file) file.bytes().then(resolve, reject)
+      else resolve(undefined)
+    }
+    field.oncancel = () => resolve(undefined)
+    field.click()
+  })
