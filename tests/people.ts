@@ -110,7 +110,7 @@ export class People {
   readonly #folder = mkdtempSync(join(tmpdir(), 'velwyn-'))
   readonly #people: Person[] = []
 
-  private constructor(private readonly browser: Browser) {}
+  private constructor(readonly browser: Browser) {}
 
   static async gather() {
     return new People(await chromium.launch({ executablePath: findBrowser(), args: windowSwitches }))
