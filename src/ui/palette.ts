@@ -119,3 +119,11 @@ export const luminance = (color: string) => {
   })
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue
 }
+
+/** Text that can be read on a colour from outside of the palette. */
+export const textOn = (color: string) => (luminance(color) > 0.45 ? '#1b1e23' : '#ffffff')
+
+const statusColors: Readonly<Record<string, string>> = { online: 'var(--accent)', idle: '#f0b232', dnd: '#e5484d' }
+
+/** The dot of a presence status; whoever is invisible looks offline. */
+export const statusColor = (status: string) => statusColors[status] ?? '#80848e'

@@ -16,6 +16,7 @@ class Picture {
   @observableRef accessor bytes: Bytes = undefined
   #viewers = 0
   #current = false
+  #asked = 0
 
   constructor(private readonly fetch: () => Promise<Bytes>) {}
 
@@ -40,9 +41,10 @@ class Picture {
   async #load() {
     if (this.#current) return
     this.#current = true
+    const asked = ++this.#asked
     // without an answer, what was known stays until it is forgotten
     const bytes = await this.fetch().catch(() => this.bytes)
-    if (!sameBytes(bytes, this.bytes)) this.bytes = bytes
+    if (asked === this.#asked && !sameBytes(bytes, this.bytes)) this.bytes = bytes
   }
 }
 
@@ -110,7 +112,7 @@ export const pickImageBytes = () =>
     field.accept = 'image/png,image/jpeg,image/webp,image/gif'
     field.onchange = () => {
       const [file] = field.files ?? []
-      if (file) file.bytes().then(resolve, reject)
+      if (file) file.arrayBuffer().then((content) => resolve(new Uint8Array(content)), reject)
       else resolve(undefined)
     }
     field.oncancel = () => resolve(undefined)

@@ -1,0 +1,47 @@
+/** Keeps bytes by name within a limit, those asked for last the longest. */
+export class ByteCache {
+  /** The first one was not asked for the longest. */
+  readonly #entries = new Map<string, Uint8Array>()
+  #totalBytes = 0
+
+  constructor(
+    private readonly maxBytes: number,
+    private readonly maxEntries: number,
+  ) {}
+
+  get(key: string) {
+    const bytes = this.#entries.get(key)
+    if (bytes) {
+      this.#entries.delete(key)
+      this.#entries.set(key, bytes)
+    }
+    return bytes
+  }
+
+  /** Looks without making the entry stay longer. */
+  peek(key: string) {
+    return this.#entries.get(key)
+  }
+
+  /** What is stored last stays, even when it alone is above the limit. */
+  put(key: string, bytes: Uint8Array) {
+    this.#remove(key)
+    this.#entries.set(key, bytes)
+    this.#totalBytes += bytes.length
+    for (const oldest of this.#entries.keys()) {
+      const fits = this.#entries.size <= this.maxEntries && this.#totalBytes <= this.maxBytes
+      if (fits || this.#entries.size === 1) return
+      this.#remove(oldest)
+    }
+  }
+
+  clear() {
+    this.#entries.clear()
+    this.#totalBytes = 0
+  }
+
+  #remove(key: string) {
+    this.#totalBytes -= this.#entries.get(key)?.length ?? 0
+    this.#entries.delete(key)
+  }
+}

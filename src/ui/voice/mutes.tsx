@@ -1,0 +1,75 @@
+/** Muting a community, a conversation or a channel: from a dialog, or with the button of a channel's header. */
+import BellIcon from '@mui/icons-material/NotificationsNoneOutlined'
+import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
+import IconButton from '@mui/material/IconButton'
+import List from '@mui/material/List'
+import ListItemButton from '@mui/material/ListItemButton'
+import ListItemText from '@mui/material/ListItemText'
+import Tooltip from '@mui/material/Tooltip'
+import { observer } from 'mobx-react-lite'
+import { endMute, mutedUntil, setMute } from '../../background/mutes'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { showDialog, showMenu } from '../../toolkit/launchers'
+import { AppDialog } from '../app_dialog'
+import { formatDateTime } from '../message/times'
+import style from './mutes.module.css'
+
+/** What can be done: one of five lengths, or the end of the mute that is there. */
+const muteActions = (muteKey: string): readonly Action[] => {
+  if (mutedUntil(muteKey) !== undefined) {
+    return [{ key: 'unmute', label: tr.muteUnmute, run: () => endMute(muteKey) }]
+  }
+  return [
+    { key: 'mute-900', label: tr.muteChoiceFifteenMinutes, run: () => setMute(muteKey, 900) },
+    { key: 'mute-3600', label: tr.muteChoiceHour, run: () => setMute(muteKey, 3600) },
+    { key: 'mute-28800', label: tr.muteChoiceEightHours, run: () => setMute(muteKey, 28_800) },
+    { key: 'mute-86400', label: tr.muteChoiceDay, run: () => setMute(muteKey, 86_400) },
+    { key: 'mute-forever', label: tr.muteChoiceForever, run: () => setMute(muteKey, 'forever') },
+  ]
+}
+
+const muteText = (end: number) => (end === 0 ? tr.muteUntilTurnedBackOn : tr.muteUntilTime(formatDateTime(end)))
+
+export const showMuteMenu = async (muteKey: string, placeName: string) => {
+  const end = mutedUntil(muteKey)
+  const chosen = await showDialog<Action>((close) => (
+    <AppDialog title={tr.muteTarget(placeName)}>
+      {end !== undefined && <p className={style.status}>{muteText(end)}</p>}
+      <List disablePadding className={style.choices}>
+        {muteActions(muteKey).map((action) => (
+          <ListItemButton key={action.key} data-key={action.key} onClick={() => close(action)}>
+            <ListItemText primary={action.label} />
+          </ListItemButton>
+        ))}
+      </List>
+    </AppDialog>
+  ))
+  chosen?.run()
+}
+
+interface MuteButtonProps {
+  readonly muteKey: string
+  /** A channel's with its "#". */
+  readonly placeName: string
+}
+
+export const MuteButton = observer(({ muteKey, placeName }: MuteButtonProps) => {
+  const l = useL()
+  const end = mutedUntil(muteKey)
+  const label = end === undefined ? l.muteTarget(placeName) : muteText(end)
+  return (
+    <Tooltip title={label}>
+      <IconButton
+        data-key="mute-button"
+        aria-label={label}
+        aria-haspopup="menu"
+        size="small"
+        onClick={({ currentTarget }) => showMenu(currentTarget, muteActions(muteKey), label)}
+      >
+        {end === undefined ? <BellIcon fontSize="small" /> : <MutedIcon fontSize="small" className={style.muted} />}
+      </IconButton>
+    </Tooltip>
+  )
+})

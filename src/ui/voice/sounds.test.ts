@@ -1,0 +1,82 @@
+import { runInAction } from 'mobx'
+import { expect, test } from 'vitest'
+import { Presence } from '../../background/presence'
+import type { NewMessageView } from '../../core_bridge/core'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { newMessageCue, playFriendCue, Sounds } from './sounds'
+
+const load = async (stored = '') => {
+  const fake = connectFakeCore({
+    getSetting: stored,
+    setSetting: undefined,
+    setSoundCues: undefined,
+    playCue: undefined,
+  })
+  await Sounds.load()
+  return fake
+}
+
+const message = (changes: Partial<NewMessageView>): NewMessageView => ({
+  communityId: 'books',
+  channelId: 'general',
+  communityName: '',
+  channelName: '',
+  authorName: '',
+  text: '',
+  mentionsMe: false,
+  direct: false,
+  missedCall: false,
+  ...changes,
+})
+
+const choose = (kinds: typeof Sounds.prefs.kinds) =>
+  runInAction(() => {
+    Sounds.prefs.kinds = kinds
+  })
+
+test('the core hears what to play, once for each change; nothing while the person must not be disturbed', async () => {
+  Presence.me = 'ada'
+  const fake = await load()
+  expect(fake.asked('setSoundCues')).toEqual([
+    {
+      cues: [
+        ...['join_other', 'leave_other', 'join_self', 'leave_self', 'mute', 'connection', 'stream', 'moved'],
+        ...['message', 'mention', 'friend'],
+      ],
+      volume: 1,
+    },
+  ])
+  choose({ in_call: true })
+  expect(fake.asked('setSoundCues')).toHaveLength(1)
+  runInAction(() => Presence.statuses.set('ada', 'dnd'))
+  expect(fake.asked('setSoundCues').at(-1)).toEqual({ cues: [], volume: 1 })
+  runInAction(() => Presence.statuses.delete('ada'))
+  expect(fake.asked('setSoundCues')).toHaveLength(3)
+})
+
+test('settings that are damaged in places keep what can be read', async () => {
+  await load('{"on": "no", "volume": 1.7, "kinds": {"viewer": true, "mute": "off", "gong": true}}')
+  expect(JSON.parse(Sounds.prefs.toJson())).toEqual({ on: true, volume: 1, kinds: { viewer: true } })
+  await load('{"volume":')
+  expect(Sounds.prefs.isOn('viewer')).toBe(false)
+})
+
+test('news makes the sound that it deserves', async () => {
+  const inFront = { inVoice: false, openPlace: 'books/general' }
+  const behind = { inVoice: false, openPlace: undefined }
+  const inVoice = { inVoice: true, openPlace: undefined }
+  const plain = message({})
+  const direct = message({ communityId: 'bob', direct: true })
+  const mention = message({ mentionsMe: true, direct: true })
+  const fake = await load()
+  expect(newMessageCue([plain], behind)).toBeUndefined()
+  expect(newMessageCue([plain, direct], behind)).toBe('message')
+  expect(newMessageCue([direct, mention], behind)).toBe('mention')
+  expect(newMessageCue([mention], inFront)).toBeUndefined()
+  expect(newMessageCue([mention], inVoice)).toBeUndefined()
+  playFriendCue(true)
+  choose({ in_call: true, mention: false })
+  expect(newMessageCue([mention], inVoice)).toBe('message')
+  playFriendCue(true)
+  expect(fake.asked('playCue')).toEqual([{ cue: 'friend' }])
+})

@@ -1,0 +1,122 @@
+/** Which short sounds the person wants to hear, and which of them news deserves. The core makes the sounds. */
+import { compareStructural, observable, observableRef, reaction, runInAction } from 'mobx'
+import { amIDoNotDisturb } from '../../background/presence'
+import * as core from '../../core_bridge/core'
+
+/** Every choice of the sound settings, in their order; the three that are off at first are those heard often. */
+const defaults = {
+  join_other: true,
+  leave_other: true,
+  join_self: true,
+  leave_self: true,
+  mute: true,
+  connection: true,
+  stream: true,
+  viewer: false,
+  ptt: false,
+  moved: true,
+  message: true,
+  mention: true,
+  friend: true,
+  /** Not a sound: messages and friends are heard during calls too. */
+  in_call: false,
+} as const
+
+export type SoundKind = keyof typeof defaults
+export type Cue = Exclude<SoundKind, 'in_call'>
+
+export const soundKinds = Object.keys(defaults) as readonly SoundKind[]
+
+const isKind = (key: string): key is SoundKind => key in defaults
+
+const setting = 'notify_sounds'
+
+export class SoundPrefs {
+  @observable accessor on = true
+  /** From 0 to 1. */
+  @observable accessor volume = 1
+  /** What the person decided; the rest follows the defaults. */
+  @observableRef accessor kinds: Readonly<Partial<Record<SoundKind, boolean>>> = {}
+
+  isOn(kind: SoundKind) {
+    return this.kinds[kind] ?? defaults[kind]
+  }
+
+  /** What the core may play now. */
+  get enabledCues(): readonly string[] {
+    if (!this.on || amIDoNotDisturb()) return []
+    return soundKinds.filter((kind) => kind !== 'in_call' && this.isOn(kind))
+  }
+
+  toJson() {
+    return JSON.stringify({ on: this.on, volume: this.volume, kinds: this.kinds })
+  }
+
+  /** What is missing or isn't what it should be keeps its default. */
+  fromJson(text: string) {
+    let stored: Record<string, unknown> = {}
+    try {
+      stored = JSON.parse(text || '{}') ?? {}
+    } catch {
+      // nothing that can be read
+    }
+    const { on, volume, kinds } = stored
+    runInAction(() => {
+      this.on = on !== false
+      this.volume = typeof volume === 'number' ? Math.min(1, Math.max(0, volume)) : 1
+      this.kinds = Object.fromEntries(
+        Object.entries(kinds ?? {}).filter(([kind, chosen]) => isKind(kind) && typeof chosen === 'boolean'),
+      )
+    })
+  }
+}
+
+const prefs = new SoundPrefs()
+let following = false
+
+export const loadSoundPrefs = async () => prefs.fromJson(await core.getSetting({ key: setting }).catch(() => ''))
+
+export const Sounds = {
+  prefs,
+
+  /** From now on the core knows what to play, also when the settings or the person's status change. */
+  async load() {
+    await loadSoundPrefs()
+    if (following) return
+    following = true
+    reaction(
+      () => ({ cues: [...prefs.enabledCues], volume: prefs.volume }),
+      (wanted) => core.setSoundCues(wanted),
+      { fireImmediately: true, equals: compareStructural },
+    )
+  },
+
+  save: () => core.setSetting({ key: setting, value: prefs.toJson() }),
+
+  play: (cue: Cue) => core.playCue({ cue }),
+}
+
+/** Whether messages and friends are heard now. */
+const heard = (inVoice: boolean) => prefs.on && !amIDoNotDisturb() && (!inVoice || prefs.isOn('in_call'))
+
+export const playFriendCue = (inVoice: boolean) => {
+  if (heard(inVoice) && prefs.isOn('friend')) Sounds.play('friend')
+}
+
+interface Listening {
+  readonly inVoice: boolean
+  /** The channel in front of the person, as its community's id, "/" and its own; what is written there makes no sound. */
+  readonly openPlace: string | undefined
+}
+
+/** The sound that new messages deserve, if any. */
+export const newMessageCue = (
+  messages: readonly core.NewMessageView[],
+  { inVoice, openPlace }: Listening,
+): Cue | undefined => {
+  if (!heard(inVoice)) return undefined
+  const elsewhere = messages.filter(({ communityId, channelId }) => `${communityId}/${channelId}` !== openPlace)
+  if (prefs.isOn('mention') && elsewhere.some(({ mentionsMe }) => mentionsMe)) return 'mention'
+  if (prefs.isOn('message') && elsewhere.some(({ direct }) => direct)) return 'message'
+  return undefined
+}
