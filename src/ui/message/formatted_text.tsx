@@ -1,0 +1,96 @@
+/** Draws the text of a message with everything its markup can hold. */
+import { Children, memo, type ReactNode, useMemo, useState } from 'react'
+import type { MentionView } from '../../core_bridge/core'
+import style from './formatted_text.module.css'
+import { type Block, type Inline, parseBlocks } from './markup'
+import { mentionText, mentionToken, nameMentions } from './mentions'
+import { webLink } from './open_link'
+import { rawInlineText } from './plain_text'
+import { HiddenSpoiler } from './spoiler'
+
+interface FormattedTextProps {
+  readonly text: string
+  /** The people that the text mentions. */
+  readonly mentions?: readonly MentionView[]
+  /** An @everyone in the text counts. */
+  readonly highlightEveryone?: boolean
+  readonly ownId: string
+  readonly selectable?: boolean
+  /** Read out before the text: who wrote it and when, where the row doesn't show it. */
+  readonly readingPrefix?: string
+  /** The picture of a community emoji by its name. Without one its ":name:" stays. */
+  readonly emojiOf?: (name: string) => ReactNode
+}
+
+interface Drawing extends FormattedTextProps {
+  readonly spoilersShown: boolean
+  readonly showSpoilers: () => void
+}
+
+const elements = { bold: 'strong', italic: 'em', underline: 'u', strike: 's', spoiler: 'mark' } as const
+
+const tokens = new RegExp(`${mentionToken.source}|:([A-Za-z0-9_]{2,32}):`, 'g')
+
+const drawMention = (id: string, { mentions, highlightEveryone, ownId }: Drawing) => {
+  const name = mentionText(id, mentions)
+  if (id === 'everyone' && !highlightEveryone) return name
+  return <span className={id === 'everyone' || id === ownId ? style.mentionOfMe : style.mention}>{name}</span>
+}
+
+const drawPlain = (text: string, drawing: Drawing) => {
+  const parts: ReactNode[] = []
+  let end = 0
+  for (const { 0: token, 1: mentioned, 2: emoji = '', index } of text.matchAll(tokens)) {
+    const drawn = mentioned ? drawMention(mentioned, drawing) : drawing.emojiOf?.(emoji)
+    if (!drawn) continue
+    parts.push(text.slice(end, index), drawn)
+    end = index + token.length
+  }
+  return [...parts, text.slice(end)]
+}
+
+const drawRun = (run: Inline, drawing: Drawing): ReactNode => {
+  switch (run.kind) {
+    case 'plain':
+      return drawPlain(run.text, drawing)
+    case 'link':
+      return <a {...webLink(run.url)}>{run.url}</a>
+    case 'code':
+      return <code>{run.text}</code>
+    case 'styled': {
+      if (run.mark === 'spoiler' && !drawing.spoilersShown) {
+        return <HiddenSpoiler text={nameMentions(rawInlineText(run), drawing.mentions)} show={drawing.showSpoilers} />
+      }
+      const Element = elements[run.mark]
+      return <Element>{drawRuns(run.children, drawing)}</Element>
+    }
+  }
+}
+
+const drawRuns = (runs: readonly Inline[], drawing: Drawing) =>
+  Children.toArray(runs.map((run) => drawRun(run, drawing)))
+
+const drawBlock = (block: Block, drawing: Drawing) => {
+  switch (block.kind) {
+    case 'codeBlock':
+      return <pre>{block.code}</pre>
+    case 'quote':
+      return <blockquote>{drawRuns(block.runs, drawing)}</blockquote>
+    case 'paragraph':
+      return <p>{drawRuns(block.runs, drawing)}</p>
+  }
+}
+
+export const FormattedText = memo((props: FormattedTextProps) => {
+  const { text, selectable = true, readingPrefix } = props
+  const [spoilersShown, setSpoilersShown] = useState(false)
+  const blocks = useMemo(() => parseBlocks(text), [text])
+  const drawing = { ...props, spoilersShown, showSpoilers: () => setSpoilersShown(true) }
+  if (blocks.length === 0) return null
+  return (
+    <div className={selectable ? style.text : `${style.text} ${style.fixed}`}>
+      {readingPrefix && <span className="visually-hidden">{`${readingPrefix}\n`}</span>}
+      {Children.toArray(blocks.map((block) => drawBlock(block, drawing)))}
+    </div>
+  )
+})

@@ -1,0 +1,211 @@
+/**
+ * Reads the light markup of messages: fenced code, quotes, marks, inline code and bare links. Every text parses, in a time
+ * that grows no faster than its length, whatever a stranger wrote.
+ */
+
+export type Mark = 'bold' | 'italic' | 'underline' | 'strike' | 'spoiler'
+
+export type Inline =
+  /** May hold line breaks, mentions and community emoji. */
+  | { readonly kind: 'plain'; readonly text: string }
+  | { readonly kind: 'link'; readonly url: string }
+  | { readonly kind: 'code'; readonly text: string }
+  | { readonly kind: 'styled'; readonly mark: Mark; readonly children: readonly Inline[] }
+
+export type Block =
+  | { readonly kind: 'codeBlock'; readonly code: string }
+  | { readonly kind: 'quote'; readonly runs: readonly Inline[] }
+  | { readonly kind: 'paragraph'; readonly runs: readonly Inline[] }
+
+const marks: Readonly<Partial<Record<string, Mark>>> = {
+  '**': 'bold',
+  '*': 'italic',
+  __: 'underline',
+  _: 'italic',
+  '~~': 'strike',
+  '||': 'spoiler',
+}
+
+const letterOrDigit = /[\p{L}\p{N}]/u
+
+/** Positions before the start and behind the end hold nothing. */
+const isLetterOrDigit = (character: string | undefined) => character !== undefined && letterOrDigit.test(character)
+const isOneOf = (characters: string) => (character: string | undefined) =>
+  character !== undefined && characters.includes(character)
+const isSpace = isOneOf(' \n\t\r')
+const isEscapable = isOneOf('\\*_~|`>')
+const isMarker = isOneOf('*_~|')
+const endsSentence = isOneOf(".,)]!?;:'*_~|`")
+
+const runLength = (text: string, at: number) => {
+  let end = at
+  while (text[end] === text[at]) end++
+  return end - at
+}
+
+const countOf = (character: string, text: string) => text.split(character).length - 1
+
+const bareLink = /https?:\/\/[^ \n\t\r<>"]*/y
+
+/** The link that begins here, without the punctuation of the sentence around it. */
+const linkAt = (text: string, at: number) => {
+  if (isLetterOrDigit(text[at - 1])) return undefined
+  bareLink.lastIndex = at
+  const [found] = bareLink.exec(text) ?? []
+  if (!found) return undefined
+  let end = found.length
+  // brackets that the address itself opened belong to it
+  let unopened = countOf(')', found) - countOf('(', found)
+  while (endsSentence(found[end - 1])) {
+    if (found[end - 1] === ')' && unopened-- <= 0) break
+    end--
+  }
+  return end > found.indexOf('//') + 2 ? found.slice(0, end) : undefined
+}
+
+interface Part {
+  readonly run: Inline
+  readonly end: number
+}
+
+/** What no mark begins or ends in: an escaped character, a link, inline code. */
+const wholeAt = (text: string, at: number): Part | undefined => {
+  switch (text[at]) {
+    case '\\': {
+      const escaped = text[at + 1]
+      return escaped && isEscapable(escaped) ? { run: { kind: 'plain', text: escaped }, end: at + 2 } : undefined
+    }
+    case 'h': {
+      const url = linkAt(text, at)
+      return url ? { run: { kind: 'link', url }, end: at + url.length } : undefined
+    }
+    case '`': {
+      const end = text.indexOf('`', at + 1)
+      return end > at + 1 ? { run: { kind: 'code', text: text.slice(at + 1, end) }, end: end + 1 } : undefined
+    }
+    default:
+      return undefined
+  }
+}
+
+/** The marker that may open a span here: of three equal characters the first two, of more none. */
+const openingAt = (text: string, at: number) => {
+  if (!isMarker(text[at])) return undefined
+  const length = runLength(text, at)
+  const marker = text.slice(at, at + Math.min(length, 2))
+  const first = text[at + marker.length]
+  if (length > 3 || !marks[marker] || first === undefined || isSpace(first)) return undefined
+  // snake_case stays as it is
+  return marker[0] === '_' && isLetterOrDigit(text[at - 1]) ? undefined : marker
+}
+
+const findClosing = (text: string, from: number, marker: string) => {
+  for (let at = from; at < text.length; ) {
+    const whole = wholeAt(text, at)
+    if (whole) at = whole.end
+    else if (text[at] !== marker[0]) at++
+    else {
+      const length = runLength(text, at)
+      const end = at + length
+      const close = end - marker.length
+      const fits = length === marker.length || length === 3
+      if (fits && !isSpace(text[close - 1]) && !(marker[0] === '_' && isLetterOrDigit(text[end]))) return close
+      at = end
+    }
+  }
+  return undefined
+}
+
+/** `unclosed` remembers markers that nothing closes any more: a text full of them is searched once for each kind. */
+const spanAt = (text: string, at: number, unclosed: Set<string>): Part | undefined => {
+  const marker = openingAt(text, at)
+  const mark = marker && marks[marker]
+  if (!mark || unclosed.has(marker)) return undefined
+  const start = at + marker.length
+  const close = findClosing(text, start, marker)
+  if (close === undefined) {
+    unclosed.add(marker)
+    return undefined
+  }
+  // a span holds no closing of its own marker, so spans nest at most as deep as there are markers
+  return { run: { kind: 'styled', mark, children: parseInline(text.slice(start, close)) }, end: close + marker.length }
+}
+
+/** Four or more equal markers, or one character and the ordinary ones behind it. */
+const ordinary = /([*_~|])\1{3,}|.[^\\`h*_~|]*/sy
+
+const literalAt = (text: string, at: number): Part => {
+  ordinary.lastIndex = at
+  const [found = ''] = ordinary.exec(text) ?? []
+  return { run: { kind: 'plain', text: found }, end: at + found.length }
+}
+
+export const parseInline = (text: string): readonly Inline[] => {
+  const runs: Inline[] = []
+  const unclosed = new Set<string>()
+  let literal = ''
+  const endLiteral = () => {
+    if (literal) runs.push({ kind: 'plain', text: literal })
+    literal = ''
+  }
+  for (let at = 0; at < text.length; ) {
+    const { run, end } = wholeAt(text, at) ?? spanAt(text, at, unclosed) ?? literalAt(text, at)
+    if (run.kind === 'plain') literal += run.text
+    else {
+      endLiteral()
+      runs.push(run)
+    }
+    at = end
+  }
+  endLiteral()
+  return runs
+}
+
+/** The quotes and paragraphs of a stretch without fences: they change where quoted lines begin or end. */
+const addTextBlocks = (blocks: Block[], stretch: string, afterFence: boolean) => {
+  const text = afterFence ? stretch.replace(/^\n/, '') : stretch
+  if (text === '') return
+  const lines = text.split('\n')
+  if (lines.length > 1 && lines.at(-1) === '') lines.pop()
+  let kind: 'quote' | 'paragraph' = 'paragraph'
+  let pending: string[] = []
+  const endBlock = () => {
+    if (pending.length > 0) blocks.push({ kind, runs: parseInline(pending.join('\n')) })
+    pending = []
+  }
+  for (const line of lines) {
+    const quoted = line.startsWith('> ') || line === '>'
+    if (quoted !== (kind === 'quote')) {
+      endBlock()
+      kind = quoted ? 'quote' : 'paragraph'
+    }
+    pending.push(quoted ? line.slice(2) : line)
+  }
+  endBlock()
+}
+
+const fence = '```'
+const languageLine = /^[A-Za-z0-9_+#.-]*\n/
+
+export const parseBlocks = (text: string): readonly Block[] => {
+  const blocks: Block[] = []
+  let pending = 0
+  for (let at = 0; at < text.length; ) {
+    if (text[at] === '\\') at += 2
+    else if (!text.startsWith(fence, at)) at++
+    else {
+      const end = text.indexOf(fence, at + fence.length)
+      if (end < 0) break
+      addTextBlocks(blocks, text.slice(pending, at), pending > 0)
+      const code = text
+        .slice(at + fence.length, end)
+        .replace(languageLine, '')
+        .replace(/\n$/, '')
+      blocks.push({ kind: 'codeBlock', code })
+      at = end + fence.length
+      pending = at
+    }
+  }
+  addTextBlocks(blocks, text.slice(pending), pending > 0)
+  return blocks
+}

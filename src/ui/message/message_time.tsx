@@ -1,0 +1,24 @@
+/** When a message was sent: short to see, in full to hear and under the pointer. */
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import style from './message_time.module.css'
+import { formatDateTime, formatTime, whenTextFor } from './times'
+import { today } from './today'
+
+interface MessageTimeProps {
+  /** Milliseconds since 1970. */
+  readonly at: number
+  /** Small, and without the day. */
+  readonly timeOnly?: boolean
+}
+
+export const MessageTime = observer(({ at, timeOnly = false }: MessageTimeProps) => {
+  const l = useL()
+  const full = formatDateTime(at, l)
+  return (
+    <time className={timeOnly ? style.timeOnly : style.time} title={full}>
+      <span className="visually-hidden">{full}</span>
+      <span aria-hidden>{timeOnly ? formatTime(at, l) : whenTextFor(l, at, new Date(today.noon))}</span>
+    </time>
+  )
+})

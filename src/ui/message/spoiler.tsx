@@ -1,0 +1,35 @@
+/**
+ * Covers hidden text until somebody asks for it. The cover breaks over lines as the text would, but holds none of it: there
+ * is nothing to select, copy or find.
+ */
+import type { KeyboardEvent } from 'react'
+import { useL } from '../../l10n/use_l'
+import style from './formatted_text.module.css'
+
+interface HiddenSpoilerProps {
+  readonly text: string
+  readonly show: () => void
+}
+
+export const HiddenSpoiler = ({ text, show }: HiddenSpoilerProps) => {
+  const l = useL()
+  const pressKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    show()
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a real button can't break over lines
+    <span
+      role="button"
+      tabIndex={0}
+      aria-label={l.spoilerShow}
+      title={l.spoilerShow}
+      className={style.hiddenSpoiler}
+      onClick={show}
+      onKeyDown={pressKey}
+    >
+      {text.replace(/\S/gu, 'n')}
+    </span>
+  )
+}

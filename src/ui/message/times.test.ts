@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { loadL } from '../../l10n/locales'
+import { formatAudioLength, whenTextFor } from './times'
+
+const now = new Date(2026, 2, 10, 0, 5)
+
+test.each([
+  ['en', new Date(2026, 2, 10, 0, 1), 'Today at 12:01 AM'],
+  ['en', new Date(2026, 2, 9, 23, 59), 'Yesterday at 11:59 PM'],
+  ['en', new Date(2026, 0, 5, 9, 5), 'Jan 5 at 9:05 AM'],
+  ['de', new Date(2025, 11, 31, 9, 5), '31. Dez. 2025 um 09:05'],
+  ['en_GB', new Date(2026, 0, 5, 15, 5), '5 Jan at 15:05'],
+])('in %s, %s reads "%s"', async (locale, at, text) => {
+  const l = await loadL(locale)
+  expect(whenTextFor(l, at.getTime(), now).replaceAll('\u202f', ' ')).toBe(text)
+})
+
+test('a part of a second of sound counts as a whole one', () => {
+  const lengths = [0, 1, 1000, 1001, 65_000, 4_500_000].map(formatAudioLength)
+  expect(lengths).toEqual(['0:00', '0:01', '0:01', '0:02', '1:05', '75:00'])
+})

@@ -1,0 +1,51 @@
+/** Dates and times as texts, in the person's language and the device's time zone. */
+import type { L } from '../../l10n/gen/l'
+import { tr } from '../../l10n/locales'
+
+const forms = {
+  time: { hour: 'numeric', minute: 'numeric' },
+  fullDate: { weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' },
+  dayOfThisYear: { month: 'short', day: 'numeric' },
+  dayOfAnotherYear: { year: 'numeric', month: 'short', day: 'numeric' },
+} as const satisfies Record<string, Intl.DateTimeFormatOptions>
+
+const made = new Map<string, Intl.DateTimeFormat>()
+
+const format = (form: keyof typeof forms, at: Date, l: L) => {
+  // a format keeps the time zone that it was made in, and people travel
+  const key = `${form} ${l.localeName} ${new Date().getTimezoneOffset()}`
+  const format = made.get(key) ?? new Intl.DateTimeFormat([l.languageTag, 'en'], forms[form])
+  made.set(key, format)
+  return format.format(at)
+}
+
+const joinDateAndTime = (l: L, dateText: string, timeText: string) => l.eventDateAtTime({ dateText, timeText })
+
+export const formatTime = (at: number, l = tr) => format('time', new Date(at), l)
+
+/** The date with its weekday. */
+export const formatDate = (at: number, l = tr) => format('fullDate', new Date(at), l)
+
+export const formatDateTime = (at: number, l = tr) => joinDateAndTime(l, formatDate(at, l), formatTime(at, l))
+
+export const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
+
+const dayBefore = (date: Date) => new Date(date.getTime() - 86_400_000)
+
+/** "Today at 14:05", "Yesterday at 9:30", else the day with the time. */
+export const whenTextFor = (l: L, at: number, now = new Date()) => {
+  const then = new Date(at)
+  const time = formatTime(at, l)
+  if (isSameDay(then, now)) return l.timeToday(time)
+  if (isSameDay(then, dayBefore(now))) return l.timeYesterday(time)
+  const form = then.getFullYear() === now.getFullYear() ? 'dayOfThisYear' : 'dayOfAnotherYear'
+  return joinDateAndTime(l, format(form, then, l), time)
+}
+
+export const whenText = (at: number) => whenTextFor(tr, at)
+
+/** "1:05"; a part of a second counts as a whole one, and there are no hours. */
+export const formatAudioLength = (milliseconds: number) => {
+  const seconds = Math.ceil(milliseconds / 1000)
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+}
