@@ -1,6 +1,6 @@
 /** Draws a view for a test as the application would, and takes it down afterwards. */
 import CssBaseline from '@mui/material/CssBaseline'
-import { ThemeProvider } from '@mui/material/styles'
+import { StyledEngineProvider, ThemeProvider } from '@mui/material/styles'
 import type { ReactNode } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeAll } from 'vitest'
@@ -31,10 +31,12 @@ export const draw = (view: ReactNode) => {
   document.body.append(place)
   root = createRoot(place)
   root.render(
-    <ThemeProvider theme={theme}>
-      <CssBaseline />
-      {view}
-      <LayerHost />
-    </ThemeProvider>,
+    <StyledEngineProvider injectFirst>
+      <ThemeProvider theme={theme}>
+        <CssBaseline />
+        {view}
+        <LayerHost />
+      </ThemeProvider>
+    </StyledEngineProvider>,
   )
 }

@@ -1,17 +1,19 @@
 /**
- * Opens what lies above the screen: dialogs, menus at a point, sheets from the bottom edge and short notices. A dialog or
- * sheet answers a promise with the value it was closed with, or with nothing.
+ * Opens what lies above the screen: dialogs, menus at a point, sheets from the bottom edge, short notices and banners. A
+ * dialog or sheet answers a promise with the value it was closed with, or with nothing.
  */
 import Dialog from '@mui/material/Dialog'
 import Drawer from '@mui/material/Drawer'
 import ListItemIcon from '@mui/material/ListItemIcon'
 import ListItemText from '@mui/material/ListItemText'
+import ListSubheader from '@mui/material/ListSubheader'
 import Menu from '@mui/material/Menu'
 import MenuItem from '@mui/material/MenuItem'
+import MenuList from '@mui/material/MenuList'
 import Snackbar from '@mui/material/Snackbar'
 import { action, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { createContext, type ReactNode, useContext } from 'react'
+import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import type { Action } from './actions'
 import style from './launchers.module.css'
 import { layout } from './layout'
@@ -24,6 +26,8 @@ export interface DialogOptions {
   readonly persistent?: boolean
   /** It keeps its own size instead of becoming a page on small screens. */
   readonly floating?: boolean
+  /** For dialogs that show things side by side. */
+  readonly wide?: boolean
 }
 
 export interface Point {
@@ -36,10 +40,17 @@ interface Layer {
   readonly draw: (open: boolean, gone: () => void) => ReactNode
 }
 
+interface Notice<T> {
+  readonly id: number
+  readonly content: T
+  readonly seconds: number
+}
+
 class Layers {
   @observableShallow accessor open: Layer[] = []
   @observableShallow accessor closing = new Set<number>()
-  @observableRef accessor notice: { id: number; text: string; seconds: number } | undefined = undefined
+  @observableRef accessor notice: Notice<string> | undefined = undefined
+  @observableRef accessor banner: Notice<ReactElement> | undefined = undefined
   #next = 1
 
   nextId() {
@@ -58,24 +69,36 @@ class Layers {
   }
 
   @action say(text: string, seconds: number) {
-    this.notice = { id: this.nextId(), text, seconds }
+    this.notice = { id: this.nextId(), content: text, seconds }
   }
 
   @action endNotice() {
     this.notice = undefined
   }
 
+  @action announce(banner: ReactElement, seconds: number) {
+    this.banner = { id: this.nextId(), content: banner, seconds }
+  }
+
+  @action endBanner() {
+    this.banner = undefined
+  }
+
   @action clear() {
     this.open = []
     this.closing.clear()
     this.notice = undefined
+    this.banner = undefined
   }
 }
 
 const layers = new Layers()
 
-/** Puts a layer up until it is closed; `draw` gets the function that closes it. */
-const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode) =>
+/**
+ * Puts up a layer until it is closed. `draw` gets the function that closes it, whether it is still open, and what to call
+ * when it has left the screen.
+ */
+export const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode) =>
   new Promise<T | undefined>((resolve) => {
     const close: Close<T> = (value) => {
       resolve(value)
@@ -103,21 +126,26 @@ interface LayerProps {
   readonly children: ReactNode
 }
 
-const DialogLayer = observer(({ open, gone, dismiss, persistent, floating, children }: LayerProps & DialogOptions) => {
-  const page = layout.isCompact && !floating
-  return (
-    <Dialog
-      open={open}
-      onClose={persistent ? undefined : dismiss}
-      fullScreen={page}
-      maxWidth={false}
-      transitionDuration={page ? 0 : motionOf('dialog')}
-      slotProps={{ transition: { onExited: gone }, paper: { className: page ? style.page : style.dialog } }}
-    >
-      <Dismiss value={persistent ? undefined : dismiss}>{children}</Dismiss>
-    </Dialog>
-  )
-})
+const DialogLayer = observer(
+  ({ open, gone, dismiss, persistent, floating, wide, children }: LayerProps & DialogOptions) => {
+    const page = layout.isCompact && !floating
+    return (
+      <Dialog
+        open={open}
+        onClose={persistent ? undefined : dismiss}
+        fullScreen={page}
+        maxWidth={false}
+        transitionDuration={page ? 0 : motionOf('dialog')}
+        slotProps={{
+          transition: { onExited: gone },
+          paper: { className: page ? style.page : wide ? style.wideDialog : style.dialog },
+        }}
+      >
+        <Dismiss value={persistent ? undefined : dismiss}>{children}</Dismiss>
+      </Dialog>
+    )
+  },
+)
 
 /** A sheet stands on the bottom edge and is at most 90 % high. */
 export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
@@ -150,36 +178,58 @@ const menuEntries = (actions: readonly Action[], choose: (action: Action) => voi
     </MenuItem>
   ))
 
-/** Shows actions at a point of the window, or below an element, and runs the chosen one. */
+/**
+ * Shows actions and runs the chosen one: at a point of the window or below an element, on narrow screens as a sheet. The
+ * label stands above them.
+ */
 export const showMenu = async (at: Point | Element, actions: readonly Action[], label?: string) => {
   if (actions.length === 0) return
+  const list = {
+    'aria-label': label,
+    subheader: label && (
+      <ListSubheader component="div" aria-hidden="true" className={style.menuLabel}>
+        {label}
+      </ListSubheader>
+    ),
+  }
   const place =
     at instanceof Element
       ? ({ anchorEl: at } as const)
       : ({ anchorReference: 'anchorPosition', anchorPosition: { left: at.x, top: at.y } } as const)
-  const chosen = await launch<Action>((close, open, gone) => (
-    <Menu
-      open={open}
-      onClose={() => close()}
-      transitionDuration={motionOf('menu')}
-      slotProps={{ transition: { onExited: gone }, list: { 'aria-label': label, dense: true } }}
-      {...place}
-    >
-      {menuEntries(actions, close)}
-    </Menu>
-  ))
+  const chosen = layout.isNarrow
+    ? await showSheet<Action>((close) => (
+        <MenuList autoFocusItem {...list}>
+          {menuEntries(actions, close)}
+        </MenuList>
+      ))
+    : await launch<Action>((close, open, gone) => (
+        <Menu
+          open={open}
+          onClose={() => close()}
+          transitionDuration={motionOf('menu')}
+          slotProps={{ transition: { onExited: gone }, list: { dense: true, ...list } }}
+          {...place}
+        >
+          {menuEntries(actions, close)}
+        </Menu>
+      ))
   chosen?.run()
 }
 
 /** A short notice at the bottom; a new one takes the place of the one that is shown. */
 export const showNotice = (text: string, seconds = 4) => layers.say(text, seconds)
 
+/** The same at the top, with a view of its own. */
+export const showBanner = (banner: ReactElement, seconds = 4) => layers.announce(banner, seconds)
+
+export const closeBanner = () => layers.endBanner()
+
 /** Takes everything down at once, as when the account goes. */
 export const closeLayers = () => layers.clear()
 
 /** Drawn once, by the root, above everything else. */
 export const LayerHost = observer(() => {
-  const { notice } = layers
+  const { notice, banner } = layers
   return (
     <>
       {layers.open.map((layer) => (
@@ -188,13 +238,27 @@ export const LayerHost = observer(() => {
       <Snackbar
         key={notice?.id}
         open={notice !== undefined}
-        message={notice?.text}
+        message={notice?.content}
         autoHideDuration={(notice?.seconds ?? 0) * 1000}
         transitionDuration={motionOf('menu')}
         onClose={(_event, reason) => {
           if (reason !== 'clickaway') layers.endNotice()
         }}
       />
+      {banner && (
+        <Snackbar
+          key={banner.id}
+          open
+          anchorOrigin={{ vertical: 'top', horizontal: 'center' }}
+          autoHideDuration={banner.seconds * 1000}
+          transitionDuration={motionOf('menu')}
+          onClose={(_event, reason) => {
+            if (reason !== 'clickaway') layers.endBanner()
+          }}
+        >
+          {banner.content}
+        </Snackbar>
+      )}
     </>
   )
 })

@@ -5,7 +5,7 @@ import DialogContent from '@mui/material/DialogContent'
 import DialogTitle from '@mui/material/DialogTitle'
 import IconButton from '@mui/material/IconButton'
 import { observer } from 'mobx-react-lite'
-import type { ReactNode } from 'react'
+import type { FormEvent, ReactNode } from 'react'
 import { useL } from '../l10n/use_l'
 import { useDismiss } from '../toolkit/launchers'
 import { layout } from '../toolkit/layout'
@@ -16,13 +16,15 @@ interface AppDialogProps {
   readonly children: ReactNode
   /** Buttons, the most important one last. */
   readonly actions?: ReactNode
+  /** What Enter in a field does, and a button of the type "submit". */
+  readonly onSubmit?: () => void
 }
 
-export const AppDialog = observer(({ title, children, actions }: AppDialogProps) => {
+export const AppDialog = observer(({ title, children, actions, onSubmit }: AppDialogProps) => {
   const l = useL()
   const dismiss = useDismiss()
   const page = layout.isCompact
-  return (
+  const frame = (
     <>
       <DialogTitle className={page ? style.pageTitle : style.title}>
         {page && (
@@ -35,5 +37,15 @@ export const AppDialog = observer(({ title, children, actions }: AppDialogProps)
       <DialogContent className={style.body}>{children}</DialogContent>
       {actions && <DialogActions className={page ? style.pageActions : style.actions}>{actions}</DialogActions>}
     </>
+  )
+  if (!onSubmit) return frame
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    onSubmit()
+  }
+  return (
+    <form className={style.form} onSubmit={submit} noValidate>
+      {frame}
+    </form>
   )
 })

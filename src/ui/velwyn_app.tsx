@@ -22,7 +22,8 @@ import { VelwynAppState } from './velwyn_app_state'
 
 export const VelwynApp = observer(() => {
   const state = useViewState(() => new VelwynAppState())
-  const styles = useMemo(() => createCache({ key: 'v', nonce: startData().styleNonce }), [])
+  // the controls' own styles stand first, so that a view's style sheet wins over them
+  const styles = useMemo(() => createCache({ key: 'v', nonce: startData().styleNonce, prepend: true }), [])
   return (
     <CacheProvider value={styles}>
       <ThemeProvider theme={theme}>
