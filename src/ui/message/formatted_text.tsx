@@ -1,5 +1,5 @@
 /** Draws the text of a message with everything its markup can hold. */
-import { Children, memo, type ReactNode, useMemo, useState } from 'react'
+import { Fragment, memo, type ReactNode, useMemo, useState } from 'react'
 import type { MentionView } from '../../core_bridge/core'
 import style from './formatted_text.module.css'
 import { type Block, type Inline, parseBlocks } from './markup'
@@ -31,6 +31,10 @@ const elements = { bold: 'strong', italic: 'em', underline: 'u', strike: 's', sp
 
 const tokens = new RegExp(`${mentionToken.source}|:([A-Za-z0-9_]{2,32}):`, 'g')
 
+const inOrder = (nodes: readonly ReactNode[]) =>
+  // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have nothing but their place
+  nodes.map((node, place) => <Fragment key={place}>{node}</Fragment>)
+
 const drawMention = (id: string, { mentions, highlightEveryone, ownId }: Drawing) => {
   const name = mentionText(id, mentions)
   if (id === 'everyone' && !highlightEveryone) return name
@@ -46,7 +50,7 @@ const drawPlain = (text: string, drawing: Drawing) => {
     parts.push(text.slice(end, index), drawn)
     end = index + token.length
   }
-  return [...parts, text.slice(end)]
+  return inOrder([...parts, text.slice(end)])
 }
 
 const drawRun = (run: Inline, drawing: Drawing): ReactNode => {
@@ -67,8 +71,7 @@ const drawRun = (run: Inline, drawing: Drawing): ReactNode => {
   }
 }
 
-const drawRuns = (runs: readonly Inline[], drawing: Drawing) =>
-  Children.toArray(runs.map((run) => drawRun(run, drawing)))
+const drawRuns = (runs: readonly Inline[], drawing: Drawing) => inOrder(runs.map((run) => drawRun(run, drawing)))
 
 const drawBlock = (block: Block, drawing: Drawing) => {
   switch (block.kind) {
@@ -90,7 +93,7 @@ export const FormattedText = memo((props: FormattedTextProps) => {
   return (
     <div className={selectable ? style.text : `${style.text} ${style.fixed}`}>
       {readingPrefix && <span className="visually-hidden">{`${readingPrefix}\n`}</span>}
-      {Children.toArray(blocks.map((block) => drawBlock(block, drawing)))}
+      {inOrder(blocks.map((block) => drawBlock(block, drawing)))}
     </div>
   )
 })

@@ -1,0 +1,7 @@
+/** How texts and reactions name the emoji of a community: ":wave:". */
+import type { ReactNode } from 'react'
+
+export const emojiToken = /:([A-Za-z0-9_]{2,32}):/
+
+/** Draws the emoji of that name, `size` pixels wide, or nothing where the community has none: its token stays as text. */
+export type EmojiOf = (name: string, size: number) => ReactNode

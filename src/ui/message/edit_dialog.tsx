@@ -1,0 +1,95 @@
+/** Changes the text of a sent message. Mentions show as names and stay mentions. */
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { runBusy } from '../../toolkit/busy'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../app_dialog'
+import style from './edit_dialog.module.css'
+import { decodeMentions, encodeMentions, type MentionIds, mentionsEveryone } from './mentions'
+
+interface EditedMessage {
+  readonly communityId: string
+  readonly channelId: string
+  readonly message: Pick<core.LineView, 'id' | 'text' | 'mentions'>
+}
+
+class EditDialogState extends ViewState {
+  readonly #mentionIds: MentionIds = new Map()
+  @observable accessor text: string
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+
+  constructor(
+    private readonly edited: EditedMessage,
+    private readonly close: (saved: boolean) => void,
+  ) {
+    super()
+    const { text, mentions } = edited.message
+    this.text = decodeMentions(text, mentions, this.#mentionIds)
+  }
+
+  async save() {
+    const { communityId, channelId, message } = this.edited
+    const text = encodeMentions(this.text.trim(), this.#mentionIds, mentionsEveryone(message.text))
+    const saved = await runBusy(this, () => core.editMessage({ communityId, channelId, messageId: message.id, text }))
+    if (saved) this.close(true)
+  }
+}
+
+interface EditDialogProps {
+  readonly edited: EditedMessage
+  readonly close: (saved: boolean) => void
+}
+
+const EditDialog = observer(({ edited, close }: EditDialogProps) => {
+  const state = useViewState(() => new EditDialogState(edited, close))
+  const l = useL()
+  const { text, busy, error } = state
+  const longest = core.maxMessageLength()
+  return (
+    <AppDialog
+      title={l.messageEditTitle}
+      actions={
+        <>
+          <Button disabled={busy} onClick={() => close(false)}>
+            {l.actionCancel}
+          </Button>
+          <Button data-key="edit-save" variant="contained" disabled={busy} onClick={() => state.save()}>
+            {busy ? l.actionSaving : l.actionSave}
+          </Button>
+        </>
+      }
+    >
+      <TextField
+        {...bindText(state, 'text')}
+        className={style.field}
+        helperText={`${text.length}/${longest}`}
+        disabled={busy}
+        autoFocus
+        multiline
+        minRows={1}
+        maxRows={8}
+        slotProps={{
+          htmlInput: { 'aria-label': l.messageEditTitle, maxLength: longest },
+          formHelperText: { className: style.counter },
+        }}
+      />
+      <p className={style.hint}>{l.messageEditExplain}</p>
+      {error !== undefined && (
+        <p role="alert" className={style.error}>
+          {error}
+        </p>
+      )}
+    </AppDialog>
+  )
+})
+
+/** True when the message was changed. */
+export const showEditDialog = async (edited: EditedMessage) =>
+  (await showDialog<boolean>((close) => <EditDialog edited={edited} close={close} />)) === true

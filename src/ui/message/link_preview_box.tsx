@@ -1,0 +1,55 @@
+/** What stands behind a link: the page's site, title, description and picture. */
+import type { ReactNode } from 'react'
+import style from './link_preview_box.module.css'
+import { isWebAddress, webLink } from './open_link'
+
+/** Both a preview that is being written and one of a sent message are such a page. */
+interface LinkedPage {
+  readonly address: string
+  readonly title: string
+  readonly description: string
+  readonly siteName: string
+  readonly pictureWidth: number
+  readonly pictureHeight: number
+}
+
+interface LinkPreviewBoxProps {
+  readonly page: LinkedPage
+  /** Fills the place of the page's picture. */
+  readonly picture?: ReactNode
+  /** Stands beside the texts. */
+  readonly action?: ReactNode
+}
+
+const mostWidth = 360
+const mostHeight = 200
+
+export const LinkPreviewBox = ({ page, picture, action }: LinkPreviewBoxProps) => {
+  const { address, title, description, siteName, pictureWidth, pictureHeight } = page
+  const scale = Math.min(1, mostWidth / pictureWidth, mostHeight / pictureHeight)
+  return (
+    <div className={style.box}>
+      <div className={style.page}>
+        {siteName && <span className={style.site}>{siteName}</span>}
+        {title &&
+          (isWebAddress(address) ? (
+            <a className={style.title} {...webLink(address)}>
+              {title}
+            </a>
+          ) : (
+            <span className={style.title}>{title}</span>
+          ))}
+        {description && <span className={style.description}>{description}</span>}
+        {picture && pictureWidth > 0 && pictureHeight > 0 && (
+          <div
+            className={style.picture}
+            style={{ width: pictureWidth * scale, aspectRatio: `${pictureWidth} / ${pictureHeight}` }}
+          >
+            {picture}
+          </div>
+        )}
+      </div>
+      {action}
+    </div>
+  )
+}

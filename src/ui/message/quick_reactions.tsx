@@ -1,0 +1,60 @@
+/** The reactions used most, one press away, and the way to all others. */
+import AddReactionIcon from '@mui/icons-material/AddReactionOutlined'
+import IconButton from '@mui/material/IconButton'
+import Popover from '@mui/material/Popover'
+import { useL } from '../../l10n/use_l'
+import { launch, type Point } from '../../toolkit/launchers'
+import { motionOf } from '../../toolkit/motion'
+import { showEmojiPicker } from './pick_emoji'
+import style from './quick_reactions.module.css'
+
+const quickReactions = ['👍', '❤️', '😂', '😮', '😢', '🎉']
+
+const anotherReaction = '+'
+
+interface QuickReactionRowProps {
+  /** Gets an emoji, or "+" for another one; `finishReaction` makes an emoji of either. */
+  readonly onPick: (choice: string) => void
+}
+
+export const QuickReactionRow = ({ onPick }: QuickReactionRowProps) => {
+  const l = useL()
+  return (
+    <div className={style.row}>
+      {quickReactions.map((emoji) => (
+        <button key={emoji} type="button" className={style.emoji} onClick={() => onPick(emoji)}>
+          {emoji}
+        </button>
+      ))}
+      <IconButton
+        data-key="reactions-more"
+        aria-label={l.reactionsMore}
+        title={l.reactionsMore}
+        onClick={() => onPick(anotherReaction)}
+      >
+        <AddReactionIcon />
+      </IconButton>
+    </div>
+  )
+}
+
+/** Asks for the emoji where the person wanted another one than the quick ones. */
+export const finishReaction = async (choice: string | undefined) =>
+  choice === anotherReaction ? showEmojiPicker() : choice
+
+/** Asks for a reaction at a point of the window; nothing when the person chose none. */
+export const pickReaction = async (at: Point) => {
+  const choice = await launch<string>((close, open, gone) => (
+    <Popover
+      open={open}
+      onClose={() => close()}
+      anchorReference="anchorPosition"
+      anchorPosition={{ left: at.x, top: at.y }}
+      transitionDuration={motionOf('menu')}
+      slotProps={{ transition: { onExited: gone } }}
+    >
+      <QuickReactionRow onPick={close} />
+    </Popover>
+  ))
+  return finishReaction(choice)
+}

@@ -1,0 +1,17 @@
+/** Under a message with a thread: how many replies there are, and the way to them. */
+import { useL } from '../../l10n/use_l'
+import style from './replies_link.module.css'
+
+interface RepliesLinkProps {
+  readonly count: number
+  readonly onOpen: () => void
+}
+
+export const RepliesLink = ({ count, onOpen }: RepliesLinkProps) => (
+  <button type="button" data-key="replies" className={style.link} onClick={onOpen}>
+    <svg viewBox="0 0 16 16" aria-hidden="true">
+      <path d="M2 2.5h9v6H5l-3 2.5zM13 5.5h1v8l-2.5-2H6" />
+    </svg>
+    {useL().threadReplies(count)}
+  </button>
+)

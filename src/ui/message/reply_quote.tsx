@@ -1,0 +1,57 @@
+/** The message that another one answers, in one line above it. */
+import type { ReplyView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { Avatar } from '../avatar'
+import { colorFromRgb, tonedNameColor } from '../palette'
+import { plainTextOf } from './plain_text'
+import style from './reply_quote.module.css'
+
+interface ReplyQuoteProps {
+  readonly reply: ReplyView
+  /** Goes to the quoted message. */
+  readonly onJump?: () => void
+}
+
+const summaryOf = (l: L, { kind, text }: ReplyView) => {
+  if (kind === 'deleted') return l.replyOriginalDeleted
+  if (kind === 'missing') return l.replyOriginalMissing
+  if (text) return plainTextOf(text).split('\n', 1)[0]
+  switch (kind) {
+    case 'picture':
+      return l.mediaPicture
+    case 'gif':
+      return l.mediaGif
+    case 'poll':
+      return l.pollLabel
+    case 'voice':
+      return l.voiceMessageLabel
+    case 'file':
+      return l.fileWord
+    case 'sticker':
+      return l.stickerLabel
+    default:
+      return ''
+  }
+}
+
+export const ReplyQuote = ({ reply, onJump }: ReplyQuoteProps) => {
+  const l = useL()
+  const { authorId, authorName, authorColor, kind } = reply
+  return (
+    <button type="button" data-key="reply-quote" className={style.quote} disabled={!onJump} onClick={onJump}>
+      <svg className={style.arrow} viewBox="0 0 16 16" aria-hidden="true">
+        <path d="M3 3v5.5a2 2 0 0 0 2 2h8M10 7.5l3 3-3 3" />
+      </svg>
+      {authorId && kind !== 'deleted' && (
+        <>
+          <Avatar id={authorId} name={authorName} size={16} />
+          <span className={style.name} style={{ color: colorFromRgb(authorColor) ?? tonedNameColor(authorId) }}>
+            {authorName}
+          </span>
+        </>
+      )}
+      <span className={kind === 'text' ? style.text : style.notice}>{summaryOf(l, reply)}</span>
+    </button>
+  )
+}

@@ -1,0 +1,21 @@
+/** How much of a place is unread: everything, or only what mentions the person, which stands out. */
+import style from './unread_badge.module.css'
+
+interface UnreadBadgeProps {
+  readonly count: number
+  readonly mentions: number
+  readonly dataKey?: string
+  /** Read aloud instead of the bare number. */
+  readonly label?: string
+}
+
+export const UnreadBadge = ({ count, mentions, dataKey, label }: UnreadBadgeProps) => {
+  if (count === 0) return null
+  const shown = mentions || count
+  return (
+    <span data-key={dataKey} className={mentions > 0 ? style.mentions : style.badge}>
+      <span aria-hidden={label !== undefined}>{shown > 99 ? '99+' : shown}</span>
+      {label && <span className="visually-hidden">{label}</span>}
+    </span>
+  )
+}
