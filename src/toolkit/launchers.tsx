@@ -119,6 +119,11 @@ const Dismiss = createContext<(() => void) | undefined>(undefined)
 /** Closes the dialog around a view as Escape does; nothing where the dialog can't be closed so. */
 export const useDismiss = () => useContext(Dismiss)
 
+const IsPage = createContext(false)
+
+/** The dialog around a view is a page of its own. */
+export const useIsPage = () => useContext(IsPage)
+
 interface LayerProps {
   readonly open: boolean
   readonly gone: () => void
@@ -141,7 +146,9 @@ const DialogLayer = observer(
           paper: { className: page ? style.page : wide ? style.wideDialog : style.dialog },
         }}
       >
-        <Dismiss value={persistent ? undefined : dismiss}>{children}</Dismiss>
+        <Dismiss value={persistent ? undefined : dismiss}>
+          <IsPage value={page}>{children}</IsPage>
+        </Dismiss>
       </Dialog>
     )
   },

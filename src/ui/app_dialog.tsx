@@ -4,11 +4,9 @@ import DialogActions from '@mui/material/DialogActions'
 import DialogContent from '@mui/material/DialogContent'
 import DialogTitle from '@mui/material/DialogTitle'
 import IconButton from '@mui/material/IconButton'
-import { observer } from 'mobx-react-lite'
 import type { FormEvent, ReactNode } from 'react'
 import { useL } from '../l10n/use_l'
-import { useDismiss } from '../toolkit/launchers'
-import { layout } from '../toolkit/layout'
+import { useDismiss, useIsPage } from '../toolkit/launchers'
 import style from './app_dialog.module.css'
 
 interface AppDialogProps {
@@ -20,10 +18,10 @@ interface AppDialogProps {
   readonly onSubmit?: () => void
 }
 
-export const AppDialog = observer(({ title, children, actions, onSubmit }: AppDialogProps) => {
+export const AppDialog = ({ title, children, actions, onSubmit }: AppDialogProps) => {
   const l = useL()
   const dismiss = useDismiss()
-  const page = layout.isCompact
+  const page = useIsPage()
   const frame = (
     <>
       <DialogTitle className={page ? style.pageTitle : style.title}>
@@ -48,4 +46,4 @@ export const AppDialog = observer(({ title, children, actions, onSubmit }: AppDi
       {frame}
     </form>
   )
-})
+}
