@@ -1,7 +1,41 @@
 /** The open channel: its header, what there is to know about it, its messages and the composer. */
 import { observer } from 'mobx-react-lite'
+import { layout } from '../../toolkit/layout'
+import { TypingLine } from '../message/typing_line'
+import { ChannelHeader } from './channel_header'
+import { ChannelNotices } from './chat_banner'
+import { ChatMessages } from './chat_messages'
+import style from './chat_pane.module.css'
+import { ChatStart } from './chat_start'
+import { Composer } from './composer'
+import { ChannelsToggle } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
 
-export const ChatPane = observer(({ home }: { home: HomeScreenState }) => (
-  <main>{home.place.currentChannel?.name}</main>
-))
+export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const { place, data } = home
+  const { currentCommunity: community, currentChannel: channel } = place
+  if (!community || !channel) {
+    return (
+      <main className={style.pane}>
+        {(layout.isNarrow || home.channelsFolded) && (
+          <div className={style.toggle}>
+            <ChannelsToggle home={home} />
+          </div>
+        )}
+        <ChatStart home={home} />
+      </main>
+    )
+  }
+  const open = { home, community, channel }
+  return (
+    <main className={style.pane}>
+      <ChannelHeader {...open} />
+      <ChannelNotices {...open} />
+      <ChatMessages key={place.key} {...open} />
+      <div className={style.writing}>
+        <Composer {...open} />
+        <TypingLine names={data.typers.map((userId) => data.nameOf(userId))} />
+      </div>
+    </main>
+  )
+})

@@ -1,16 +1,12 @@
-/** What the person is writing: each channel has its own text, reply target and mentions. */
-import { computed, observable, observableRef } from 'mobx'
+/** What the person is writing: each channel has its own draft, so that a switch of channels mixes nothing up. */
+import { computed, runInAction } from 'mobx'
 import type { LineView } from '../../core_bridge/core'
 import { ViewState } from '../../toolkit/view_state'
+import { confirmEveryone } from '../message/confirm_everyone'
+import { mentionsEveryone } from '../message/mentions'
+import { type Channel, Draft } from './composer_draft'
 import type { HomeScreenState } from './home_screen_state'
-
-/** Everything unsent of one channel. A switch of channels shows another draft at once and overwrites none. */
-export class Draft {
-  @observable accessor text = ''
-  @observableRef accessor replyTo: LineView | undefined = undefined
-  /** Who the shown names in the text are. */
-  readonly mentionIds = new Map<string, string>()
-}
+import { newLine, Outgoing, quoteOf } from './outgoing'
 
 export class HomeComposer extends ViewState {
   readonly #drafts = new Map<string, Draft>()
@@ -20,9 +16,51 @@ export class HomeComposer extends ViewState {
   }
 
   /** The draft of the open channel. */
-  @computed get draft() {
-    const key = this.home.place.key ?? ''
-    const draft = this.#drafts.get(key) ?? new Draft()
+  @computed get draft(): Draft | undefined {
+    const { key, community, channel } = this.home.place
+    if (key === undefined || community === undefined || channel === undefined) return undefined
+    return this.#drafts.get(key) ?? this.#open(key, { communityId: community, channelId: channel })
+  }
+
+  focus() {
+    this.draft?.field?.focus()
+  }
+
+  reply(line: LineView) {
+    if (!this.draft) return
+    this.draft.replyTo = line
+    this.focus()
+  }
+
+  /** Sends the open draft to its own channel, wherever the person is when a question about it is answered. */
+  async send() {
+    const { draft } = this
+    if (!draft || draft.isEmpty) return
+    const text = draft.encoded
+    if (mentionsEveryone(text) && !(await confirmEveryone(this.home.data.members.length))) return
+    const { communityId, channelId } = draft.channel
+    const { data, me, myName, outbox } = this.home
+    const { replyTo } = draft
+    const line = newLine({
+      id: crypto.randomUUID(),
+      authorId: me,
+      authorName: myName,
+      text,
+      mentions: data.members.filter(({ userId }) => text.includes(`<@${userId}>`)),
+      reply: replyTo && quoteOf(replyTo),
+    })
+    await runInAction(() => {
+      const linkPreview = draft.link.take()
+      const onTaken = draft.send()
+      draft.replyTo = undefined
+      return outbox.deliver(
+        new Outgoing(outbox, communityId, channelId, line, { text, replyMessageId: replyTo?.id, linkPreview, onTaken }),
+      )
+    })
+  }
+
+  #open(key: string, channel: Channel) {
+    const draft = new Draft(this.home, this, channel)
     this.#drafts.set(key, draft)
     return draft
   }

@@ -46,6 +46,11 @@ export class HomeData {
     return this.recentLines.get(this.home.place.key ?? '') ?? nothing
   }
 
+  /** The open channel's lines have been read: if there are none, nobody has written yet. */
+  @computed get linesKnown() {
+    return this.recentLines.has(this.home.place.key ?? '')
+  }
+
   /**
    * Reads the core's copy of the open place and shows it in one step. Reloads may overlap: an answer for a place that was
    * left meanwhile is dropped, and its tokens with it.

@@ -1,16 +1,138 @@
-/** Messages on their way: shown under the newest line until they arrive as lines. */
-import type { LineView } from '../../core_bridge/core'
+/**
+ * Messages on their way: they stand under the newest line until they arrive as lines. The core keeps them over restarts
+ * and sends them when it can.
+ */
+import { computed, observableShallow, runInAction } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from './home_screen_state'
+import { newLine, Outgoing } from './outgoing'
 
 export class HomeOutbox extends ViewState {
-  constructor(readonly home: HomeScreenState) {
+  @observableShallow accessor outgoing: Outgoing[] = []
+
+  constructor(private readonly home: HomeScreenState) {
     super()
   }
 
-  /** Reads what the core still has to send. */
-  async refresh() {}
+  override start() {
+    this.refresh()
+  }
+
+  /** Those of the open channel, in the order they were written. */
+  @computed get here(): readonly Outgoing[] {
+    const { community, channel } = this.home.place
+    return this.outgoing.filter(({ communityId, channelId }) => communityId === community && channelId === channel)
+  }
+
+  /** Sends a message, or tries again: what the core has taken is never queued twice. */
+  async deliver(outgoing: Outgoing) {
+    runInAction(() => {
+      if (!this.outgoing.includes(outgoing)) this.outgoing.push(outgoing)
+      outgoing.sending = true
+      outgoing.error = undefined
+    })
+    try {
+      outgoing.localId ??= await this.#queue(outgoing)
+      await core.sendQueued({ localId: outgoing.localId })
+    } catch (error) {
+      runInAction(() => {
+        outgoing.sending = false
+        outgoing.failed = outgoing.localId === undefined
+        outgoing.error = errorText(error)
+      })
+      await this.refresh()
+      return
+    }
+    await this.home.data.reload()
+    this.#remove(outgoing)
+  }
+
+  async discard(outgoing: Outgoing) {
+    const { localId } = outgoing
+    if (localId !== undefined) await core.discardQueued({ localId }).catch(() => {})
+    this.#remove(outgoing)
+  }
+
+  /** Takes over what the core still has to send. */
+  async refresh() {
+    const queued = await core.outbox().catch(() => undefined)
+    if (!queued || this.ended || (queued.length === 0 && this.outgoing.length === 0)) return
+    const waiting = new Map(queued.map((message) => [message.localId, message]))
+    runInAction(() => {
+      this.outgoing = this.outgoing.filter(
+        ({ sending, localId }) => sending || localId === undefined || waiting.has(localId),
+      )
+      for (const outgoing of this.outgoing) {
+        const message = outgoing.sending ? undefined : waiting.get(outgoing.localId ?? '')
+        if (message) readProblem(outgoing, message)
+      }
+      // one that is being queued may be in the answer already, under an id that isn't known here yet
+      if (this.outgoing.some(({ sending, localId }) => sending && localId === undefined)) return
+      const known = new Set(this.outgoing.map(({ localId }) => localId))
+      this.outgoing.push(
+        ...queued.filter(({ localId }) => !known.has(localId)).map((message) => this.#restore(message)),
+      )
+    })
+  }
 
   /** The open channel's lines were read: what is among them is no longer on its way. */
-  arrived(_lines: readonly LineView[]) {}
+  arrived(lines: readonly core.LineView[]) {
+    if (this.here.length === 0) return
+    const here = new Set(this.here.map(({ localId }) => localId))
+    const arrived = new Set(lines.map(({ id }) => id).filter((id) => here.has(id)))
+    if (arrived.size > 0) this.outgoing = this.outgoing.filter(({ localId }) => !arrived.has(localId ?? ''))
+  }
+
+  async #queue({ communityId, channelId, message }: Outgoing) {
+    const localId = await core.queueMessage({
+      communityId,
+      channelId,
+      text: message?.text ?? '',
+      replyMessageId: message?.replyMessageId,
+      linkPreview: message?.linkPreview,
+      files: [],
+      fallbackText: tr.fileNeedsUpdate,
+    })
+    message?.onTaken()
+    return localId
+  }
+
+  /** A message from before this start. When it was written isn't known. */
+  #restore(queued: core.QueuedView) {
+    const { localId, communityId, channelId, text, replyAuthorName } = queued
+    const { data, me, myName } = this.home
+    const line = newLine({
+      id: localId,
+      authorId: me,
+      authorName: myName,
+      text,
+      mentions: data.members.filter(({ userId }) => text.includes(`<@${userId}>`)),
+      reply:
+        replyAuthorName === undefined
+          ? undefined
+          : {
+              messageId: '',
+              authorId: '',
+              authorName: replyAuthorName,
+              text: tr.replyingTo(replyAuthorName),
+              kind: 'text',
+            },
+    })
+    const outgoing = new Outgoing(this, communityId, channelId, line)
+    outgoing.localId = localId
+    readProblem(outgoing, queued)
+    return outgoing
+  }
+
+  #remove(outgoing: Outgoing) {
+    this.outgoing = this.outgoing.filter((other) => other !== outgoing)
+  }
+}
+
+const readProblem = (outgoing: Outgoing, { error, failed }: core.QueuedView) => {
+  outgoing.error = error === undefined ? '' : errorText(error)
+  outgoing.failed = failed
 }

@@ -1,7 +1,8 @@
 /** What is open on the home screen: a community or conversation, its channel, a thread, or the friends page. */
-import { computed, observable, runInAction } from 'mobx'
-import type { ChannelView, CommunityView } from '../../core_bridge/core'
+import { computed, observable, observableRef, runInAction } from 'mobx'
+import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
 import type { HomeScreenState } from './home_screen_state'
+import type { MessageListState } from './message_list_state'
 
 const pageOfLines = 100
 
@@ -17,12 +18,11 @@ export class HomePlace {
   @observable accessor notice: string | undefined = undefined
   /** How many of the channel's newest lines are asked for. */
   @observable accessor pageSize = pageOfLines
-  /** The message that a jump has just led to. */
-  @observable accessor highlight: string | undefined = undefined
+  /** The message that a jump leads to: the list brings it into view and marks it for a moment. */
+  @observableRef accessor highlight: { readonly messageId: string } | undefined = undefined
+  /** The message list while it is on the screen, set by itself. */
+  list: MessageListState | undefined
   #fading: (() => void) | undefined
-
-  /** Set by the message list: brings a loaded message into view. */
-  scrollTo: ((messageId: string) => void) | undefined
 
   constructor(private readonly home: HomeScreenState) {}
 
@@ -96,29 +96,37 @@ export class HomePlace {
     this.pageSize = pageOfLines
   }
 
-  /** Whether a message is among the lines, loading older ones until it is. */
-  async ensureLoaded(messageId: string) {
-    const { key } = this
-    const { data } = this.home
-    const isLoaded = () => data.lines.some(({ id }) => id === messageId)
-    while (!isLoaded() && data.hasMore && key === this.key) {
-      const before = data.lines.length
-      this.pageSize *= 2
-      await data.loadMore()
-      if (data.lines.length === before) break
-    }
-    return key === this.key && isLoaded()
+  /** Brings a message into view and marks it for a moment; false when it isn't there. */
+  jumpTo(messageId: string) {
+    return this.#jumpTo(({ id }) => id === messageId)
   }
 
-  /** Brings a message into view and marks it for a moment; false when it isn't there. */
-  async jumpTo(messageId: string) {
-    if (!(await this.ensureLoaded(messageId)) || this.home.ended) return false
-    this.scrollTo?.(messageId)
+  /** The same for a message that was found by a search, which tells no more than when it was sent. */
+  jumpToTime(sentAt: number) {
+    return this.#jumpTo((line) => line.sentAt === sentAt)
+  }
+
+  async #jumpTo(isWanted: (line: LineView) => boolean) {
+    const line = await this.#load(isWanted)
+    if (!line || this.home.ended) return false
     this.#fading?.()
-    this.highlight = messageId
+    this.highlight = { messageId: line.id }
     this.#fading = this.home.after(1600, () => {
       this.highlight = undefined
     })
     return true
+  }
+
+  /** Asks for ever more of the past until the message is among it. */
+  async #load(isWanted: (line: LineView) => boolean) {
+    const { key } = this
+    const { data } = this.home
+    let before = 0
+    while (!data.lines.some(isWanted) && data.hasMore && data.lines.length > before && key === this.key) {
+      before = data.lines.length
+      this.pageSize *= 2
+      await data.loadMore()
+    }
+    return key === this.key ? data.lines.find(isWanted) : undefined
   }
 }

@@ -1,0 +1,81 @@
+/** Everything there is to know about a channel, with what can be done with it. */
+import LockIcon from '@mui/icons-material/LockOutlined'
+import TopicIcon from '@mui/icons-material/NotesRounded'
+import OpenIcon from '@mui/icons-material/PublicRounded'
+import SlowIcon from '@mui/icons-material/TimerOutlined'
+import List from '@mui/material/List'
+import ListItemButton from '@mui/material/ListItemButton'
+import ListItemIcon from '@mui/material/ListItemIcon'
+import ListItemText from '@mui/material/ListItemText'
+import type { ReactNode } from 'react'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { showDialog, showSheet } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { serverName } from '../dialogs/server_name'
+import { headerActions, type OpenChannel, placeName } from './channel_header_actions'
+import style from './channel_header_info.module.css'
+import { durationText, encryptionText, slowModeText } from './channel_header_marks'
+
+interface FactProps {
+  readonly icon: ReactNode
+  readonly children: ReactNode
+  readonly detail?: string
+}
+
+const Fact = ({ icon, children, detail }: FactProps) => (
+  <div className={style.fact}>
+    {icon}
+    <div>
+      {children}
+      {detail && <p className={style.detail}>{detail}</p>}
+    </div>
+  </div>
+)
+
+interface ChannelInfoProps {
+  readonly open: OpenChannel
+  readonly onChoose: (action: Action) => void
+}
+
+const ChannelInfo = ({ open, onChoose }: ChannelInfoProps) => {
+  const l = useL()
+  const { community, channel } = open
+  const { encrypted, topic, slowModeSeconds } = channel
+  return (
+    <div data-key="channel-info-panel" className={style.info}>
+      <h2 className={style.title}>{placeName(open)}</h2>
+      <Fact
+        icon={encrypted ? <LockIcon /> : <OpenIcon />}
+        detail={encrypted ? undefined : serverName(community.serverAddress)}
+      >
+        {encryptionText(l, channel)}
+      </Fact>
+      {topic !== '' && community.kind === 'community' && (
+        <Fact icon={<TopicIcon />}>
+          <p className={style.detail}>{l.channelTopicLabel}</p>
+          <p className={style.topic}>{topic}</p>
+        </Fact>
+      )}
+      {slowModeSeconds > 0 && (
+        <Fact icon={<SlowIcon />} detail={slowModeText(l, channel)}>
+          {l.slowModeInterval(durationText(slowModeSeconds, l))}
+        </Fact>
+      )}
+      <List className={style.actions}>
+        {headerActions(open).map((action) => (
+          <ListItemButton key={action.key} data-key={`info-${action.key}`} onClick={() => onChoose(action)}>
+            <ListItemIcon>{action.icon}</ListItemIcon>
+            <ListItemText primary={action.label} />
+          </ListItemButton>
+        ))}
+      </List>
+    </div>
+  )
+}
+
+export const showChannelInfo = async (open: OpenChannel) => {
+  const draw = (close: (action: Action) => void) => <ChannelInfo open={open} onChoose={close} />
+  const chosen = await (layout.isNarrow ? showSheet<Action>(draw) : showDialog<Action>(draw))
+  chosen?.run()
+}

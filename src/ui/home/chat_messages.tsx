@@ -1,0 +1,96 @@
+/** The messages of the open channel with those on their way. What is new is read aloud, once and by whoever wrote it. */
+import { computed, observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { plainTextOf } from '../message/plain_text'
+import style from './chat_pane.module.css'
+import type { HomeScreenState } from './home_screen_state'
+import type { MessagePlace } from './message_actions'
+import { MessageList } from './message_list'
+import type { Row } from './message_rows'
+
+interface ChatMessagesProps {
+  readonly home: HomeScreenState
+  readonly community: CommunityView
+  readonly channel: ChannelView
+}
+
+class ChatMessagesState extends ViewState {
+  /** The newest message that came while the channel was open. */
+  @observableRef accessor arrived: LineView | undefined = undefined
+
+  constructor(private readonly home: HomeScreenState) {
+    super()
+  }
+
+  override start() {
+    let newest = this.home.data.lines.at(-1)
+    this.react(
+      () => this.home.data.lines.at(-1),
+      (line) => {
+        if (line && newest && line.sentAt > newest.sentAt && !line.mine) this.arrived = line
+        newest = line
+      },
+    )
+  }
+
+  @computed get rows(): readonly Row[] {
+    const { data, outbox } = this.home
+    return outbox.here.length === 0 ? data.lines : [...data.lines, ...outbox.here]
+  }
+
+  /** What can be done with the messages here; the same object until that changes, so that no row is drawn in vain. */
+  @computed get place(): MessagePlace {
+    const { data, composer, place, me } = this.home
+    return {
+      communityId: place.community ?? '',
+      channelId: place.channel ?? '',
+      me,
+      canReact: place.currentChannel?.canReact ?? false,
+      refresh: () => data.reload(),
+      reply: (line) => composer.reply(line),
+      openThread: (messageId) => place.openThread(messageId),
+      jumpTo: async (messageId) => {
+        if (!(await place.jumpTo(messageId))) this.home.say(tr.jumpNotLoaded)
+      },
+    }
+  }
+}
+
+export const ChatMessages = observer(({ home, community, channel }: ChatMessagesProps) => {
+  const state = useViewState(() => new ChatMessagesState(home))
+  const l = useL()
+  const { place, composer } = home
+  const { rows, arrived } = state
+  const label = community.kind === 'community' ? `#${channel.name}` : community.name
+  if (rows.length === 0) {
+    const canRead = !channel.encrypted || channel.hasKeys
+    return <div className={style.empty}>{canRead && home.data.linesKnown && l.chatEmpty}</div>
+  }
+  return (
+    <>
+      <MessageList
+        ref={(list) => {
+          place.list = list ?? undefined
+        }}
+        rows={rows}
+        place={state.place}
+        label={label}
+        highlight={place.highlight}
+        onOldest={() => place.showOlder()}
+        onNewest={() => place.atNewest()}
+        onLeave={() => composer.focus()}
+      />
+      <div aria-live="polite" className="visually-hidden">
+        {arrived && (
+          <p key={arrived.id}>
+            <b>{arrived.authorName}</b> {plainTextOf(arrived.text, arrived.mentions)}
+          </p>
+        )}
+      </div>
+    </>
+  )
+})

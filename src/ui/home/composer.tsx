@@ -1,0 +1,58 @@
+/** The writing in the open channel: what it answers, the page it links to, and the text itself. */
+import LockIcon from '@mui/icons-material/LockOutlined'
+import OpenIcon from '@mui/icons-material/PublicRounded'
+import { observer } from 'mobx-react-lite'
+import type { ChannelView, CommunityView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { ComposerLinkPreview } from '../message/composer_link_preview'
+import { ReplyBar } from '../message/reply_bar'
+import { ComposerField } from './composer_field'
+import type { HomeScreenState } from './home_screen_state'
+
+interface ComposerProps {
+  readonly home: HomeScreenState
+  readonly community: CommunityView
+  readonly channel: ChannelView
+}
+
+const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
+  if (!channel.canSend) return l.chatCantSendIn(channel.name)
+  if (kind !== 'community') return l.composerHintConversation(name)
+  return channel.encrypted ? l.composerHintEncrypted(channel.name) : l.composerHintOpen(channel.name)
+}
+
+export const Composer = observer(({ home, community, channel }: ComposerProps) => {
+  const l = useL()
+  const { composer, place } = home
+  const { draft } = composer
+  if (!draft) return null
+  const { replyTo, link } = draft
+  const { encrypted, hasKeys, canSend } = channel
+  return (
+    <>
+      {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => link.remove()} />}
+      {replyTo && (
+        <ReplyBar
+          authorName={replyTo.authorName}
+          onClose={() => {
+            draft.replyTo = undefined
+            composer.focus()
+          }}
+        />
+      )}
+      <ComposerField
+        // a field of its own for each channel: its undo history must not bring back another one's text
+        key={place.key}
+        text={draft}
+        dataKey="composer"
+        hint={hintFor(l, community, channel)}
+        sendLabel={l.composerSend}
+        disabled={!canSend || (encrypted && !hasKeys)}
+        onSend={() => composer.send()}
+        onUp={() => place.list?.focus()}
+        icon={encrypted ? <LockIcon sx={{ color: 'var(--accent)' }} /> : <OpenIcon sx={{ color: 'var(--warning)' }} />}
+      />
+    </>
+  )
+})

@@ -1,0 +1,68 @@
+/** Everything unsent of one channel: it is kept while other channels are open, and its text over restarts too. */
+import { observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import type { ViewState } from '../../toolkit/view_state'
+import type { Typed } from '../message/suggestions'
+import { ComposerLink } from './composer_link'
+import { ComposerText } from './composer_text'
+import type { HomeScreenState } from './home_screen_state'
+
+/** A pause in the writing after which the text is stored. */
+const storeAfter = 400
+
+export interface Channel {
+  readonly communityId: string
+  readonly channelId: string
+}
+
+export class Draft extends ComposerText {
+  @observableRef accessor replyTo: core.LineView | undefined = undefined
+  readonly link: ComposerLink
+  #stored = ''
+  #storing: (() => void) | undefined
+
+  constructor(
+    home: HomeScreenState,
+    private readonly owner: ViewState,
+    readonly channel: Channel,
+  ) {
+    super(home)
+    this.link = new ComposerLink(owner)
+    this.#load()
+  }
+
+  override type(typed: Typed) {
+    super.type(typed)
+    this.link.follow(typed.text)
+    this.#storing?.()
+    this.#storing = this.owner.after(storeAfter, () => this.#store(typed.text))
+    if (!this.isEmpty) core.sendTyping(this.channel).catch(() => {})
+  }
+
+  /** Hands the text over. What is answered erases its stored copy, unless a newer text is stored by then. */
+  send() {
+    this.#storing?.()
+    const stored = this.#stored
+    this.take()
+    return () => {
+      if (stored !== '' && this.#stored === stored) this.#store('')
+    }
+  }
+
+  get #key() {
+    return `draft:${this.channel.communityId}:${this.channel.channelId}`
+  }
+
+  /** What was typed before the stored text came stays. */
+  async #load() {
+    const text = await core.getSetting({ key: this.#key }).catch(() => '')
+    this.#stored = text
+    if (this.text === '') this.text = text
+  }
+
+  /** A text that can't be stored is still there until the application ends. */
+  #store(text: string) {
+    this.#stored = text
+    core.setSetting({ key: this.#key, value: text }).catch(() => {})
+  }
+}

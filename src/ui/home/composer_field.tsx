@@ -1,0 +1,110 @@
+/**
+ * Where a message is written: a field that grows with its text, the names that an "@" may mean above it, and the buttons
+ * beside it. Enter sends, Shift and Enter break the line.
+ */
+
+import SendIcon from '@mui/icons-material/SendRounded'
+import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
+import IconButton from '@mui/material/IconButton'
+import { observer } from 'mobx-react-lite'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { showComposerEmojiPicker } from '../message/composer_emoji_picker'
+import { MentionList } from '../message/mention_list'
+import style from './composer_field.module.css'
+import type { ComposerText } from './composer_text'
+
+interface ComposerFieldProps {
+  readonly text: ComposerText
+  readonly dataKey: string
+  readonly hint: string
+  readonly sendLabel: string
+  readonly disabled: boolean
+  readonly onSend: () => void
+  /** Arrow up in an empty field goes to the messages. */
+  readonly onUp?: () => void
+  /** Stands before the text. */
+  readonly icon?: ReactNode
+}
+
+/** What the keys do while names are offered. */
+const chooseByKey = (text: ComposerText, key: string) => {
+  if (text.suggestions.length === 0) return false
+  if (key === 'ArrowUp' || key === 'ArrowDown') text.choose(key === 'ArrowUp' ? -1 : 1)
+  else if (key === 'Enter' || key === 'Tab') text.pick()
+  else if (key === 'Escape') text.closeSuggestions()
+  else return false
+  return true
+}
+
+export const ComposerField = observer((props: ComposerFieldProps) => {
+  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, icon } = props
+  const l = useL()
+  const field = useRef<HTMLTextAreaElement>(null)
+  useLayoutEffect(() => {
+    text.field = field.current ?? undefined
+    return () => {
+      text.field = undefined
+    }
+  }, [text])
+  const pressKey = (event: KeyboardEvent) => {
+    const { key, shiftKey, nativeEvent } = event
+    // keys that compose a character belong to whoever composes it
+    if (nativeEvent.isComposing) return
+    if (!chooseByKey(text, key)) {
+      if (key === 'Enter' && !shiftKey) onSend()
+      else if (key === 'ArrowUp' && text.text === '' && onUp) onUp()
+      else return
+    }
+    event.preventDefault()
+  }
+  return (
+    <>
+      {text.suggestions.length > 0 && (
+        <MentionList
+          suggestions={text.suggestions}
+          selected={text.chosen}
+          onPick={(suggestion) => text.pick(suggestion)}
+        />
+      )}
+      <div className={style.box}>
+        {icon}
+        <textarea
+          ref={field}
+          rows={1}
+          data-key={dataKey}
+          className={style.field}
+          placeholder={hint}
+          aria-label={hint}
+          disabled={disabled}
+          maxLength={core.maxMessageLength()}
+          value={text.text}
+          onChange={({ target }) => text.type({ text: target.value, cursor: target.selectionEnd })}
+          onKeyDown={pressKey}
+        />
+        <IconButton
+          data-key="composer-emoji"
+          size="small"
+          aria-label={l.composerEmoji}
+          title={l.composerEmoji}
+          disabled={disabled}
+          onClick={() => field.current && showComposerEmojiPicker(field.current)}
+        >
+          <EmojiIcon />
+        </IconButton>
+        <IconButton
+          data-key={`${dataKey}-send`}
+          size="small"
+          color="primary"
+          aria-label={sendLabel}
+          title={sendLabel}
+          disabled={disabled || text.isEmpty}
+          onClick={onSend}
+        >
+          <SendIcon />
+        </IconButton>
+      </div>
+    </>
+  )
+})

@@ -1,0 +1,43 @@
+/** The preview of the first link in a text that is being written. */
+import { observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import type { ViewState } from '../../toolkit/view_state'
+
+/** Time to finish typing an address before its page is fetched. */
+const restTime = 800
+
+export class ComposerLink {
+  @observableRef accessor preview: core.LinkPreviewView | undefined = undefined
+  #address: string | undefined
+  #fetching: (() => void) | undefined
+  /** Addresses whose preview the person removed. */
+  readonly #unwanted = new Set<string>()
+
+  constructor(private readonly owner: ViewState) {}
+
+  follow(text: string) {
+    const address = core.findLink({ text })
+    if (address === this.#address) return
+    this.#address = address
+    this.preview = undefined
+    this.#fetching?.()
+    if (address === undefined || this.#unwanted.has(address)) return
+    this.#fetching = this.owner.after(restTime, async () => {
+      const preview = await core.linkPreview({ address }).catch(() => undefined)
+      if (this.#address === address && !this.#unwanted.has(address)) this.preview = preview
+    })
+  }
+
+  remove() {
+    if (this.#address !== undefined) this.#unwanted.add(this.#address)
+    this.preview = undefined
+  }
+
+  /** Hands the preview over and forgets what was removed: the next message begins anew. */
+  take() {
+    const { preview } = this
+    this.follow('')
+    this.#unwanted.clear()
+    return preview
+  }
+}

@@ -1,0 +1,127 @@
+/** What a person can do with a message: the bar over a row, its menus and the tests read this one list. */
+import AddReactionIcon from '@mui/icons-material/AddReactionOutlined'
+import CopyIcon from '@mui/icons-material/ContentCopyRounded'
+import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
+import EditIcon from '@mui/icons-material/EditOutlined'
+import ThreadIcon from '@mui/icons-material/ForumOutlined'
+import PinIcon from '@mui/icons-material/PushPinOutlined'
+import UnpinIcon from '@mui/icons-material/PushPinRounded'
+import ReplyIcon from '@mui/icons-material/ReplyRounded'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { type Point, showNotice } from '../../toolkit/launchers'
+import { confirmDeleteMessage } from '../message/delete_message'
+import { showEditDialog } from '../message/edit_dialog'
+import { nameMentions } from '../message/mentions'
+import { pickReaction } from '../message/quick_reactions'
+
+/** Where messages stand and what can be done there. */
+export interface MessagePlace {
+  readonly communityId: string
+  readonly channelId: string
+  /** The signed-in person. */
+  readonly me: string
+  readonly canReact: boolean
+  /** Shows what has changed. */
+  readonly refresh: () => unknown
+  readonly reply?: (line: core.LineView) => void
+  readonly openThread?: (messageId: string) => void
+  readonly jumpTo?: (messageId: string) => void
+  readonly openProfile?: (userId: string, at: Element) => void
+}
+
+/** Does something with a message; a failure is told in words that name what failed. */
+const attempt = async (place: MessagePlace, work: () => Promise<unknown>, failed: (error: string) => string) => {
+  try {
+    await work()
+  } catch (error) {
+    showNotice(failed(errorText(error)))
+    return
+  }
+  await place.refresh()
+}
+
+const idsOf = (line: core.LineView, { communityId, channelId }: MessagePlace) => ({
+  communityId,
+  channelId,
+  messageId: line.id,
+})
+
+export const react = (line: core.LineView, place: MessagePlace, emoji: string, added: boolean) =>
+  attempt(place, () => core.react({ ...idsOf(line, place), emoji, added }), tr.reactionFailed)
+
+/** Joins a reaction, or takes the person's own one back. */
+export const toggleReaction = async (line: core.LineView, place: MessagePlace, emoji: string | undefined) => {
+  if (emoji === undefined) return
+  const mine = line.reactions.some((reaction) => reaction.emoji === emoji && reaction.mine)
+  await react(line, place, emoji, !mine)
+}
+
+const pin = (line: core.LineView, place: MessagePlace, pinned: boolean) =>
+  attempt(place, () => core.pinMessage({ ...idsOf(line, place), pinned }), tr.pinChangeFailed)
+
+const edit = async (line: core.LineView, place: MessagePlace) => {
+  const { communityId, channelId } = place
+  if (await showEditDialog({ communityId, channelId, message: line })) await place.refresh()
+}
+
+const remove = async (line: core.LineView, place: MessagePlace) => {
+  if (!(await confirmDeleteMessage(line))) return
+  await attempt(place, () => core.deleteMessage(idsOf(line, place)), tr.messageDeleteFailed)
+}
+
+/** `at` tells where the choice of a reaction opens. */
+export const messageActions = (line: core.LineView, place: MessagePlace, at: () => Point): readonly Action[] => {
+  const { reply, openThread } = place
+  const actions: (Action | false | undefined)[] = [
+    !line.withdrawn &&
+      place.canReact && {
+        key: 'react',
+        label: tr.reactionAdd,
+        icon: <AddReactionIcon fontSize="small" />,
+        run: async () => toggleReaction(line, place, await pickReaction(at())),
+      },
+    !line.withdrawn &&
+      reply && {
+        key: 'reply',
+        label: tr.messageReply,
+        icon: <ReplyIcon fontSize="small" />,
+        run: () => reply(line),
+      },
+    openThread && {
+      key: 'thread',
+      label: tr.messageReplyInThread,
+      icon: <ThreadIcon fontSize="small" />,
+      run: () => openThread(line.id),
+    },
+    line.canEdit &&
+      line.text !== '' && {
+        key: 'edit',
+        label: tr.messageEdit,
+        icon: <EditIcon fontSize="small" />,
+        run: () => edit(line, place),
+      },
+    line.canPin && {
+      key: line.pinned ? 'unpin' : 'pin',
+      label: line.pinned ? tr.pinsUnpin : tr.pinAction,
+      icon: line.pinned ? <UnpinIcon fontSize="small" /> : <PinIcon fontSize="small" />,
+      run: () => pin(line, place, !line.pinned),
+    },
+    line.text !== '' && {
+      key: 'copy',
+      label: tr.messageCopyText,
+      icon: <CopyIcon fontSize="small" />,
+      run: () => navigator.clipboard.writeText(nameMentions(line.text, line.mentions)),
+    },
+    line.canDelete && {
+      key: 'delete',
+      label: tr.messageDelete,
+      icon: <DeleteIcon fontSize="small" />,
+      run: () => remove(line, place),
+      danger: true,
+    },
+  ]
+  return actions.filter((action) => !!action)
+}

@@ -1,0 +1,119 @@
+/**
+ * Messages in one scrolling list, of which only those in view exist. It rests at the newest one and holds its place while
+ * somebody reads further up.
+ */
+import { observer } from 'mobx-react-lite'
+import { type Ref, useImperativeHandle, useLayoutEffect, useReducer, useRef } from 'react'
+import { Virtualizer } from 'virtua'
+import { useViewState } from '../../toolkit/view_state'
+import { appearance } from '../settings/appearance_prefs'
+import type { MessagePlace } from './message_actions'
+import { continuesGroup, isNewDay } from './message_groups'
+import style from './message_list.module.css'
+import { type MessageListEvents, MessageListState } from './message_list_state'
+import { MessageRow } from './message_row'
+import { keyOf, lineOf, nextStep, type Row } from './message_rows'
+import { Outgoing } from './outgoing'
+
+interface MessageListProps extends MessageListEvents {
+  readonly rows: readonly Row[]
+  readonly place: MessagePlace
+  /** Read aloud as what the list is. */
+  readonly label: string
+  /** The first message is what the others talk about: the list begins there. */
+  readonly isThread?: boolean
+  /** The message that a jump leads to. */
+  readonly highlight?: { readonly messageId: string }
+  readonly ref?: Ref<MessageListState>
+}
+
+/** Draws the rows in steps that the virtual list can follow, all before anything is painted. */
+const useSteps = (rows: readonly Row[]) => {
+  const shown = useRef(rows)
+  const [, goOn] = useReducer((steps: number) => steps + 1, 0)
+  const step = nextStep(shown.current, rows)
+  useLayoutEffect(() => {
+    shown.current = step.rows
+    if (step.rows !== rows) goOn()
+  })
+  return step
+}
+
+export const MessageList = observer((props: MessageListProps) => {
+  const { rows: wanted, place, label, isThread = false, highlight, ref } = props
+  const state = useViewState(() => new MessageListState(props, { atNewest: !isThread }))
+  const { rows, atStart } = useSteps(wanted)
+  const { current } = state
+  useImperativeHandle(ref, () => state, [state])
+  useLayoutEffect(() => state.follow(rows), [state, rows])
+  useLayoutEffect(() => state.focusOn(current), [state, current])
+  useLayoutEffect(() => {
+    if (highlight) state.show(highlight.messageId)
+  }, [state, highlight])
+  const kept = current === undefined ? -1 : rows.findIndex((row) => keyOf(row) === current)
+
+  const drawRow = (row: Row, index: number) => {
+    const line = lineOf(row)
+    const previous = rows[index - 1]
+    const above = previous && lineOf(previous)
+    return (
+      <MessageRow
+        key={keyOf(row)}
+        line={line}
+        place={place}
+        startsDay={isNewDay(above, line) && !(isThread && index === 0)}
+        continues={continuesGroup(above, line) && !(isThread && index === 1)}
+        highlighted={line.id === highlight?.messageId}
+        outgoing={row instanceof Outgoing ? row : undefined}
+      />
+    )
+  }
+
+  const classes = [style.list, appearance.compact && style.compact, isThread && style.thread]
+  return (
+    <>
+      <span
+        ref={(element) => {
+          state.edgeAbove = element
+        }}
+        tabIndex={-1}
+      />
+      <div
+        ref={(element) => {
+          state.scroller = element
+        }}
+        role="log"
+        aria-live="off"
+        aria-label={label}
+        data-key="chat-list"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard enters here and goes on from message to message
+        tabIndex={0}
+        className={classes.filter(Boolean).join(' ')}
+        onKeyDown={({ nativeEvent }) => state.pressKey(nativeEvent)}
+        onFocus={({ target, currentTarget }) => {
+          if (target === currentTarget && target.matches(':focus-visible')) state.focus()
+        }}
+      >
+        {!isThread && <div className={style.space} />}
+        <Virtualizer
+          ref={(list) => {
+            state.list = list
+          }}
+          data={rows}
+          shift={atStart}
+          keepMounted={kept < 0 ? undefined : [kept]}
+          onScroll={(offset) => state.scrolled(offset)}
+          onResize={() => state.hold()}
+        >
+          {drawRow}
+        </Virtualizer>
+      </div>
+      <span
+        ref={(element) => {
+          state.edgeBelow = element
+        }}
+        tabIndex={-1}
+      />
+    </>
+  )
+})

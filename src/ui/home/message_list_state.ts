@@ -1,0 +1,125 @@
+/** Where a message list stands: at the newest message, at one that somebody reads, or at one that a key leads to. */
+import { observable } from 'mobx'
+import type { VirtualizerHandle } from 'virtua'
+import { ViewState } from '../../toolkit/view_state'
+import { keyOf, type Row } from './message_rows'
+
+export interface MessageListEvents {
+  /** The reader comes near the oldest message. */
+  readonly onOldest?: () => void
+  /** The reader is back at the newest one. */
+  readonly onNewest?: () => void
+  /** The keyboard goes back to the writing. */
+  readonly onLeave: () => void
+}
+
+/** So near to its end a list counts as standing there, in pixels. */
+const nearEnd = 40
+
+export class MessageListState extends ViewState {
+  /** The message that the keyboard stands on. */
+  @observable accessor current: string | undefined = undefined
+  rows: readonly Row[] = []
+  scroller: HTMLElement | null = null
+  list: VirtualizerHandle | null = null
+  /** From here the browser's own Tab goes on, past all that can be focused inside of the messages. */
+  edgeAbove: HTMLElement | null = null
+  edgeBelow: HTMLElement | null = null
+  #resting: boolean
+  #offset = 0
+  #focusing = false
+
+  constructor(
+    readonly events: MessageListEvents,
+    { atNewest }: { readonly atNewest: boolean },
+  ) {
+    super()
+    this.#resting = atNewest
+  }
+
+  follow(rows: readonly Row[]) {
+    this.rows = rows
+    this.hold()
+  }
+
+  /** The rows or their sizes have changed: whoever is at the newest message stays there. */
+  hold() {
+    const { scroller, list } = this
+    if (!scroller || !list) return
+    if (this.#resting) scroller.scrollTop = scroller.scrollHeight
+    if (list.viewportSize > 0 && list.scrollSize <= list.viewportSize) this.events.onOldest?.()
+  }
+
+  /** Only somebody who scrolls up leaves the newest message; a list that grows doesn't take them away from it. */
+  scrolled(offset: number) {
+    const { list } = this
+    if (!list) return
+    const { scrollSize, viewportSize } = list
+    if (offset + viewportSize >= scrollSize - nearEnd) this.#resting = true
+    else if (offset < this.#offset) this.#resting = false
+    this.#offset = offset
+    if (!this.#resting && offset < viewportSize) this.events.onOldest?.()
+    if (this.#resting && scrollSize > 3 * viewportSize) this.events.onNewest?.()
+  }
+
+  /** Goes to the newest message, as after sending one. */
+  rest() {
+    this.#resting = true
+    this.hold()
+  }
+
+  show(messageId: string) {
+    const index = this.rows.findIndex((row) => keyOf(row) === messageId)
+    if (index < 0) return
+    this.#resting = false
+    this.list?.scrollToIndex(index, { align: 'center' })
+  }
+
+  /** Puts the keyboard on the message where it last was, at first on the newest. */
+  focus() {
+    const index = this.rows.findIndex((row) => keyOf(row) === this.current)
+    this.#goTo(index < 0 ? this.rows.length - 1 : index)
+  }
+
+  /** The message is drawn now: the keyboard can go there, if that is why it is the current one. */
+  focusOn(key: string | undefined) {
+    if (!this.#focusing) return
+    this.#focusing = false
+    this.scroller?.querySelector<HTMLElement>(`[data-message="${key}"]`)?.focus({ preventScroll: true })
+  }
+
+  /** Arrow keys go through the messages, Tab through what is inside of one and then out of the list. */
+  pressKey(event: KeyboardEvent) {
+    const { target, key, shiftKey } = event
+    const message = target instanceof Element ? target.closest<HTMLElement>('[data-message]') : null
+    if (!message) return
+    const index = this.rows.findIndex((row) => keyOf(row) === message.dataset.message)
+    const goal = { ArrowUp: index - 1, ArrowDown: index + 1, Home: 0, End: this.rows.length - 1 }[key]
+    if (goal !== undefined) {
+      event.preventDefault()
+      if (goal < this.rows.length) this.#goTo(goal)
+      else this.events.onLeave()
+    } else if (key === 'Escape') {
+      event.preventDefault()
+      this.events.onLeave()
+    } else if (key === 'Tab') {
+      const inside = message.querySelectorAll('a, button:not([tabindex="-1"], :disabled), [tabindex="0"]')
+      if (target === (shiftKey ? message : (inside.item(inside.length - 1) ?? message))) {
+        ;(shiftKey ? this.edgeAbove : this.edgeBelow)?.focus()
+      }
+    } else if (isWriting(event)) this.events.onLeave()
+  }
+
+  #goTo(index: number) {
+    const row = this.rows[Math.max(0, index)]
+    if (!row) return
+    this.#focusing = true
+    this.list?.scrollToIndex(Math.max(0, index), { align: 'nearest' })
+    if (this.current === keyOf(row)) this.focusOn(this.current)
+    else this.current = keyOf(row)
+  }
+}
+
+/** A letter typed on a message is meant for the composer. */
+const isWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey

@@ -1,0 +1,63 @@
+/** All actions of a message: as a menu, and as a sheet on narrow screens, where reactions are one press away. */
+import List from '@mui/material/List'
+import ListItemButton from '@mui/material/ListItemButton'
+import ListItemIcon from '@mui/material/ListItemIcon'
+import ListItemText from '@mui/material/ListItemText'
+import type { LineView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { type Point, showMenu, showSheet } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { finishReaction, QuickReactionRow } from '../message/quick_reactions'
+import { formatDateTime } from '../message/times'
+import { type MessagePlace, messageActions, toggleReaction } from './message_actions'
+import style from './message_menu.module.css'
+
+interface MessageSheetProps {
+  readonly sentAt: string
+  readonly actions: readonly Action[]
+  /** Absent where the person may not react. */
+  readonly onReact?: (choice: string) => void
+  readonly onChoose: (action: Action) => void
+}
+
+const MessageSheet = ({ sentAt, actions, onReact, onChoose }: MessageSheetProps) => (
+  <div className={style.sheet}>
+    <p className={style.sentAt}>{sentAt}</p>
+    {onReact && <QuickReactionRow onPick={onReact} />}
+    <List>
+      {actions.map((action) => (
+        <ListItemButton
+          key={action.key}
+          data-key={action.key}
+          className={action.danger ? style.danger : undefined}
+          onClick={() => onChoose(action)}
+        >
+          <ListItemIcon>{action.icon}</ListItemIcon>
+          <ListItemText primary={action.label} />
+        </ListItemButton>
+      ))}
+    </List>
+  </div>
+)
+
+export const showMessageMenu = async (line: LineView, place: MessagePlace, at: Point) => {
+  const sentAt = formatDateTime(line.sentAt)
+  const actions = messageActions(line, place, () => at)
+  if (!layout.isNarrow) {
+    const when = { key: 'sent-at', label: sentAt, disabled: true, run: () => {} }
+    await showMenu(at, [when, ...actions], tr.messageMore)
+    return
+  }
+  const canReact = actions.some(({ key }) => key === 'react')
+  const answer = await showSheet<Action | string>((close) => (
+    <MessageSheet
+      sentAt={sentAt}
+      actions={actions.filter(({ key }) => key !== 'react')}
+      onReact={canReact ? close : undefined}
+      onChoose={close}
+    />
+  ))
+  if (typeof answer === 'string') await toggleReaction(line, place, await finishReaction(answer))
+  else answer?.run()
+}

@@ -1,0 +1,70 @@
+/** The thread beside the chat, or in its place: a message with its replies, and a field to answer. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import ThreadIcon from '@mui/icons-material/ForumOutlined'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import { useViewState } from '../../toolkit/view_state'
+import { ComposerField } from './composer_field'
+import { PanelButton } from './home_panel_buttons'
+import type { HomeScreenState } from './home_screen_state'
+import { MessageList } from './message_list'
+import style from './thread_panel.module.css'
+import { ThreadPanelState } from './thread_panel_state'
+
+interface ThreadPanelProps {
+  readonly home: HomeScreenState
+  /** The message that it is about. */
+  readonly threadId: string
+}
+
+const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
+  const state = useViewState(() => new ThreadPanelState(home, threadId))
+  const l = useL()
+  const { lines, reply, place } = state
+  const channel = home.place.currentChannel
+  const canSend = channel?.canSend ?? true
+  return (
+    <aside data-key="thread-panel" aria-label={l.threadTitle} className={style.panel}>
+      <header className={style.header}>
+        <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
+        <h2 className={style.title}>{l.threadTitle}</h2>
+        <span className={style.count}>{l.threadReplies(Math.max(0, lines.length - 1))}</span>
+        <PanelButton
+          dataKey="thread-close"
+          label={l.threadClose}
+          icon={<CloseIcon fontSize="small" />}
+          onClick={() => home.place.closeThread()}
+        />
+      </header>
+      {lines.length > 0 && (
+        <MessageList
+          ref={(list) => {
+            state.list = list ?? undefined
+          }}
+          rows={lines}
+          place={place}
+          label={l.threadTitle}
+          isThread
+          onLeave={() => reply.field?.focus()}
+        />
+      )}
+      <div className={style.writing}>
+        <ComposerField
+          text={reply}
+          dataKey="thread-reply"
+          hint={canSend ? l.messageReplyInThread : l.chatCantSendIn(channel?.name ?? '')}
+          sendLabel={l.threadSendReply}
+          disabled={!canSend}
+          onSend={() => state.send()}
+          onUp={() => state.list?.focus()}
+        />
+      </div>
+    </aside>
+  )
+})
+
+/** Another message's thread is another panel: nothing of the last one stays. */
+export const ThreadPanel = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const { thread } = home.place
+  return thread === undefined ? null : <Thread key={thread} home={home} threadId={thread} />
+})

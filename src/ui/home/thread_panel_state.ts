@@ -1,0 +1,81 @@
+/** The conversation under one message: read again when something may have changed, and answered at its end. */
+import { computed, observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { ViewState } from '../../toolkit/view_state'
+import { ComposerText } from './composer_text'
+import type { HomeScreenState } from './home_screen_state'
+import type { MessagePlace } from './message_actions'
+import type { MessageListState } from './message_list_state'
+
+const refreshEvery = 4000
+
+export class ThreadPanelState extends ViewState {
+  /** The message that the thread is about, then its replies. */
+  @observableRef accessor lines: readonly core.LineView[] = []
+  @observable accessor sending = false
+  readonly reply: ComposerText
+  list: MessageListState | undefined
+  readonly #thread: { readonly communityId: string; readonly channelId: string; readonly threadId: string }
+  #token = ''
+
+  constructor(
+    private readonly home: HomeScreenState,
+    threadId: string,
+  ) {
+    super()
+    const { community = '', channel = '' } = home.place
+    this.#thread = { communityId: community, channelId: channel, threadId }
+    this.reply = new ComposerText(home)
+  }
+
+  override start() {
+    this.load()
+    this.every(refreshEvery, () => this.load())
+    this.react(
+      () => this.home.data.lines,
+      () => this.load(),
+    )
+    this.reply.field?.focus()
+  }
+
+  @computed get place(): MessagePlace {
+    const { communityId, channelId } = this.#thread
+    const { me, place } = this.home
+    const canReact = place.currentChannel?.canReact ?? false
+    return { communityId, channelId, me, canReact, refresh: () => this.refresh() }
+  }
+
+  /** A thread that can't be read now is asked for again soon. */
+  async load() {
+    const asked = this.#token
+    const answer = await core.threadLines({ ...this.#thread, token: asked }).catch(() => undefined)
+    // an answer that was overtaken by another one may be the older of the two
+    if (!answer?.lines || this.ended || asked !== this.#token) return
+    this.#token = answer.token
+    this.lines = answer.lines
+  }
+
+  async refresh() {
+    await this.home.data.reload()
+    await this.load()
+  }
+
+  /** A reply that can't be sent comes back into its field. */
+  async send() {
+    const { reply } = this
+    if (reply.isEmpty) return
+    const text = reply.encoded
+    const written = reply.take()
+    this.list?.rest()
+    try {
+      await core.sendReply({ ...this.#thread, text })
+    } catch (error) {
+      if (this.ended) return
+      reply.putBack(written)
+      this.home.say(tr.messageSendFailed(errorText(error)))
+    }
+    await this.refresh()
+  }
+}
