@@ -65,9 +65,16 @@ export const StatusAvatar = observer(({ id, name, size, ring, onTap }: StatusAva
       />
     </>
   )
-  if (!onTap) return <span className={style.avatar}>{inside}</span>
+  const square = { width: size, height: size }
+  if (!onTap) {
+    return (
+      <span className={style.avatar} style={square}>
+        {inside}
+      </span>
+    )
+  }
   return (
-    <button type="button" className={style.avatar} title={l.profileNamed(name)} onClick={onTap}>
+    <button type="button" className={style.avatar} style={square} title={l.profileNamed(name)} onClick={onTap}>
       {inside}
     </button>
   )

@@ -1,6 +1,7 @@
 /** Muting a community, a conversation or a channel: from a dialog, or with the button of a channel's header. */
 import BellIcon from '@mui/icons-material/NotificationsNoneOutlined'
 import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
+import Button from '@mui/material/Button'
 import IconButton from '@mui/material/IconButton'
 import List from '@mui/material/List'
 import ListItemButton from '@mui/material/ListItemButton'
@@ -34,18 +35,21 @@ const muteText = (end: number) => (end === 0 ? tr.muteUntilTurnedBackOn : tr.mut
 
 export const showMuteMenu = async (muteKey: string, placeName: string) => {
   const end = mutedUntil(muteKey)
-  const chosen = await showDialog<Action>((close) => (
-    <AppDialog title={tr.muteTarget(placeName)}>
-      {end !== undefined && <p className={style.status}>{muteText(end)}</p>}
-      <List disablePadding className={style.choices}>
-        {muteActions(muteKey).map((action) => (
-          <ListItemButton key={action.key} data-key={action.key} onClick={() => close(action)}>
-            <ListItemText primary={action.label} />
-          </ListItemButton>
-        ))}
-      </List>
-    </AppDialog>
-  ))
+  const chosen = await showDialog<Action>(
+    (close) => (
+      <AppDialog title={tr.muteTarget(placeName)} actions={<Button onClick={() => close()}>{tr.actionCancel}</Button>}>
+        {end !== undefined && <p className={style.status}>{muteText(end)}</p>}
+        <List disablePadding className={style.choices}>
+          {muteActions(muteKey).map((action) => (
+            <ListItemButton key={action.key} data-key={action.key} onClick={() => close(action)}>
+              <ListItemText primary={action.label} />
+            </ListItemButton>
+          ))}
+        </List>
+      </AppDialog>
+    ),
+    { floating: true },
+  )
   chosen?.run()
 }
 
@@ -59,6 +63,7 @@ export const MuteButton = observer(({ muteKey, placeName }: MuteButtonProps) => 
   const l = useL()
   const end = mutedUntil(muteKey)
   const label = end === undefined ? l.muteTarget(placeName) : muteText(end)
+  const heading: Action = { key: 'mute-state', label, disabled: true, run: () => {} }
   return (
     <Tooltip title={label}>
       <IconButton
@@ -66,7 +71,7 @@ export const MuteButton = observer(({ muteKey, placeName }: MuteButtonProps) => 
         aria-label={label}
         aria-haspopup="menu"
         size="small"
-        onClick={({ currentTarget }) => showMenu(currentTarget, muteActions(muteKey), label)}
+        onClick={({ currentTarget }) => showMenu(currentTarget, [heading, ...muteActions(muteKey)], label)}
       >
         {end === undefined ? <BellIcon fontSize="small" /> : <MutedIcon fontSize="small" className={style.muted} />}
       </IconButton>

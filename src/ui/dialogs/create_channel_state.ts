@@ -1,0 +1,54 @@
+/** What somebody decides about a new channel, and what follows from it. */
+import { computed, observable, observableRef } from 'mobx'
+import { ViewState } from '../../toolkit/view_state'
+import type { ChannelKind } from './channel_kind_picker'
+
+export interface NewChannel {
+  readonly name: string
+  readonly encrypted: boolean
+  readonly isPrivate: boolean
+  readonly voice: boolean
+  /** Who may see it, where it is private. */
+  readonly roleIds: readonly number[]
+  readonly categoryId: number | undefined
+  readonly kind: ChannelKind
+}
+
+export class CreateChannelState extends ViewState {
+  @observable accessor name = ''
+  @observable accessor isPrivate = false
+  @observable accessor voice = false
+  /** Chosen for public text channels; nobody gets a readable channel without having asked for one. */
+  @observable accessor choseEncrypted: boolean | undefined = undefined
+  @observable accessor kind: ChannelKind = 'text'
+  /** In the order of choosing. */
+  @observableRef accessor roleIds: readonly number[] = []
+  @observable accessor categoryId: number | undefined = undefined
+
+  /** Private and voice channels always are. */
+  @computed get encrypted() {
+    return this.isPrivate || this.voice || this.choseEncrypted
+  }
+
+  toggleRole(roleId: number) {
+    this.roleIds = this.roleIds.includes(roleId)
+      ? this.roleIds.filter((id) => id !== roleId)
+      : [...this.roleIds, roleId]
+  }
+
+  /** Absent while something is still to be decided. */
+  @computed get channel(): NewChannel | undefined {
+    const { encrypted, isPrivate, voice, roleIds, categoryId } = this
+    const name = this.name.trim()
+    if (name === '' || encrypted === undefined) return undefined
+    return {
+      name,
+      encrypted,
+      isPrivate,
+      voice,
+      roleIds: isPrivate ? roleIds : [],
+      categoryId,
+      kind: voice ? 'text' : this.kind,
+    }
+  }
+}

@@ -1,0 +1,93 @@
+/** Invites people into a community: with a link for anybody, or one person by their address. */
+import Button from '@mui/material/Button'
+import Divider from '@mui/material/Divider'
+import TextField from '@mui/material/TextField'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../app_dialog'
+import shared from './dialogs.module.css'
+import { InviteLinkSection } from './invite_link_section'
+
+/** A person's address, taken apart: "id::server". */
+export interface InviteTarget {
+  readonly id: string
+  readonly server: string
+}
+
+interface InviteDialogProps {
+  readonly communityId: string
+  readonly communityName: string
+  readonly close: (target?: InviteTarget) => void
+}
+
+class InviteDialogState extends ViewState {
+  @observable accessor person = ''
+  @observable accessor error: string | undefined = undefined
+
+  constructor(private readonly close: InviteDialogProps['close']) {
+    super()
+  }
+
+  invite() {
+    const person = this.person.trim()
+    if (person === '') return
+    const separator = person.indexOf('::')
+    const id = person.slice(0, separator).trim()
+    if (separator < 0) this.error = tr.addressOnlyId
+    else if (id === '') this.error = tr.addressIdMissing
+    else {
+      try {
+        this.close({ id, server: core.checkNode({ serverAddress: person.slice(separator + 2).trim() }) })
+      } catch (error) {
+        this.error = errorText(error)
+      }
+    }
+  }
+}
+
+const InviteDialog = observer(({ communityId, communityName, close }: InviteDialogProps) => {
+  const state = useViewState(() => new InviteDialogState(close))
+  const l = useL()
+  return (
+    <AppDialog
+      title={l.inviteTitle(communityName)}
+      onSubmit={() => state.invite()}
+      actions={
+        <>
+          <Button onClick={() => close()}>{l.actionCancel}</Button>
+          <Button type="submit" data-key="invite-person" variant="contained" disabled={state.person.trim() === ''}>
+            {l.inviteSendToAccount}
+          </Button>
+        </>
+      }
+    >
+      <div className={shared.medium}>
+        <InviteLinkSection communityId={communityId} />
+        <Divider />
+        <p className={shared.text}>{l.inviteByAddressExplain}</p>
+        <TextField
+          data-key="invite-address"
+          label={l.inviteTheirAddress}
+          placeholder={l.friendAddressExample}
+          {...bindText(state, 'person')}
+          error={state.error !== undefined}
+          helperText={state.error}
+          slotProps={{ htmlInput: { autoCapitalize: 'none', autoComplete: 'off', spellCheck: false } }}
+        />
+      </div>
+    </AppDialog>
+  )
+})
+
+/** Answers the person whom the invitation shall go to. */
+export const showInviteDialog = (communityId: string, communityName: string) =>
+  showDialog<InviteTarget>((close) => (
+    <InviteDialog communityId={communityId} communityName={communityName} close={close} />
+  ))

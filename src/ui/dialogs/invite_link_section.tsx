@@ -1,0 +1,106 @@
+/** Makes an invite link that anybody can use while it lasts, and copies it. */
+import CheckIcon from '@mui/icons-material/CheckRounded'
+import CopyIcon from '@mui/icons-material/ContentCopyRounded'
+import Button from '@mui/material/Button'
+import MenuItem from '@mui/material/MenuItem'
+import Select from '@mui/material/Select'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { useId } from 'react'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { runBusy } from '../../toolkit/busy'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import shared from './dialogs.module.css'
+import style from './invite_link_section.module.css'
+
+const validities = [1, 7, 30] as const
+
+class InviteLinkSectionState extends ViewState {
+  @observable accessor expiryDays = 7
+  @observable accessor link: string | undefined = undefined
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+  @observable accessor copied = false
+
+  constructor(private readonly communityId: string) {
+    super()
+  }
+
+  /** A link that is shown always lasts as long as is said beside it. */
+  chooseExpiry(days: number) {
+    this.expiryDays = days
+    this.link = undefined
+  }
+
+  createLink() {
+    this.copied = false
+    return runBusy(this, async () => {
+      this.link = await core.createInvite({ communityId: this.communityId, validDays: this.expiryDays })
+    })
+  }
+
+  copy() {
+    return runBusy(this, async () => {
+      await navigator.clipboard.writeText(this.link ?? '')
+      this.copied = true
+    })
+  }
+}
+
+export const InviteLinkSection = observer(({ communityId }: { readonly communityId: string }) => {
+  const state = useViewState(() => new InviteLinkSectionState(communityId))
+  const l = useL()
+  const validityLabel = useId()
+  const { link, copied, busy, error } = state
+  return (
+    <section className={style.section}>
+      <div>
+        <h3 className={shared.heading}>{l.inviteLinkTitle}</h3>
+        <p className={shared.note}>{l.inviteLinkExplain}</p>
+      </div>
+      <div className={style.row}>
+        <div className={style.validity}>
+          <span id={validityLabel}>{l.inviteLinkWorksFor}</span>
+          <Select
+            data-key="invite-link-days"
+            labelId={validityLabel}
+            size="small"
+            value={state.expiryDays}
+            disabled={busy}
+            onChange={({ target }) => state.chooseExpiry(Number(target.value))}
+          >
+            {validities.map((days) => (
+              <MenuItem key={days} value={days}>
+                {l.inviteLinkDays(days)}
+              </MenuItem>
+            ))}
+          </Select>
+        </div>
+        <Button data-key="invite-link-create" variant="contained" disabled={busy} onClick={() => state.createLink()}>
+          {link === undefined ? l.inviteLinkCreate : l.inviteLinkNew}
+        </Button>
+      </div>
+      {link !== undefined && (
+        <>
+          <p data-key="invite-link" className={style.link}>
+            {link}
+          </p>
+          <Button
+            data-key="invite-link-copy"
+            className={style.copy}
+            startIcon={copied ? <CheckIcon /> : <CopyIcon />}
+            onClick={() => state.copy()}
+          >
+            {copied ? l.inviteLinkCopied : l.botCopyAction}
+          </Button>
+        </>
+      )}
+      {error !== undefined && (
+        <p role="alert" className={shared.error}>
+          {error}
+        </p>
+      )}
+    </section>
+  )
+})

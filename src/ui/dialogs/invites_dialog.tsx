@@ -1,0 +1,71 @@
+/** The invitations that wait for an answer. */
+import Button from '@mui/material/Button'
+import type { InviteView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { showDialog } from '../../toolkit/launchers'
+import { AppDialog } from '../app_dialog'
+import { Avatar } from '../avatar'
+import style from './invites_dialog.module.css'
+import { serverName } from './server_name'
+
+const wordsFor = (l: L, { kind, inviterName, serverAddress }: InviteView) => {
+  switch (kind) {
+    case 'direct':
+      return {
+        title: l.inviteWantsToMessage(inviterName),
+        detail: l.inviteEncryptedConversation,
+        accept: l.friendAccept,
+      }
+    case 'group':
+      return { title: l.inviteGroupChat(inviterName), detail: l.inviteEncryptedConversation, accept: l.friendAccept }
+    default:
+      return {
+        title: l.inviteFrom(inviterName),
+        detail: l.inviteCommunityOn(serverName(serverAddress)),
+        accept: l.communityJoin,
+      }
+  }
+}
+
+interface InvitesDialogProps {
+  readonly invites: readonly InviteView[]
+  readonly close: (inviteId?: number) => void
+}
+
+const InvitesDialog = ({ invites, close }: InvitesDialogProps) => {
+  const l = useL()
+  return (
+    <AppDialog title={l.invitesTitle} actions={<Button onClick={() => close()}>{l.actionClose}</Button>}>
+      {invites.length === 0 ? (
+        <p className={style.empty}>{l.invitesEmpty}</p>
+      ) : (
+        <ul className={style.invites}>
+          {invites.map((invite) => {
+            const { title, detail, accept } = wordsFor(l, invite)
+            return (
+              <li key={invite.id} data-key={`invite-${invite.id}`} className={style.invite}>
+                <Avatar id={invite.inviterId} name={invite.inviterName} size={40} />
+                <div className={style.words} id={`invite-words-${invite.id}`}>
+                  <strong className={style.title}>{title}</strong>
+                  <span className={style.detail}>{detail}</span>
+                </div>
+                <Button
+                  variant="contained"
+                  aria-describedby={`invite-words-${invite.id}`}
+                  onClick={() => close(invite.id)}
+                >
+                  {accept}
+                </Button>
+              </li>
+            )
+          })}
+        </ul>
+      )}
+    </AppDialog>
+  )
+}
+
+/** Answers the number of the invitation that the person accepts. */
+export const showInvitesDialog = (invites: readonly InviteView[]) =>
+  showDialog<number>((close) => <InvitesDialog invites={invites} close={close} />)
