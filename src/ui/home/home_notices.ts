@@ -1,11 +1,80 @@
 /** Tells the person about new messages, members and reminders, as their settings and the window's state want it. */
-import type { NewMessageView } from '../../core_bridge/core'
+import {
+  messageBody,
+  messageTitle,
+  notifyNewMessages,
+  notifyReminders,
+  notifySystem,
+} from '../../background/notifications'
+import { Background } from '../../background/notify_prefs'
+import { amIDoNotDisturb } from '../../background/presence'
+import type { CommunityView, NewMessageView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { ViewState } from '../../toolkit/view_state'
+import { showInAppNotification } from '../in_app_notification'
+import { plainTextOf } from '../message/plain_text'
+import { newMessageCue, Sounds } from '../voice/sounds'
 import type { HomeScreenState } from './home_screen_state'
 
-export class HomeNotices {
-  constructor(readonly home: HomeScreenState) {}
+export class HomeNotices extends ViewState {
+  /** How many members each community had when it was last looked at. */
+  readonly #memberCounts = new Map<string, number>()
 
-  onNewMessages(_messages: readonly NewMessageView[]) {}
+  constructor(private readonly home: HomeScreenState) {
+    super()
+  }
 
-  tellReminders() {}
+  override start() {
+    this.react(
+      () => this.home.data.communities,
+      (communities) => this.#tellJoins(communities),
+    )
+  }
+
+  onNewMessages(messages: readonly NewMessageView[]) {
+    const { chatSeen, inFront, place } = this.home
+    const openPlace = chatSeen ? place.key : undefined
+    const cue = newMessageCue(messages, { inVoice: false, openPlace })
+    if (cue) Sounds.play(cue)
+    if (amIDoNotDisturb()) return
+    if (!inFront) {
+      notifyNewMessages(messages, { plainText: plainTextOf, open: (message) => this.#open(message) })
+      return
+    }
+    const elsewhere = messages.filter(({ communityId, channelId }) => `${communityId}/${channelId}` !== openPlace)
+    const message = elsewhere.at(-1)
+    if (!message || !Background.prefs.inApp) return
+    const text = message.missedCall ? tr.callMissed : plainTextOf(message.text)
+    showInAppNotification({
+      title: messageTitle(message),
+      body: messageBody(text, elsewhere.length),
+      onTap: () => this.#open(message),
+    })
+  }
+
+  tellReminders() {
+    notifyReminders((title, body, communityId) =>
+      this.#show(title, body, () => this.home.place.openCommunity(communityId)),
+    )
+  }
+
+  /** New members of one's own communities; the first count seen tells nothing. */
+  #tellJoins(communities: readonly CommunityView[]) {
+    for (const { communityId, name, kind, isOwner, memberCount } of communities) {
+      if (kind !== 'community' || !isOwner) continue
+      const joined = memberCount - (this.#memberCounts.get(communityId) ?? memberCount)
+      this.#memberCounts.set(communityId, memberCount)
+      if (joined > 0 && Background.prefs.joins) this.#show(name, tr.notifyNewMembers(joined))
+    }
+  }
+
+  #open({ communityId, channelId, direct }: NewMessageView) {
+    this.home.place.open(communityId, channelId, { inDirect: direct })
+  }
+
+  #show(title: string, body: string, onTap?: () => void) {
+    if (amIDoNotDisturb()) return
+    if (!this.home.inFront) notifySystem(title, body)
+    else if (Background.prefs.inApp) showInAppNotification({ title, body, onTap })
+  }
 }

@@ -43,6 +43,11 @@ export class HomePlace {
     return this.community !== undefined && this.channel !== undefined ? `${this.community}/${this.channel}` : undefined
   }
 
+  /** Lists the conversations; the open chat stays. */
+  showDirect() {
+    this.inDirect = true
+  }
+
   async openConversation(conversationId: string) {
     await this.open(conversationId, undefined, { inDirect: true })
   }

@@ -8,11 +8,14 @@ import { lifeCycle } from '../../platform/life_cycle'
 import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { ViewState } from '../../toolkit/view_state'
+import { ChannelCollapse } from './channel_collapse'
 import { HomeComposer } from './home_composer'
 import { HomeData } from './home_data'
+import { followKeys } from './home_keys'
 import { HomeOutbox } from './home_outbox'
 import { HomePlace } from './home_place'
 import { HomeSync } from './home_sync'
+import { watchForUpdates } from './home_update'
 
 export interface HomeScreenProps {
   readonly account: core.AccountView
@@ -29,6 +32,7 @@ export class HomeScreenState extends ViewState {
   readonly sync = new HomeSync(this)
   readonly composer = new HomeComposer(this)
   readonly outbox = new HomeOutbox(this)
+  readonly collapse = new ChannelCollapse(this)
 
   @observable accessor myName: string
   @observable accessor channelsFolded = false
@@ -56,9 +60,24 @@ export class HomeScreenState extends ViewState {
     return !layout.isNarrow && layout.width >= 1200
   }
 
+  @computed get threadShown() {
+    return this.place.thread !== undefined && this.place.channel !== undefined && !this.place.friendsShown
+  }
+
   /** A thread stands beside the chat where there is room, else in its place. */
   @computed get threadReplacesChat() {
-    return this.place.thread !== undefined && layout.width < 1000
+    return this.threadShown && (layout.isNarrow || layout.width < 1000)
+  }
+
+  /** The member panel stands beside the chat. */
+  @computed get membersShown() {
+    return (
+      this.roomForMembers &&
+      !this.membersHidden &&
+      !this.threadShown &&
+      !this.place.friendsShown &&
+      this.place.currentCommunity !== undefined
+    )
   }
 
   /** Only messages that can be seen count as read. */
@@ -67,13 +86,15 @@ export class HomeScreenState extends ViewState {
   }
 
   override start() {
-    for (const part of [this.sync, this.composer, this.outbox]) {
+    for (const part of [this.sync, this.composer, this.outbox, this.collapse]) {
       part.start()
       this.own(() => part.dispose())
     }
     this.own(() => core.ringStop())
     this.own(() => core.voiceLeave())
     this.loadFolded()
+    followKeys(this)
+    watchForUpdates(this)
     if (this.props.notice !== undefined) this.say(this.props.notice)
   }
 
@@ -81,14 +102,19 @@ export class HomeScreenState extends ViewState {
     if (!this.ended) showNotice(text)
   }
 
+  /** On narrow screens the panel is a drawer. */
   toggleChannels() {
+    if (layout.isNarrow) {
+      this.channelDrawerOpen = true
+      return
+    }
     this.channelsFolded = !this.channelsFolded
     remember('channels_folded', this.channelsFolded)
   }
 
   /** Without room for the panel it opens as a drawer. */
   toggleMembers() {
-    if (!this.roomForMembers || this.place.thread !== undefined) {
+    if (!this.roomForMembers || this.threadShown) {
       this.memberDrawerOpen = true
       return
     }

@@ -12,6 +12,7 @@ import { tr } from '../../l10n/locales'
 import { type LifeState, lifeCycle } from '../../platform/life_cycle'
 import { ViewState } from '../../toolkit/view_state'
 import { Pictures } from '../pictures'
+import { Sounds } from '../voice/sounds'
 import { HomeNotices } from './home_notices'
 import type { HomeScreenState } from './home_screen_state'
 
@@ -37,6 +38,8 @@ export class HomeSync extends ViewState {
   }
 
   override start() {
+    this.notices.start()
+    this.own(() => this.notices.dispose())
     Presence.me = this.home.me
     Presence.refresh()
     IdleWatch.touch()
@@ -119,7 +122,7 @@ export class HomeSync extends ViewState {
   }
 
   async #prepare() {
-    await Promise.allSettled([loadNotifyPrefs(), loadMutes()])
+    await Promise.allSettled([loadNotifyPrefs(), loadMutes(), Sounds.load()])
     await applyDelivery().catch(() => {})
   }
 

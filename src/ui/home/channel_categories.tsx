@@ -1,0 +1,145 @@
+/** What can be done with a category of channels: making, naming, moving and deleting it. */
+import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
+import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
+import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
+import RenameIcon from '@mui/icons-material/EditOutlined'
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { useState } from 'react'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
+import { AppDialog } from '../app_dialog'
+import { confirm } from '../message/confirmation'
+import { runChange } from './home_change'
+import type { HomeScreenState } from './home_screen_state'
+
+/** Changes the channel list; a refusal leaves it as the core has it. */
+export const changeChannelList = (home: HomeScreenState, change: () => Promise<unknown>) =>
+  runChange(
+    home,
+    async () => {
+      await change()
+    },
+    tr.channelListChangeFailed,
+  )
+
+interface NameDialogProps {
+  readonly title: string
+  readonly initial: string
+  readonly close: (name?: string) => void
+}
+
+const NameDialog = ({ title, initial, close }: NameDialogProps) => {
+  const l = useL()
+  const [typed, setTyped] = useState(initial)
+  const name = typed.trim()
+  return (
+    <AppDialog
+      title={title}
+      onSubmit={() => {
+        if (name !== '') close(name)
+      }}
+      actions={
+        <>
+          <Button onClick={() => close()}>{l.actionCancel}</Button>
+          <Button type="submit" data-key="category-save" variant="contained" disabled={name === ''}>
+            {l.actionSave}
+          </Button>
+        </>
+      }
+    >
+      <TextField
+        data-key="category-name"
+        label={l.categoryNameLabel}
+        value={typed}
+        onChange={({ target }) => setTyped(target.value)}
+        autoFocus
+        autoComplete="off"
+        slotProps={{ htmlInput: { maxLength: core.maxCategoryName() } }}
+      />
+    </AppDialog>
+  )
+}
+
+const askName = (title: string, initial = '') =>
+  showDialog<string>((close) => <NameDialog title={title} initial={initial} close={close} />)
+
+export const createCategory = async (home: HomeScreenState, communityId: string) => {
+  const name = await askName(tr.categoryCreate)
+  if (name !== undefined) await changeChannelList(home, () => core.createCategory({ communityId, name }))
+}
+
+const renameCategory = async (home: HomeScreenState, communityId: string, category: core.CategoryView) => {
+  const { categoryId } = category
+  const name = await askName(tr.categoryRename, category.name)
+  if (name === undefined || name === category.name) return
+  await changeChannelList(home, () => core.renameCategory({ communityId, categoryId, name }))
+}
+
+const deleteCategory = async (home: HomeScreenState, communityId: string, { categoryId, name }: core.CategoryView) => {
+  const sure = await confirm({
+    title: tr.categoryDeleteAsk(name),
+    explanation: tr.categoryDeleteExplain,
+    yes: tr.categoryDeleteConfirm,
+    danger: true,
+  })
+  if (sure) await changeChannelList(home, () => core.deleteCategory({ communityId, categoryId }))
+}
+
+/** Moves a category by one place, unless it is already the first or last. */
+export const shiftCategory = async (
+  home: HomeScreenState,
+  { communityId, categories }: core.CommunityView,
+  { categoryId }: core.CategoryView,
+  step: 1 | -1,
+) => {
+  const position = categories.findIndex((category) => category.categoryId === categoryId) + step
+  if (position < 0 || position >= categories.length) return
+  await changeChannelList(home, () => core.moveCategory({ communityId, categoryId, position }))
+}
+
+const categoryActions = (
+  home: HomeScreenState,
+  community: core.CommunityView,
+  category: core.CategoryView,
+): readonly Action[] => {
+  const { communityId, categories } = community
+  const actions: readonly (Action | false)[] = [
+    {
+      key: 'rename',
+      label: tr.categoryRename,
+      icon: <RenameIcon fontSize="small" />,
+      run: () => renameCategory(home, communityId, category),
+    },
+    categories[0] !== category && {
+      key: 'up',
+      label: tr.channelMoveUp,
+      icon: <UpIcon fontSize="small" />,
+      run: () => shiftCategory(home, community, category, -1),
+    },
+    categories.at(-1) !== category && {
+      key: 'down',
+      label: tr.channelMoveDown,
+      icon: <DownIcon fontSize="small" />,
+      run: () => shiftCategory(home, community, category, 1),
+    },
+    {
+      key: 'delete',
+      label: tr.categoryDelete,
+      icon: <DeleteIcon fontSize="small" />,
+      run: () => deleteCategory(home, communityId, category),
+      danger: true,
+    },
+  ]
+  return actions.filter((action) => !!action)
+}
+
+export const showCategoryMenu = (
+  home: HomeScreenState,
+  community: core.CommunityView,
+  category: core.CategoryView,
+  at: Point | Element,
+) => showMenu(at, categoryActions(home, community, category), category.name)

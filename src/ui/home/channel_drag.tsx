@@ -1,0 +1,68 @@
+/** Dragging channels and categories to other places of the channel list, for those who may arrange it. */
+import { Accessibility, PointerActivationConstraints, PointerSensor, StyleInjector } from '@dnd-kit/dom'
+import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from '@dnd-kit/react'
+import type { ReactNode } from 'react'
+import { startData } from '../../platform/start_data'
+import style from './channel_drag.module.css'
+
+/** A row of the list. The heading stays where it is; categories only take the places of other categories. */
+export interface ListItem {
+  readonly kind: 'heading' | 'category' | 'channel'
+  readonly id: string
+  readonly name: string
+  /** Another one was dropped on it. */
+  readonly onDrop: (dropped: ListItem) => void
+}
+
+const { Delay, Distance } = PointerActivationConstraints
+
+// a finger scrolls first; a mouse has to move before a click becomes a drag
+const pointer = PointerSensor.configure({
+  activationConstraints: ({ pointerType }) =>
+    pointerType === 'touch' ? [new Delay({ value: 250, tolerance: 5 })] : [new Distance({ value: 6 })],
+  preventActivation: () => false,
+})
+
+export const ChannelDragArea = ({ children }: { readonly children: ReactNode }) => (
+  <DragDropProvider<ListItem>
+    // the keyboard moves channels in its own way, and the rows say themselves what they are
+    sensors={[pointer]}
+    plugins={(usual) => [
+      ...usual.filter((plugin) => plugin !== Accessibility),
+      StyleInjector.configure({ nonce: startData().styleNonce }),
+    ]}
+    onDragEnd={({ canceled, operation: { source, target } }) => {
+      if (!canceled && source && target && source.id !== target.id) target.data.onDrop(source.data)
+    }}
+  >
+    {children}
+    <DragOverlay dropAnimation={null}>{(source) => <span className={style.card}>{source.data.name}</span>}</DragOverlay>
+  </DragDropProvider>
+)
+
+interface DragItemProps {
+  readonly item: ListItem
+  readonly children: ReactNode
+}
+
+/** Makes a row one that can be dragged, and that others can be dropped on. */
+export const DragItem = ({ item, children }: DragItemProps) => {
+  const { id, kind } = item
+  const { ref: source, isDragSource } = useDraggable({ id, type: kind, data: item, disabled: kind === 'heading' })
+  const { ref: target, isDropTarget } = useDroppable({
+    id,
+    accept: kind === 'category' ? ['channel', 'category'] : 'channel',
+    data: item,
+  })
+  return (
+    <div
+      ref={(element) => {
+        source(element)
+        target(element)
+      }}
+      className={`${style.item} ${isDragSource ? style.source : ''} ${isDropTarget && !isDragSource ? style.target : ''}`}
+    >
+      {children}
+    </div>
+  )
+}

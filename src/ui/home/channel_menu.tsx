@@ -1,0 +1,102 @@
+/** What can be done with a channel from the channel list: muting it, and moving it where others find it. */
+import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
+import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
+import CategoryIcon from '@mui/icons-material/DriveFileMoveOutlined'
+import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
+import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
+import type { KeyboardEvent } from 'react'
+import { channelMuteKey, isMuted } from '../../background/mutes'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { type Point, showMenu } from '../../toolkit/launchers'
+import { showMuteMenu } from '../voice/mutes'
+import { changeChannelList } from './channel_categories'
+import { type ChannelPlace, last, placeBeside, placeBeyond, shownCategory } from './channel_order'
+import type { HomeScreenState } from './home_screen_state'
+
+export const channelTitle = ({ name, isVoice }: core.ChannelView) => (isVoice ? name : `#${name}`)
+
+export const moveChannel = (home: HomeScreenState, channelId: string, place: ChannelPlace) => {
+  const { community: communityId } = home.place
+  if (communityId !== undefined) changeChannelList(home, () => core.moveChannel({ communityId, channelId, ...place }))
+}
+
+/** Alt with an arrow key moves a row of the channel list, for whoever may arrange it. */
+export const moveWithKeys = (event: KeyboardEvent, move: (step: 1 | -1) => void) => {
+  const step = event.altKey && ({ ArrowUp: -1, ArrowDown: 1 } as const)[event.key as 'ArrowUp' | 'ArrowDown']
+  if (!step) return
+  event.preventDefault()
+  move(step)
+}
+
+/** Moves a channel of the open community up or down, across the borders of categories. */
+export const stepChannel = (home: HomeScreenState, channel: core.ChannelView, step: 1 | -1) => {
+  const { currentCommunity: community } = home.place
+  const place = community?.canManage && placeBeyond(community, channel, step)
+  if (place) moveChannel(home, channel.channelId, place)
+}
+
+export const showChannelMenu = (home: HomeScreenState, channel: core.ChannelView, at: Point | Element) => {
+  const { currentCommunity: community } = home.place
+  if (community) showMenu(at, channelActions(home, community, channel, at), channelTitle(channel))
+}
+
+const channelActions = (
+  home: HomeScreenState,
+  community: core.CommunityView,
+  channel: core.ChannelView,
+  at: Point | Element,
+): readonly Action[] => {
+  const { communityId, canManage, categories } = community
+  const { channelId } = channel
+  const title = channelTitle(channel)
+  const muteKey = channelMuteKey(communityId, channelId)
+  const muted = isMuted(muteKey)
+  const mute = {
+    key: 'mute',
+    label: muted ? tr.muteUnmute : tr.muteTarget(title),
+    icon: muted ? <MutedIcon fontSize="small" /> : <BellIcon fontSize="small" />,
+    run: () => showMuteMenu(muteKey, title),
+  }
+  if (!canManage) return [mute]
+  const shift = (step: 1 | -1, look: Omit<Action, 'run'>): Action | undefined => {
+    const place = placeBeside(community, channel, step)
+    return place && { ...look, run: () => moveChannel(home, channelId, place) }
+  }
+  const actions: readonly (Action | false | undefined)[] = [
+    mute,
+    shift(-1, { key: 'up', label: tr.channelMoveUp, icon: <UpIcon fontSize="small" /> }),
+    shift(1, { key: 'down', label: tr.channelMoveDown, icon: <DownIcon fontSize="small" /> }),
+    categories.length > 0 && {
+      key: 'category',
+      label: tr.channelMoveToCategory,
+      icon: <CategoryIcon fontSize="small" />,
+      run: () => showCategoryChoice(home, community, channel, at),
+    },
+  ]
+  return actions.filter((action) => !!action)
+}
+
+/** The channel goes to the end of the chosen category. */
+const showCategoryChoice = (
+  home: HomeScreenState,
+  community: core.CommunityView,
+  channel: core.ChannelView,
+  at: Point | Element,
+) => {
+  const inCategory = shownCategory(community, channel)
+  const choices = [{ categoryId: undefined, name: tr.categoryNone }, ...community.categories]
+  return showMenu(
+    at,
+    choices.map(({ categoryId, name }) => ({
+      key: `category-${categoryId ?? 'none'}`,
+      label: name,
+      checked: categoryId === inCategory,
+      run: () => {
+        if (categoryId !== inCategory) moveChannel(home, channel.channelId, { categoryId, position: last })
+      },
+    })),
+    channelTitle(channel),
+  )
+}

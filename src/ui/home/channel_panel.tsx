@@ -1,0 +1,88 @@
+/** The column beside the rail: the open community's channels, or the person's conversations; the person at its foot. */
+import MoreIcon from '@mui/icons-material/MoreVertRounded'
+import InviteIcon from '@mui/icons-material/PersonAddAltOutlined'
+import SearchIcon from '@mui/icons-material/SearchRounded'
+import { observer } from 'mobx-react-lite'
+import type { CommunityView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { serverName } from '../dialogs/server_name'
+import { openSearch } from './channel_header_actions'
+import style from './channel_panel.module.css'
+import { ChannelTree } from './channel_tree'
+import { invite } from './community_actions'
+import { showCommunityMenu } from './community_menu'
+import { ConversationList } from './home_conversations'
+import list from './home_list.module.css'
+import { PanelButton } from './home_panel_buttons'
+import type { HomeScreenState } from './home_screen_state'
+import { UserBar } from './user_bar'
+
+interface PanelProps {
+  readonly home: HomeScreenState
+}
+
+export const ChannelPanel = observer(({ home }: PanelProps) => {
+  const { inDirect, currentCommunity } = home.place
+  return (
+    <div className={`${list.panel} ${style.panel}`} data-key="channel-panel">
+      {inDirect ? (
+        <ConversationList home={home} />
+      ) : currentCommunity ? (
+        <>
+          <CommunityHeader home={home} community={currentCommunity} />
+          <ChannelTree home={home} community={currentCommunity} />
+        </>
+      ) : (
+        <NoCommunity />
+      )}
+      <UserBar home={home} />
+    </div>
+  )
+})
+
+const NoCommunity = () => {
+  const l = useL()
+  return (
+    <header className={`${list.header} ${style.grow}`}>
+      <div className={list.titles}>
+        <h2 className={list.title}>{l.communitiesEmpty}</h2>
+        <p className={list.subtitle}>{l.communitiesEmptyHint}</p>
+      </div>
+    </header>
+  )
+}
+
+const CommunityHeader = observer(({ home, community }: PanelProps & { readonly community: CommunityView }) => {
+  const l = useL()
+  return (
+    <header className={list.header}>
+      <div className={list.titles}>
+        <h2 className={list.title} title={community.name}>
+          {community.name}
+        </h2>
+        <p className={list.subtitle}>{l.communityHostedOn(serverName(community.serverAddress))}</p>
+      </div>
+      <PanelButton
+        dataKey="community-search"
+        label={l.channelSearchMessages}
+        icon={<SearchIcon fontSize="small" />}
+        onClick={() => openSearch(home, community)}
+      />
+      {home.data.moderation?.perms.invite && (
+        <PanelButton
+          dataKey="community-invite"
+          label={l.communityInvitePeople}
+          icon={<InviteIcon fontSize="small" />}
+          onClick={() => invite(home)}
+        />
+      )}
+      <PanelButton
+        dataKey="community-menu"
+        label={l.communitySettings}
+        icon={<MoreIcon fontSize="small" />}
+        opensMenu
+        onClick={({ currentTarget }) => showCommunityMenu(home, community, currentTarget)}
+      />
+    </header>
+  )
+})

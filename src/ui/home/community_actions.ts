@@ -1,0 +1,120 @@
+/** The ways into communities and conversations: making them, joining them, and inviting others. */
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { showCreateChannelDialog } from '../dialogs/create_channel_dialog'
+import { showInviteDialog } from '../dialogs/invite_dialog'
+import { showInvitesDialog } from '../dialogs/invites_dialog'
+import { showJoinLinkDialog } from '../dialogs/join_link_dialog'
+import { showNewCommunityDialog } from '../dialogs/new_community_dialog'
+import { showNewMessageDialog } from '../dialogs/new_message_dialog'
+import { last } from './channel_order'
+import { runChange } from './home_change'
+import type { HomeScreenState } from './home_screen_state'
+
+/** The role that every member has; it lets nobody into a private channel. */
+const everyone = 0
+
+export const newCommunity = async (home: HomeScreenState) => {
+  const name = await showNewCommunityDialog()
+  if (name === undefined) return
+  await runChange(
+    home,
+    async () => {
+      const communityId = await core.createCommunity({ name })
+      const firstChannel = { name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
+      const channelId = await core.createChannel({ communityId, ...firstChannel })
+      await home.place.open(communityId, channelId, { inDirect: false })
+    },
+    tr.communityCreateFailed,
+  )
+}
+
+export const joinByLink = async (home: HomeScreenState) => {
+  const communityId = await showJoinLinkDialog()
+  if (communityId === undefined) return
+  await home.place.openCommunity(communityId)
+  home.place.notice = tr.communityJoined
+}
+
+/** Shows the invitations that wait, after asking for new ones, and accepts the chosen one. */
+export const openInvites = async (home: HomeScreenState) => {
+  await home.sync.refreshInvites()
+  if (home.ended) return
+  const { invites } = home.sync
+  const inviteId = await showInvitesDialog(invites)
+  if (inviteId === undefined) return
+  const inDirect = invites.find(({ id }) => id === inviteId)?.kind !== 'community'
+  await runChange(
+    home,
+    async () => {
+      const communityId = await core.joinInvite({ inviteId })
+      await home.place.open(communityId, undefined, { inDirect })
+    },
+    tr.communityJoinFailed,
+  )
+  await home.sync.refreshInvites()
+}
+
+/** Invites people to the open community, with a link or by their address. */
+export const invite = async (home: HomeScreenState) => {
+  const community = home.place.currentCommunity
+  if (!community) return
+  const { communityId, name } = community
+  const person = await showInviteDialog(communityId, name)
+  if (!person) return
+  await runChange(
+    home,
+    async () => {
+      await core.invitePerson({ communityId, userId: person.id, serverAddress: person.server })
+      return tr.inviteSent
+    },
+    tr.inviteSendFailed,
+  )
+}
+
+const openConversation = (home: HomeScreenState, start: () => Promise<core.ConversationView>) =>
+  runChange(
+    home,
+    async () => {
+      const { conversationId } = await start()
+      await home.place.openConversation(conversationId)
+    },
+    tr.conversationStartFailed,
+  )
+
+/** Starts a conversation with people whose addresses the person knows. */
+export const newMessage = async (home: HomeScreenState) => {
+  const conversation = await showNewMessageDialog()
+  if (conversation) await openConversation(home, () => core.startConversation(conversation))
+}
+
+/** Opens the conversation with somebody, made if there is none. */
+export const messagePerson = (home: HomeScreenState, userId: string) =>
+  openConversation(home, () => core.messagePeer({ userId }))
+
+/** The same with a member of the open community, whose home the core may only know from there. */
+export const messageMember = (home: HomeScreenState, communityId: string, userId: string) =>
+  openConversation(home, () => core.messageMember({ communityId, userId }))
+
+/** Makes a channel in the open community and goes there. */
+export const newChannel = async (home: HomeScreenState) => {
+  const { currentCommunity: community } = home.place
+  if (!community) return
+  const { communityId, name: communityName, serverAddress, categories } = community
+  const roles = home.data.moderation?.roles.filter(({ roleId }) => roleId !== everyone) ?? []
+  const choice = await showCreateChannelDialog({ communityName, serverAddress, categories, roles })
+  if (!choice) return
+  const { name, voice, encrypted, isPrivate, roleIds, categoryId, kind } = choice
+  await runChange(
+    home,
+    async () => {
+      const channelId = voice
+        ? await core.createVoiceChannel({ communityId, name, isPrivate, roleIds })
+        : await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
+      await home.place.open(communityId, channelId, { inDirect: false })
+      if (categoryId !== undefined) await core.moveChannel({ communityId, channelId, categoryId, position: last })
+      if (!voice && kind !== 'text') await core.setChannelKind({ communityId, channelId, kind })
+    },
+    tr.channelCreateFailed,
+  )
+}

@@ -1,0 +1,184 @@
+/** What can be done with a community or conversation as a whole. */
+import CategoryIcon from '@mui/icons-material/CreateNewFolderOutlined'
+import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
+import MoveIcon from '@mui/icons-material/DnsOutlined'
+import PictureIcon from '@mui/icons-material/ImageOutlined'
+import LeaveIcon from '@mui/icons-material/LogoutRounded'
+import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
+import MuteIcon from '@mui/icons-material/NotificationsOffOutlined'
+import Button from '@mui/material/Button'
+import { communityMuteKey, isMuted } from '../../background/mutes'
+import { Background, setCommunityNotify } from '../../background/notify_prefs'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
+import { AppDialog } from '../app_dialog'
+import { showMoveDialog } from '../dialogs/move_dialog'
+import { serverName } from '../dialogs/server_name'
+import { confirm } from '../message/confirmation'
+import { confirmDeleteCommunity } from '../message/delete_community_dialog'
+import { Pictures, pickImageBytes } from '../pictures'
+import { showMuteMenu } from '../voice/mutes'
+import { createCategory } from './channel_categories'
+import style from './community_menu.module.css'
+import { runChange } from './home_change'
+import type { HomeScreenState } from './home_screen_state'
+
+export const showCommunityMenu = (home: HomeScreenState, community: core.CommunityView, at: Point | Element) =>
+  showMenu(at, communityActions(home, community, at), community.name)
+
+export const communityActions = (
+  home: HomeScreenState,
+  community: core.CommunityView,
+  at: Point | Element,
+): readonly Action[] => {
+  const { communityId, name, kind, canManage, isOwner } = community
+  const isCommunity = kind === 'community'
+  const muteKey = communityMuteKey(communityId)
+  // only the open community's rights are known here
+  const mayMove = communityId === home.place.community && home.data.moderation?.isOwner
+  const actions: readonly (Action | false | undefined)[] = [
+    {
+      key: 'notify',
+      label: tr.notifySettingsTitle,
+      icon: <BellIcon fontSize="small" />,
+      run: () => showNotifyLevels(community, at),
+    },
+    {
+      key: 'mute',
+      label: isMuted(muteKey) ? tr.muteUnmute : isCommunity ? tr.muteCommunity : tr.muteTarget(name),
+      icon: <MuteIcon fontSize="small" />,
+      run: () => showMuteMenu(muteKey, name),
+    },
+    isCommunity &&
+      canManage && {
+        key: 'category',
+        label: tr.categoryCreate,
+        icon: <CategoryIcon fontSize="small" />,
+        run: () => createCategory(home, communityId),
+      },
+    canManage && {
+      key: 'picture',
+      label: tr.communityPicture,
+      icon: <PictureIcon fontSize="small" />,
+      run: () => changePicture(home, communityId),
+    },
+    isCommunity &&
+      mayMove && {
+        key: 'move',
+        label: tr.communityMove,
+        icon: <MoveIcon fontSize="small" />,
+        run: () => move(home, community),
+      },
+    isCommunity && {
+      key: 'menu-leave-community',
+      label: tr.communityLeave,
+      icon: <LeaveIcon fontSize="small" />,
+      run: () => leave(home, community),
+      danger: true,
+      startsGroup: true,
+    },
+    isCommunity &&
+      isOwner && {
+        key: 'delete',
+        label: tr.communityDelete,
+        icon: <DeleteIcon fontSize="small" />,
+        run: () => remove(home, community),
+        danger: true,
+      },
+  ]
+  return actions.filter((action) => !!action)
+}
+
+const levelText = (level: string) =>
+  level === 'all' ? tr.notifyLevelAll : level === 'off' ? tr.notifyLevelNothing : tr.notifyLevelMentions
+
+/** Which of its messages notify: as everywhere, or differently here. */
+const showNotifyLevels = ({ communityId, name }: core.CommunityView, at: Point | Element) => {
+  const { level: general, communities } = Background.prefs
+  const own = communities.get(communityId)
+  const levels = [undefined, 'all', 'mentions', 'off'] as const
+  return showMenu(
+    at,
+    levels.map((level) => ({
+      key: `notify-${level ?? 'default'}`,
+      label: level ? levelText(level) : tr.notifyAsInSettings(levelText(general)),
+      checked: level === own,
+      run: () => setCommunityNotify(communityId, level),
+    })),
+    tr.notifyCommunityTitle(name),
+  )
+}
+
+const changePicture = async (home: HomeScreenState, communityId: string) => {
+  const picture = await pickImageBytes()
+  if (!picture) return
+  home.place.notice = tr.communityPictureSaving
+  await runChange(
+    home,
+    async () => {
+      await core.setCommunityIcon({ communityId, picture })
+      Pictures.forget({ community: communityId })
+      return tr.communityPictureChanged
+    },
+    tr.communityPictureFailed,
+  )
+}
+
+const move = async (home: HomeScreenState, { communityId, name, serverAddress }: core.CommunityView) => {
+  const target = await showMoveDialog(name, serverAddress)
+  if (target === undefined) return
+  const places = { community: name, server: serverName(target) }
+  home.place.notice = tr.communityMoving(places)
+  await runChange(
+    home,
+    async () => {
+      await core.moveCommunity({ communityId, serverAddress: target })
+      return tr.communityMoved(places)
+    },
+    tr.communityMoveFailed,
+  )
+}
+
+/** An owner can't go: somebody else has to own it first. */
+const leave = async (home: HomeScreenState, { communityId, name, isOwner }: core.CommunityView) => {
+  if (isOwner) {
+    await showDialog((close) => (
+      <AppDialog
+        title={tr.communityLeaveConfirm(name)}
+        actions={<Button onClick={() => close()}>{tr.actionClose}</Button>}
+      >
+        <p className={style.explanation}>{tr.communityLeaveOwner(name)}</p>
+      </AppDialog>
+    ))
+    return
+  }
+  const sure = await confirm({
+    title: tr.communityLeaveConfirm(name),
+    explanation: tr.communityLeaveExplain,
+    yes: tr.communityLeave,
+    danger: true,
+  })
+  if (!sure) return
+  await runChange(
+    home,
+    async () => {
+      await core.leaveCommunity({ communityId })
+      return tr.communityLeft(name)
+    },
+    (error) => tr.communityLeaveFailed({ community: name, error }),
+  )
+}
+
+const remove = async (home: HomeScreenState, { communityId, name, memberCount }: core.CommunityView) => {
+  if (!(await confirmDeleteCommunity({ name, memberCount }))) return
+  await runChange(
+    home,
+    async () => {
+      await core.deleteCommunity({ communityId })
+      return tr.communityDeleted(name)
+    },
+    (error) => tr.communityDeleteFailed({ community: name, error }),
+  )
+}

@@ -1,0 +1,94 @@
+/** The person's conversations: one row for each person and each group. */
+import NewIcon from '@mui/icons-material/EditNoteRounded'
+import GroupIcon from '@mui/icons-material/GroupsRounded'
+import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
+import { observer } from 'mobx-react-lite'
+import { VList } from 'virtua'
+import { communityMuteKey, isMuted } from '../../background/mutes'
+import { useL } from '../../l10n/use_l'
+import { UnreadBadge } from '../message/unread_badge'
+import { StatusAvatar } from '../people/presence'
+import { newMessage } from './community_actions'
+import { showCommunityMenu } from './community_menu'
+import { type Conversation, conversationsOf } from './home_conversation_order'
+import style from './home_conversations.module.css'
+import list from './home_list.module.css'
+import { listKeys } from './home_list_keys'
+import { PanelButton } from './home_panel_buttons'
+import type { HomeScreenState } from './home_screen_state'
+
+interface ListProps {
+  readonly home: HomeScreenState
+}
+
+export const ConversationList = observer(({ home }: ListProps) => {
+  const l = useL()
+  const conversations = conversationsOf(home.data.communities)
+  return (
+    <>
+      <header className={list.header}>
+        <div className={list.titles}>
+          <h2 className={list.title}>{l.conversationsDirectMessages}</h2>
+        </div>
+        <PanelButton
+          dataKey="new-message"
+          label={l.conversationNewTitle}
+          icon={<NewIcon fontSize="small" />}
+          onClick={() => newMessage(home)}
+        />
+      </header>
+      {conversations.length === 0 ? (
+        <p className={style.empty}>{home.data.synced && l.conversationsEmpty}</p>
+      ) : (
+        <div className={style.list} {...listKeys}>
+          <VList data={conversations} tabIndex={-1} className={style.rows}>
+            {(conversation) => (
+              <ConversationRow key={conversation.view.communityId} home={home} conversation={conversation} />
+            )}
+          </VList>
+        </div>
+      )}
+    </>
+  )
+})
+
+const ConversationRow = observer(({ home, conversation }: ListProps & { readonly conversation: Conversation }) => {
+  const l = useL()
+  const { place } = home
+  const { view, person, unread } = conversation
+  const { communityId, name, memberCount } = view
+  const muted = isMuted(communityMuteKey(communityId))
+  return (
+    <button
+      type="button"
+      data-row
+      data-key={`conversation-${communityId}`}
+      tabIndex={-1}
+      aria-current={place.community === communityId || undefined}
+      className={`${list.row} ${style.row}`}
+      onClick={() => place.openConversation(communityId)}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        showCommunityMenu(home, view, { x: event.clientX, y: event.clientY })
+      }}
+    >
+      {person === undefined ? (
+        <span className={style.group}>
+          <GroupIcon sx={{ fontSize: 18 }} />
+        </span>
+      ) : (
+        <StatusAvatar id={person} name={name} size={32} />
+      )}
+      <span className={style.words}>
+        <span className={`${style.name} ${muted ? style.muted : ''}`}>{name}</span>
+        {person === undefined && <span className={style.count}>{l.peopleCount(memberCount)}</span>}
+      </span>
+      {muted && (
+        <span role="img" aria-label={l.muteStateMuted} title={l.muteStateMuted} className={style.mark}>
+          <MutedIcon fontSize="inherit" />
+        </span>
+      )}
+      <UnreadBadge count={unread} mentions={unread} />
+    </button>
+  )
+})

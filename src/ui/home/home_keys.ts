@@ -1,0 +1,15 @@
+/** The keys that work anywhere in the window. */
+import type { HomeScreenState } from './home_screen_state'
+import { openSwitcher } from './quick_switcher'
+
+/** Whatever has the focus comes first: a dialog, a menu or the composer keeps its own Escape. */
+export const followKeys = (home: HomeScreenState) =>
+  home.listen(window, 'keydown', (event) => {
+    if (event.defaultPrevented) return
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k') {
+      event.preventDefault()
+      openSwitcher(home)
+    } else if (event.key === 'Escape' && home.place.thread !== undefined) {
+      home.place.closeThread()
+    }
+  })

@@ -1,0 +1,61 @@
+/** Tells of a newer version and where to get it: once in a dialog, from then on in a strip above everything. */
+import UpdateIcon from '@mui/icons-material/SystemUpdateAltRounded'
+import Button from '@mui/material/Button'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { environmentValue } from '../../platform/start_data'
+import { showDialog } from '../../toolkit/launchers'
+import { AppDialog } from '../app_dialog'
+import { FormattedText } from '../message/formatted_text'
+import type { HomeScreenState } from './home_screen_state'
+import style from './home_update.module.css'
+
+const firstCheckAfter = 15_000
+const checkEvery = 4 * 3_600_000
+
+export const watchForUpdates = (home: HomeScreenState) => {
+  if (environmentValue('VELWYN_NO_UPDATES') !== undefined) return
+  const check = async () => {
+    const known = home.update?.version
+    const update = await core.checkUpdate().catch(() => undefined)
+    if (!update || home.ended) return
+    home.update = update
+    if (update.version !== known) showUpdateDialog(update)
+  }
+  home.after(firstCheckAfter, check)
+  home.every(checkEvery, check)
+}
+
+interface UpdateProps {
+  readonly update: core.UpdateView
+}
+
+export const UpdateStrip = ({ update: { version, downloadPlace } }: UpdateProps) => {
+  const l = useL()
+  return (
+    <div role="status" className={style.strip}>
+      <UpdateIcon fontSize="small" />
+      <FormattedText text={l.updateAvailableDetail({ version, detail: downloadPlace })} ownId="" />
+    </div>
+  )
+}
+
+const UpdateDialog = ({ update, close }: UpdateProps & { readonly close: () => void }) => {
+  const l = useL()
+  return (
+    <AppDialog
+      title={l.updateAvailable(update.version)}
+      actions={
+        <Button autoFocus onClick={close}>
+          {l.actionClose}
+        </Button>
+      }
+    >
+      <FormattedText text={update.notes} ownId="" />
+      <FormattedText text={l.updateGetAt(update.downloadPlace)} ownId="" />
+    </AppDialog>
+  )
+}
+
+const showUpdateDialog = (update: core.UpdateView) =>
+  showDialog((close) => <UpdateDialog update={update} close={close} />)

@@ -1,0 +1,177 @@
+/** Goes anywhere with a few letters: a search field over everything that can be opened. */
+
+import ConversationIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
+import CommunityIcon from '@mui/icons-material/GroupsRounded'
+import SearchIcon from '@mui/icons-material/SearchRounded'
+import ChannelIcon from '@mui/icons-material/TagRounded'
+import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
+import Dialog from '@mui/material/Dialog'
+import { computed, observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { type KeyboardEvent, useId } from 'react'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { closeLayers, launch } from '../../toolkit/launchers'
+import { motionOf } from '../../toolkit/motion'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from './home_screen_state'
+import style from './quick_switcher.module.css'
+import { rankSwitchItems, type SwitchItem, switchItems } from './quick_switcher_items'
+
+const mostShown = 50
+
+class SwitcherState extends ViewState {
+  @observable accessor query = ''
+  @observable accessor selected = 0
+
+  constructor(
+    private readonly items: readonly SwitchItem[],
+    private readonly choose: (item: SwitchItem) => void,
+  ) {
+    super()
+  }
+
+  @computed get shown() {
+    return rankSwitchItems(this.query, this.items).slice(0, mostShown)
+  }
+
+  search(query: string) {
+    this.query = query
+    this.selected = 0
+  }
+
+  onKeyDown(event: KeyboardEvent) {
+    const { shown } = this
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (event.key === 'Enter') {
+      const chosen = shown[this.selected]
+      if (chosen && !event.nativeEvent.isComposing) this.choose(chosen)
+    } else if (step !== undefined && shown.length > 0) {
+      event.preventDefault()
+      this.selected = (this.selected + step + shown.length) % shown.length
+    }
+  }
+}
+
+const kindLook = (l: L, { kind, voice }: SwitchItem) => {
+  switch (kind) {
+    case 'channel':
+      return { Icon: voice ? VoiceIcon : ChannelIcon, label: l.switcherChannel }
+    case 'conversation':
+      return { Icon: ConversationIcon, label: l.switcherConversation }
+    case 'community':
+      return { Icon: CommunityIcon, label: l.switcherCommunity }
+  }
+}
+
+interface RowProps {
+  readonly id: string
+  readonly item: SwitchItem
+  readonly selected: boolean
+  readonly onClick: () => void
+}
+
+const SwitcherRow = ({ id, item, selected, onClick }: RowProps) => {
+  const { Icon, label } = kindLook(useL(), item)
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field above has the focus and the keys
+    // biome-ignore lint/a11y/useFocusableInteractive: as above
+    <div
+      id={id}
+      role="option"
+      aria-selected={selected}
+      ref={(row) => {
+        if (selected) row?.scrollIntoView({ block: 'nearest' })
+      }}
+      className={style.row}
+      onClick={onClick}
+    >
+      <Icon aria-label={label} className={style.icon} />
+      <span className={style.words}>
+        <span className={style.title}>{item.title}</span>
+        {item.subtitle !== '' && <span className={style.subtitle}>{item.subtitle}</span>}
+      </span>
+    </div>
+  )
+}
+
+interface SwitcherProps {
+  readonly items: readonly SwitchItem[]
+  readonly choose: (item: SwitchItem) => void
+}
+
+const Switcher = observer(({ items, choose }: SwitcherProps) => {
+  const state = useViewState(() => new SwitcherState(items, choose))
+  const l = useL()
+  const list = useId()
+  const { shown, selected } = state
+  return (
+    <>
+      <label className={style.search}>
+        <SearchIcon fontSize="small" />
+        <input
+          data-key="quick-switcher"
+          role="combobox"
+          aria-label={l.switcherHint}
+          aria-expanded="true"
+          aria-controls={list}
+          aria-activedescendant={shown.length > 0 ? `${list}-${selected}` : undefined}
+          placeholder={l.switcherHint}
+          value={state.query}
+          onChange={({ target }) => state.search(target.value)}
+          onKeyDown={(event) => state.onKeyDown(event)}
+          // biome-ignore lint/a11y/noAutofocus: it was opened to type
+          autoFocus
+          autoComplete="off"
+          spellCheck={false}
+        />
+      </label>
+      <div id={list} role="listbox" aria-label={l.switcherHint} className={style.list}>
+        {shown.map((item, index) => (
+          <SwitcherRow
+            key={`${item.community}/${item.channel}`}
+            id={`${list}-${index}`}
+            item={item}
+            selected={index === selected}
+            onClick={() => choose(item)}
+          />
+        ))}
+      </div>
+      {shown.length === 0 && (
+        <p role="status" className={style.nothing}>
+          {l.switcherEmpty}
+        </p>
+      )}
+      <p className={style.keys}>{l.switcherKeysHint}</p>
+    </>
+  )
+})
+
+const showSwitcher = (items: readonly SwitchItem[]) =>
+  launch<SwitchItem>((close, open, gone) => (
+    <Dialog
+      open={open}
+      onClose={() => close()}
+      maxWidth={false}
+      transitionDuration={motionOf('dialog')}
+      slotProps={{
+        transition: { onExited: gone },
+        container: { className: style.container },
+        paper: { className: style.switcher },
+      }}
+    >
+      <Switcher items={items} choose={close} />
+    </Dialog>
+  ))
+
+export const openSwitcher = async (home: HomeScreenState) => {
+  if (home.switcherOpen) return
+  home.switcherOpen = true
+  const item = await showSwitcher(switchItems(home.data.communities))
+  home.switcherOpen = false
+  if (!item || home.ended) return
+  // whatever was open under it was about another place
+  closeLayers()
+  await home.place.open(item.community, item.channel, { inDirect: item.kind === 'conversation' })
+  home.composer.focus()
+}

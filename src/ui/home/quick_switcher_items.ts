@@ -1,0 +1,72 @@
+/** Finds where to go from a few letters: communities, channels and conversations, the best match first. */
+import type { CommunityView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+
+export interface SwitchItem {
+  readonly kind: 'community' | 'channel' | 'conversation'
+  readonly title: string
+  /** What stands under it, and is searched too. */
+  readonly subtitle: string
+  readonly community: string
+  readonly channel?: string
+  readonly voice?: boolean
+}
+
+export const switchItems = (communities: readonly CommunityView[]): readonly SwitchItem[] =>
+  communities.flatMap(({ communityId: community, name, kind, channels }): readonly SwitchItem[] => {
+    if (kind !== 'community') {
+      return [{ kind: 'conversation', title: name, subtitle: tr.switcherConversation, community }]
+    }
+    const seen = channels.filter(({ canView }) => canView)
+    return [
+      { kind: 'community', title: name, subtitle: '', community },
+      ...seen.map(({ channelId, name: channelName, isVoice }) => ({
+        kind: 'channel' as const,
+        title: isVoice ? channelName : `#${channelName}`,
+        subtitle: name,
+        community,
+        channel: channelId,
+        voice: isVoice,
+      })),
+    ]
+  })
+
+const startsWord = (text: string, at: number) => at === 0 || ' #-_.'.includes(text.charAt(at - 1))
+
+/**
+ * Every letter of the query has to come up in its order. Letters in a row, at the start of words and at the very start
+ * count more; shorter texts win.
+ */
+export const switchScore = (query: string, text: string): number | undefined => {
+  const letters = query.toLowerCase().replace(/\s/g, '')
+  if (letters === '') return 0
+  const searched = text.toLowerCase()
+  let points = searched.startsWith(letters) ? 10 : 0
+  let previous = -2
+  for (const letter of letters.split('')) {
+    const at = searched.indexOf(letter, Math.max(0, previous + 1))
+    if (at < 0) return undefined
+    points += 1 + (at === previous + 1 ? 5 : 0) + (startsWord(searched, at) ? 3 : 0)
+    previous = at
+  }
+  return points * 100 - searched.length
+}
+
+/** A match that needs the second line counts a little less. */
+const itemScore = (query: string, { title, subtitle }: SwitchItem) => {
+  const own = switchScore(query, title)
+  const both = subtitle === '' ? undefined : switchScore(query, `${title} ${subtitle}`)
+  if (own === undefined && both === undefined) return undefined
+  return Math.max(own ?? Number.NEGATIVE_INFINITY, (both ?? Number.NEGATIVE_INFINITY) - 50)
+}
+
+export const rankSwitchItems = (query: string, items: readonly SwitchItem[]): readonly SwitchItem[] => {
+  if (query.trim() === '') return items
+  return items
+    .flatMap((item) => {
+      const score = itemScore(query, item)
+      return score === undefined ? [] : [{ item, score }]
+    })
+    .sort((a, b) => b.score - a.score)
+    .map(({ item }) => item)
+}

@@ -1,0 +1,139 @@
+/** What people change about themselves from the user bar: status, name and picture. */
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { Presence, presenceOf } from '../../background/presence'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { runBusy } from '../../toolkit/busy'
+import { type Point, showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../app_dialog'
+import { showStatusMenu } from '../people/presence_menu'
+import { Pictures, pickImageBytes } from '../pictures'
+import { runChange } from './home_change'
+import type { HomeScreenState } from './home_screen_state'
+
+export const statusMenu = async (home: HomeScreenState, at: Point | Element) => {
+  const set = await core.statusOwn().catch(() => 'online')
+  if (home.ended) return
+  const current = set === 'online' && presenceOf(home.me) === 'idle' ? 'idle' : set
+  const choice = await showStatusMenu(at, current)
+  switch (choice) {
+    case undefined:
+      return
+    case 'name':
+      return renameSelf(home)
+    case 'picture':
+      return changePicture(home)
+    case 'nopicture':
+      return removePicture(home)
+    default:
+      await core.setStatus({ status: choice }).catch((error) => {
+        home.place.notice = tr.actionFailed(errorText(error))
+      })
+      await Presence.refresh()
+  }
+}
+
+const longestName = 40
+
+class RenameDialogState extends ViewState {
+  @observable accessor name: string
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+
+  constructor(
+    currentName: string,
+    private readonly close: (name?: string) => void,
+  ) {
+    super()
+    this.name = currentName
+  }
+
+  async save() {
+    const name = this.name.trim()
+    if (name === '') {
+      this.error = tr.displayNameMissing
+      return
+    }
+    if (await runBusy(this, () => core.setDisplayName({ name }))) this.close(name)
+  }
+}
+
+interface RenameDialogProps {
+  readonly currentName: string
+  readonly close: (name?: string) => void
+}
+
+const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
+  const state = useViewState(() => new RenameDialogState(currentName, close))
+  const l = useL()
+  return (
+    <AppDialog
+      title={l.displayNameTitle}
+      onSubmit={() => state.save()}
+      actions={
+        <>
+          <Button onClick={() => close()}>{l.actionCancel}</Button>
+          <Button type="submit" data-key="display-name-save" variant="contained" disabled={state.busy}>
+            {l.actionSave}
+          </Button>
+        </>
+      }
+    >
+      <TextField
+        data-key="display-name"
+        label={l.displayNameLabel}
+        {...bindText(state, 'name')}
+        error={state.error !== undefined}
+        helperText={state.error ?? l.displayNameExplain}
+        autoFocus
+        autoComplete="off"
+        slotProps={{ htmlInput: { maxLength: longestName } }}
+      />
+    </AppDialog>
+  )
+})
+
+const renameSelf = async (home: HomeScreenState) => {
+  const name = await showDialog<string>((close) => <RenameDialog currentName={home.myName} close={close} />)
+  if (name === undefined || home.ended) return
+  home.myName = name
+  home.place.notice = tr.displayNameChanged
+  await home.data.reload()
+}
+
+const changePicture = async (home: HomeScreenState) => {
+  const picture = await pickImageBytes()
+  if (!picture) return
+  home.place.notice = tr.ownPictureSaving
+  await runChange(
+    home,
+    async () => {
+      await core.setAvatar({ picture })
+      Pictures.forget({ account: home.me })
+      return tr.ownPictureChanged
+    },
+    tr.ownPictureFailed,
+  )
+}
+
+const removePicture = (home: HomeScreenState) =>
+  runChange(
+    home,
+    async () => {
+      await core.removeAvatar()
+      Pictures.forget({ account: home.me })
+      return tr.ownPictureRemoved
+    },
+    tr.ownPictureFailed,
+  )
+
+/** How others invite a person: their id and their home server. */
+export const accountAddress = ({ id, serverAddress }: core.AccountView) =>
+  `${id}::${serverAddress.replace(/^https:\/\//, '').replace(/\/$/, '')}`
