@@ -8,6 +8,8 @@ import { closeLayers, LayerHost } from '../src/toolkit/launchers'
 import { setReduceMotion } from '../src/toolkit/motion'
 import { applyPalette, darkPalette } from '../src/ui/palette'
 import { theme } from '../src/ui/theme'
+// lets states be changed by plain assignments, as in the application
+import '../src/toolkit/view_state'
 import '../src/ui/base.css'
 
 let root: Root | undefined

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { ByteCache } from './byte_cache'
+
+const kept = (cache: ByteCache) => ['a', 'b', 'c'].filter((key) => cache.peek(key))
+
+test('what was not asked for the longest goes first, what came last always stays', () => {
+  const cache = new ByteCache(100, 2)
+  cache.put('a', new Uint8Array(10))
+  cache.put('b', new Uint8Array(10))
+  cache.get('a')
+  cache.put('c', new Uint8Array(10))
+  expect(kept(cache)).toEqual(['a', 'c'])
+  cache.put('a', new Uint8Array(500))
+  expect(kept(cache)).toEqual(['a'])
+  cache.put('a', new Uint8Array(60))
+  cache.put('b', new Uint8Array(40))
+  expect(kept(cache)).toEqual(['a', 'b'])
+})
