@@ -5,6 +5,7 @@
 import ClickAwayListener from '@mui/material/ClickAwayListener'
 import Grow from '@mui/material/Grow'
 import { useEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import style from './composer_emoji_picker.module.css'
@@ -49,7 +50,7 @@ const ComposerPanel = ({ field, open, close, gone }: ComposerPanelProps) => {
       window.removeEventListener('keydown', closeByKey, true)
     }
   }, [field, close])
-  return (
+  return createPortal(
     <ClickAwayListener onClickAway={close}>
       <Grow in={open} timeout={motionOf('menu')} onExited={gone}>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: a press inside leaves the focus in the composer */}
@@ -57,7 +58,8 @@ const ComposerPanel = ({ field, open, close, gone }: ComposerPanelProps) => {
           <EmojiPicker onPick={(emoji) => insertText(field, emoji)} />
         </div>
       </Grow>
-    </ClickAwayListener>
+    </ClickAwayListener>,
+    document.body,
   )
 }
 

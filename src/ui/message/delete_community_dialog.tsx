@@ -19,19 +19,15 @@ interface DeleteCommunityDialogProps extends DoomedCommunity {
 const DeleteCommunityDialog = ({ name, memberCount, close }: DeleteCommunityDialogProps) => {
   const l = useL()
   const [typed, setTyped] = useState('')
+  const confirmed = typed.trim() === name.trim()
   return (
     <AppDialog
       title={l.communityDeleteAsk(name)}
+      onSubmit={() => confirmed && close(true)}
       actions={
         <>
           <Button onClick={() => close(false)}>{l.actionCancel}</Button>
-          <Button
-            data-key="community-delete"
-            variant="contained"
-            color="error"
-            disabled={typed.trim() !== name.trim()}
-            onClick={() => close(true)}
-          >
+          <Button type="submit" data-key="community-delete" variant="contained" color="error" disabled={!confirmed}>
             {l.communityDelete}
           </Button>
         </>
@@ -39,6 +35,7 @@ const DeleteCommunityDialog = ({ name, memberCount, close }: DeleteCommunityDial
     >
       <p className={style.explanation}>{l.communityDeleteExplain(memberCount)}</p>
       <TextField
+        className={style.field}
         label={l.communityDeleteTypeConfirm(name)}
         value={typed}
         onChange={({ target }) => setTyped(target.value)}

@@ -22,7 +22,7 @@ export const StatusLine = ({ text }: { readonly text: string }) => (
     data-key="status-line"
     className={style.line}
     title={text}
-    onClick={() => showDialog((close) => <StatusText text={text} close={close} />)}
+    onClick={() => showDialog((close) => <StatusText text={text} close={close} />, { floating: true })}
   >
     {text}
   </button>

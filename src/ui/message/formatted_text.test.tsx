@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import { FormattedText } from './formatted_text'
+import { LinkPreviewBox } from './link_preview_box'
+
+const ada = 'ada00000000000000000000000'
+const me = 'me000000000000000000000000'
+
+test('hidden text is nowhere until it is asked for, then all of the message is shown', async () => {
+  draw(
+    <>
+      <FormattedText text="It was ||the **gardener**|| with ||a rake||" ownId={me} />
+      <FormattedText text="||Another message||" ownId={me} />
+    </>,
+  )
+  const spoilers = page.getByRole('button', { name: 'Spoiler, tap to show' })
+  await expect.element(spoilers.first()).toBeVisible()
+  expect(document.body.textContent).not.toMatch(/gardener|rake/)
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('It was the gardener with a rake')).toBeVisible()
+  expect(spoilers.elements()).toHaveLength(1)
+})
+
+test('people are mentioned by name, community emoji by their picture, code stays as it is', async () => {
+  draw(
+    <FormattedText
+      text={`<@${ada}> <@${me}> :wave: :none: \`<@${ada}>\``}
+      mentions={[{ userId: ada, name: 'Ada' }]}
+      ownId={me}
+      emojiOf={(name) => name === 'wave' && <img alt="wave" />}
+    />,
+  )
+  await expect.element(page.getByText(`@Ada @me000000 :none: <@${ada}>`)).toBeVisible()
+  await expect.element(page.getByAltText('wave')).toBeInTheDocument()
+})
+
+test('a link that can not be opened says so and leaves the application where it is', async () => {
+  draw(<FormattedText text="See https://velwyn.example/a." ownId={me} />)
+  await page.getByRole('link', { name: 'https://velwyn.example/a' }).click()
+  await expect.element(page.getByText("Couldn't open the link: The browser couldn't be opened.")).toBeVisible()
+})
+
+test('a preview whose address is no web address is no link', async () => {
+  const page1 = { title: 'Free money', description: '', siteName: '', pictureWidth: 0, pictureHeight: 0 }
+  draw(<LinkPreviewBox page={{ ...page1, address: 'javascript:alert(1)' }} />)
+  await expect.element(page.getByText('Free money')).toBeVisible()
+  expect(page.getByRole('link').elements()).toEqual([])
+})
