@@ -1,6 +1,7 @@
 /** Draws the text of a message with everything its markup can hold. */
 import { Fragment, memo, type ReactNode, useMemo, useState } from 'react'
 import type { MentionView } from '../../core_bridge/core'
+import { type EmojiOf, emojiToken } from './community_emoji'
 import style from './formatted_text.module.css'
 import { type Block, type Inline, parseBlocks } from './markup'
 import { mentionText, mentionToken, nameMentions } from './mentions'
@@ -16,10 +17,7 @@ interface FormattedTextProps {
   readonly highlightEveryone?: boolean
   readonly ownId: string
   readonly selectable?: boolean
-  /** Read out before the text: who wrote it and when, where the row doesn't show it. */
-  readonly readingPrefix?: string
-  /** The picture of a community emoji by its name. Without one its ":name:" stays. */
-  readonly emojiOf?: (name: string) => ReactNode
+  readonly emojiOf?: EmojiOf
 }
 
 interface Drawing extends FormattedTextProps {
@@ -29,7 +27,7 @@ interface Drawing extends FormattedTextProps {
 
 const elements = { bold: 'strong', italic: 'em', underline: 'u', strike: 's', spoiler: 'mark' } as const
 
-const tokens = new RegExp(`${mentionToken.source}|:([A-Za-z0-9_]{2,32}):`, 'g')
+const tokens = new RegExp(`${mentionToken.source}|${emojiToken.source}`, 'g')
 
 const inOrder = (nodes: readonly ReactNode[]) =>
   // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have nothing but their place
@@ -45,7 +43,7 @@ const drawPlain = (text: string, drawing: Drawing) => {
   const parts: ReactNode[] = []
   let end = 0
   for (const { 0: token, 1: mentioned, 2: emoji = '', index } of text.matchAll(tokens)) {
-    const drawn = mentioned ? drawMention(mentioned, drawing) : drawing.emojiOf?.(emoji)
+    const drawn = mentioned ? drawMention(mentioned, drawing) : drawing.emojiOf?.(emoji, 22)
     if (!drawn) continue
     parts.push(text.slice(end, index), drawn)
     end = index + token.length
@@ -85,14 +83,13 @@ const drawBlock = (block: Block, drawing: Drawing) => {
 }
 
 export const FormattedText = memo((props: FormattedTextProps) => {
-  const { text, selectable = true, readingPrefix } = props
+  const { text, selectable = true } = props
   const [spoilersShown, setSpoilersShown] = useState(false)
   const blocks = useMemo(() => parseBlocks(text), [text])
   const drawing = { ...props, spoilersShown, showSpoilers: () => setSpoilersShown(true) }
   if (blocks.length === 0) return null
   return (
     <div className={selectable ? style.text : `${style.text} ${style.fixed}`}>
-      {readingPrefix && <span className="visually-hidden">{`${readingPrefix}\n`}</span>}
       {inOrder(blocks.map((block) => drawBlock(block, drawing)))}
     </div>
   )

@@ -15,7 +15,7 @@ interface MentionListProps {
 export const MentionList = ({ suggestions, selected = 0, onPick }: MentionListProps) => {
   const l = useL()
   return (
-    <div role="listbox" data-key="mention-list" className={style.list}>
+    <div role="listbox" aria-label={l.mentionsTitle} data-key="mention-list" className={style.list}>
       {suggestions.map((suggestion, index) => {
         const { userId, label } = suggestion
         return (

@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { LinkCard } from './link_card'
+import { ReactionBar } from './reaction_bar'
+import { ReplyQuote } from './reply_quote'
+
+test("a press takes one's own reaction back and joins that of others", async () => {
+  const onToggle = vi.fn()
+  const reactions = [
+    { emoji: '👍', count: 2, mine: true, personNames: ['Ada', 'Bo'] },
+    { emoji: ':wave:', count: 1, mine: false, personNames: ['Ada'] },
+  ]
+  draw(<ReactionBar reactions={reactions} onToggle={onToggle} />)
+  await page.getByRole('button', { name: '👍 2', pressed: true }).click()
+  await page.getByTitle('Ada reacted with :wave:').click()
+  expect(onToggle.mock.calls).toEqual([
+    ['👍', false],
+    [':wave:', true],
+  ])
+})
+
+test.each([
+  ['text', 'First **line**\nsecond', 'First line'],
+  ['picture', '', 'Picture'],
+  ['picture', 'With ||words||', 'With ▒▒▒▒'],
+  ['deleted', 'gone', 'Original message was deleted'],
+])('the quote of a message of the kind "%s" with the text %j reads "%s"', async (kind, text, summary) => {
+  connectFakeCore({ avatar: undefined })
+  draw(<ReplyQuote reply={{ messageId: 'm', authorId: 'ada', authorName: 'Ada', text, kind }} />)
+  await expect.element(page.getByText(summary, { exact: true })).toBeVisible()
+  expect(page.getByText('Ada').elements()).toHaveLength(kind === 'deleted' ? 0 : 1)
+})
+
+test('the picture of a link is fetched once, and only where there is one', async () => {
+  const fake = connectFakeCore({ linkPicture: new Uint8Array([1]) })
+  const card = { address: 'https://a.example', title: 'A', description: '', siteName: '', pictureHeight: 50 }
+  const cardOf = (messageId: string, pictureWidth: number) => (
+    <LinkCard communityId="c" channelId="d" messageId={messageId} card={{ ...card, pictureWidth }} />
+  )
+  draw(
+    <>
+      {cardOf('with', 100)}
+      {cardOf('without', 0)}
+    </>,
+  )
+  await expect.poll(() => document.querySelectorAll('img').length).toBe(1)
+  draw(cardOf('with', 100))
+  await expect.poll(() => document.querySelectorAll('img').length).toBe(2)
+  expect(fake.asked('linkPicture')).toEqual([{ communityId: 'c', channelId: 'd', messageId: 'with' }])
+})
