@@ -16,7 +16,8 @@ export default defineConfig({
       },
       {
         plugins: [react()],
-        optimizeDeps: { include: ['react', 'react-dom/client', 'mobx', 'mobx-react-lite'] },
+        // found before the tests run: a library found later would reload the page under them
+        optimizeDeps: { entries: ['src/**/*.tsx', 'tests/views.tsx'] },
         test: {
           name: 'views',
           include: ['src/**/*.test.tsx'],

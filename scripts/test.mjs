@@ -4,7 +4,9 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { build, install, root } from './prepare.mjs'
 
-const run = (program, args) => spawnSync(program, args, { cwd: root, stdio: 'inherit' }).status === 0
+// the configuration is TypeScript on purpose; Vite would say so at every start
+const env = { ...process.env, VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true' }
+const run = (program, args) => spawnSync(program, args, { cwd: root, stdio: 'inherit', env }).status === 0
 
 /** Debian's packages can be installed by whoever is root there. */
 const ensureBrowser = () => {
