@@ -3,7 +3,19 @@
  * words make. Its pages bring it to every node they deal with; an older one is refused there.
  */
 import { CoreError } from '../src/core_bridge/native_core'
-import { bytes, decode, encode, fields, list, optional, text, u32, u64, type Value } from '../src/core_bridge/wire'
+import {
+  bytes,
+  type Codec,
+  decode,
+  encode,
+  fields,
+  list,
+  optional,
+  text,
+  u32,
+  u64,
+  type Value,
+} from '../src/core_bridge/wire'
 import { idFromBytes } from './ids'
 import { type Bytes, digest, isSigned, joined, type Signer } from './keys'
 
@@ -34,6 +46,22 @@ export type Profile = Value<typeof Profile>
 
 export const SignedProfile = fields({ content: bytes, signature: bytes })
 export type SignedProfile = Value<typeof SignedProfile>
+
+/** A signed profile with its content at hand. On the wire it is the signed one alone. */
+export interface KnownProfile extends SignedProfile {
+  readonly profile: Profile
+}
+
+export const withContent = (signed: SignedProfile): KnownProfile => ({
+  ...signed,
+  profile: decode(Profile, signed.content),
+})
+
+export const KnownProfile: Codec<KnownProfile> = {
+  type: SignedProfile.type,
+  write: SignedProfile.write,
+  read: (from) => withContent(SignedProfile.read(from)),
+}
 
 const purpose = 'velwyn profile'
 

@@ -1,5 +1,6 @@
 /** One page's connection to the node. */
 import type { Bytes } from '../keys'
+import type { Reader } from './reader'
 
 export interface SignedIn {
   readonly accountId: string
@@ -10,4 +11,7 @@ export interface Connection {
   /** What the device must sign; good for one attempt. */
   challenge: Bytes | undefined
   signedIn: SignedIn | undefined
+  /** Keeps the page's copy of the rows up to date, once it has asked for news. */
+  reader: Reader | undefined
+  close(): void
 }

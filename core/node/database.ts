@@ -2,16 +2,32 @@
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
-const schemaVersion = 1
-
-const schema = `
-  CREATE TABLE accounts (
+/** What brings a file from each version of its schema to the next; the first makes an empty one. */
+const steps = [
+  `CREATE TABLE accounts (
     id TEXT PRIMARY KEY,
     profile BLOB NOT NULL,
     number INTEGER NOT NULL,
     seen INTEGER NOT NULL
-  ) WITHOUT ROWID;
-`
+  ) WITHOUT ROWID;`,
+
+  `CREATE TABLE scopes (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE);
+  CREATE TABLE rows (
+    scope INTEGER NOT NULL,
+    kind INTEGER NOT NULL,
+    id TEXT NOT NULL,
+    value BLOB,
+    sealed_with TEXT,
+    born INTEGER NOT NULL,
+    changed INTEGER NOT NULL,
+    UNIQUE (scope, kind, id)
+  );
+  CREATE INDEX rows_by_birth ON rows (scope, born);
+  CREATE INDEX rows_by_change ON rows (scope, changed);
+  CREATE TABLE latest (change INTEGER NOT NULL);
+  INSERT INTO latest VALUES (0);
+  CREATE TABLE answers (id TEXT PRIMARY KEY, reply BLOB NOT NULL, at INTEGER NOT NULL) WITHOUT ROWID;`,
+]
 
 export type NodeDatabase = Database.Database
 
@@ -20,12 +36,10 @@ export const openDatabase = (directory: string): NodeDatabase => {
   database.pragma('journal_mode = WAL')
   database.pragma('synchronous = FULL')
   const version = database.pragma('user_version', { simple: true }) as number
-  if (version > schemaVersion) throw new Error(`the data in ${directory} was written by a newer node`)
-  if (version === 0) {
-    database.transaction(() => {
-      database.exec(schema)
-      database.pragma(`user_version = ${schemaVersion}`)
-    })()
-  }
+  if (version > steps.length) throw new Error(`the data in ${directory} was written by a newer node`)
+  database.transaction(() => {
+    for (const step of steps.slice(version)) database.exec(step)
+    database.pragma(`user_version = ${steps.length}`)
+  })()
   return database
 }

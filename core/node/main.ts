@@ -7,10 +7,8 @@ import { announceServing, whoServes } from '../../host/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/files'
 import { nodeDirectory } from '../../host/home_node'
 import { runProgram, StartProblem } from '../../host/start_problem'
-import { OperationTable } from '../../src/core_bridge/serve'
-import { accountOperations } from './accounts'
-import type { Connection } from './connection'
 import { openDatabase } from './database'
+import { HomeNode } from './home_node'
 import { NodeServer } from './server'
 
 const lingerMs = 5 * 60_000
@@ -33,9 +31,7 @@ await runProgram(async () => {
   replaceFile(portFile, String(server.port))
 
   const address = `http://127.0.0.1:${server.port}`
-  const table = new OperationTable<Connection>()
-  accountOperations(openDatabase(directory), address, table)
-  server.serve(table)
+  server.serve(new HomeNode(openDatabase(directory), address))
   announceServing(directory, address)
   if (stays) console.log(`The home node is at ${address}`)
 

@@ -1,18 +1,21 @@
-/** Takes the pages' connections and hands their questions to the node's operations. */
+/** Takes the pages' connections and hands their questions to the node. */
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { WebSocketServer } from 'ws'
-import { answerLink, type OperationTable } from '../../src/core_bridge/serve'
+import { type WebSocket, WebSocketServer } from 'ws'
+import { answerLink } from '../../src/core_bridge/serve'
 import type { Connection } from './connection'
+import type { HomeNode } from './home_node'
 
-const largestMessage = 16 * 1024 * 1024
+const largestMessage = 2 * 1024 * 1024
 /** Time to sign in before the connection is closed. */
 const patienceMs = 10_000
-const mostStrangers = 200
+/** Beyond these the one that waited longest has to go: whoever means to sign in has done so by then. */
+const mostStrangers = 100
 
 export class NodeServer {
   readonly #server = createServer((_request, response) => response.writeHead(404).end())
   readonly #connections = new Set<Connection>()
+  readonly #strangers = new Set<Connection>()
   #idleSince = Date.now()
 
   get port() {
@@ -21,7 +24,7 @@ export class NodeServer {
 
   /** How long nobody has been signed in, in milliseconds. */
   get idleMs() {
-    return [...this.#connections].some(({ signedIn }) => signedIn) ? 0 : Date.now() - this.#idleSince
+    return this.#connections.size > this.#strangers.size ? 0 : Date.now() - this.#idleSince
   }
 
   async listen(port: number, host: string) {
@@ -31,32 +34,44 @@ export class NodeServer {
     })
   }
 
-  serve(table: OperationTable<Connection>) {
+  serve(node: HomeNode) {
     const sockets = new WebSocketServer({ server: this.#server, maxPayload: largestMessage })
-    sockets.on('connection', (socket) => {
-      const strangers = [...this.#connections].filter(({ signedIn }) => !signedIn).length
-      if (strangers >= mostStrangers) {
-        socket.close(1013, 'too many connections')
-        return
+    sockets.on('connection', (socket) => this.#greet(node, socket))
+  }
+
+  #greet(node: HomeNode, socket: WebSocket) {
+    const connection: Connection = {
+      challenge: undefined,
+      signedIn: undefined,
+      reader: undefined,
+      close: () => socket.close(1008, 'log in first'),
+    }
+    const [first] = this.#strangers
+    if (first && this.#strangers.size >= mostStrangers) {
+      first.close()
+      this.#strangers.delete(first)
+    }
+    this.#connections.add(connection)
+    this.#strangers.add(connection)
+    const patience = setTimeout(() => {
+      if (!connection.signedIn) connection.close()
+    }, patienceMs)
+    socket.on('message', async (message: Buffer) => {
+      try {
+        const reply = await answerLink(message, (operation, args) => node.table.answer(operation, args, connection))
+        if (connection.signedIn) this.#strangers.delete(connection)
+        socket.send(reply)
+      } catch {
+        socket.close(1002, 'not a request') // too short to name an operation
       }
-      const connection: Connection = { challenge: undefined, signedIn: undefined }
-      this.#connections.add(connection)
-      const patience = setTimeout(() => {
-        if (!connection.signedIn) socket.close(1008, 'log in first')
-      }, patienceMs)
-      socket.on('message', async (message: Buffer) => {
-        try {
-          socket.send(await answerLink(message, (operation, args) => table.answer(operation, args, connection)))
-        } catch {
-          socket.close(1002, 'not a request') // too short to name an operation
-        }
-      })
-      socket.on('error', () => socket.close())
-      socket.on('close', () => {
-        clearTimeout(patience)
-        this.#connections.delete(connection)
-        this.#idleSince = Date.now()
-      })
+    })
+    socket.on('error', () => socket.close())
+    socket.on('close', () => {
+      clearTimeout(patience)
+      this.#connections.delete(connection)
+      this.#strangers.delete(connection)
+      this.#idleSince = Date.now()
+      node.leave(connection)
     })
   }
 }

@@ -5,9 +5,17 @@ import { bool, bytes, fields, text, type Value } from '../../src/core_bridge/wir
 import { randomId } from '../ids'
 import { type Bytes, joined, Receiver, randomBytes, Signer } from '../keys'
 import { findProfile } from '../node_operations'
-import { accountIdOf, type Device, openProfile, type Profile, SignedProfile, signProfile } from '../profile'
+import {
+  accountIdOf,
+  type Device as ListedDevice,
+  openProfile,
+  type Profile,
+  SignedProfile,
+  signProfile,
+} from '../profile'
 import { Connections, openLink } from './connections'
 import { accountSigner, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
+import type { Device } from './sealing'
 import { put, type Store } from './store'
 
 const StoredAccount = fields({
@@ -31,10 +39,15 @@ const deviceName = () => {
   return system === 'Mac OS' ? 'macOS' : system
 }
 
+const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
+  signer: await Signer.from(joined(signSecret)),
+  receiver: await Receiver.from(joined(sealSecret)),
+})
+
 const newDevice = async () => {
   const signSecret = randomBytes(32)
   const sealSecret = randomBytes(32)
-  const device: Device = {
+  const device: ListedDevice = {
     id: randomId(),
     name: deviceName(),
     signKey: (await Signer.from(signSecret)).publicKey,
@@ -47,16 +60,19 @@ const newDevice = async () => {
 /** An open account: who it is, and its way to the nodes. */
 export class Account {
   readonly connections: Connections
+  /** Signs and opens what its person writes and reads. */
+  readonly device: Device
 
   private constructor(
     private readonly store: Store,
     private stored: StoredAccount,
     private profile: Profile,
-    signer: Signer,
+    keys: Pick<Device, 'signer' | 'receiver'>,
   ) {
+    this.device = { accountId: stored.id, deviceId: stored.deviceId, ...keys }
     this.connections = new Connections({
       deviceId: stored.deviceId,
-      signer,
+      signer: keys.signer,
       get profile() {
         return stored.profile
       },
@@ -112,7 +128,7 @@ export class Account {
       sealSecret,
       profile: await signProfile(owner, profile),
     }
-    const account = new Account(store, stored, profile, await Signer.from(signSecret))
+    const account = new Account(store, stored, profile, await keysOf(stored))
     await account.connections.to(stored.homeServer)
     await store.write([put(accountKey, StoredAccount, stored)])
     await store.keepLockedCopy(await lockedCopySecret(entropy))
@@ -124,7 +140,7 @@ export class Account {
     const stored = await store.read(accountKey, StoredAccount)
     if (!stored) throw new CoreError('no account document saved')
     const { profile } = await openProfile(stored.profile)
-    return new Account(store, stored, profile, await Signer.from(joined(stored.signSecret)))
+    return new Account(store, stored, profile, await keysOf(stored))
   }
 
   /** Opens a store whose key is lost, with the copy that the words open. */

@@ -20,10 +20,12 @@ export const openLink = (address: string) => Link.open(new WebSocket(address.rep
 export const nodeAddress = (typed: string) => {
   const text = typed.trim().replace(/\/+$/, '')
   if (text === '') throw new CoreError('no address')
-  const whole = /^[a-z]+:\/\//i.test(text) ? text : `https://${text}`
+  const named = /^[a-z]+:\/\//i.test(text)
+  const here = /^(localhost|127\.[\d.]+|\[::1\])(:|$)/.test(text)
+  const whole = named ? text : `${here ? 'http' : 'https'}://${text}`
   if (!URL.canParse(whole)) throw new CoreError(`not a node address: ${typed.trim()}`)
   const { protocol, hostname, origin, pathname } = new URL(whole)
-  const onThisMachine = hostname === 'localhost' || hostname === '[::1]' || /^127\./.test(hostname)
+  const onThisMachine = /^(localhost|127\.[\d.]+|\[::1\])$/.test(hostname)
   const safe = protocol === 'https:' || (protocol === 'http:' && onThisMachine)
   if (!safe || pathname !== '/' || !(onThisMachine || hostname.includes('.'))) {
     throw new CoreError(`not a node address: ${typed.trim()}`)
@@ -48,6 +50,12 @@ export class Connections {
 
   async call<A, R>(address: string, operation: RemoteOperation<A, R>, args: A): Promise<R> {
     return (await this.to(address)).call(operation, args)
+  }
+
+  async leave(address: string) {
+    const link = this.#links.get(address)
+    this.#links.delete(address)
+    await link?.then((open) => open.close()).catch(() => {})
   }
 
   async close() {

@@ -1,13 +1,23 @@
 /** The page half of the core, behind the application's contract. */
 import * as core from '../../src/core_bridge/core'
+import { errorReply } from '../../src/core_bridge/link'
 import { CoreError, type CoreLibrary } from '../../src/core_bridge/native_core'
 import { contentHash } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
-import { text } from '../../src/core_bridge/wire'
+import { decode, text } from '../../src/core_bridge/wire'
 import { Account } from './account'
 import { nodeAddress } from './connections'
+import { Cues } from './cues'
+import { Events } from './events'
+import { serveConnection } from './operations/connection'
+import { serveFeeds } from './operations/feeds'
+import { serveInvitations } from './operations/invitations'
+import { serveLimits } from './operations/limits'
+import { servePeople } from './operations/people'
+import { serveQuiet } from './operations/quiet'
+import { serveSending } from './operations/sending'
 import { wordsOf } from './recovery_words'
-import { CueSounds } from './sounds'
+import { Session } from './session'
 import { type CallHost, put, Store } from './store'
 
 export interface CoreSettings {
@@ -17,10 +27,13 @@ export interface CoreSettings {
 }
 
 class PageCore {
+  /** What is served without an account. */
   readonly #table = new OperationTable()
+  readonly #ofSession = new OperationTable<Session>()
+  readonly #events = new Events()
   readonly #store: Store
   #accountStored: boolean
-  #account: Account | undefined
+  #session: Session | undefined
 
   constructor({ host, version, accountStored }: CoreSettings) {
     this.#store = new Store(host)
@@ -36,36 +49,62 @@ class PageCore {
     table.serve(core.hasAccount, () => this.#accountStored)
     table.serve(core.startAccount, ({ serverAddress, name }) => this.#start(serverAddress, name))
     table.serve(core.restoreAccount, async ({ serverAddress, recoveryWords }) => ({
-      account: this.#enter(await Account.restore(this.#store, serverAddress, recoveryWords)),
+      account: await this.#enter(await Account.restore(this.#store, serverAddress, recoveryWords)),
       warnings: [],
     }))
     table.serve(core.unlockAccount, async ({ recoveryWords }) => ({
-      account: this.#enter(await Account.unlock(this.#store, recoveryWords)),
+      account: await this.#enter(await Account.unlock(this.#store, recoveryWords)),
       warnings: [],
     }))
-    table.serve(core.recoveryWords, () => wordsOf(this.#opened.entropy))
-    table.serve(core.confirmRecoveryWords, () => this.#opened.markWordsShown())
     table.serve(core.getSetting, async ({ key }) => (await this.#store.read(`setting:${key}`, text)) ?? '')
     table.serve(core.setSetting, ({ key, value }) => this.#store.write([put(`setting:${key}`, text, value)]))
-    new CueSounds(table)
+
+    const cues = new Cues()
+    table.serve(core.setSoundCues, ({ cues: wanted, volume }) => cues.configure(wanted, volume))
+    table.serve(core.playCue, ({ cue }) => cues.play(cue))
+    table.serve(core.previewSound, ({ cue, volume }) => cues.preview(cue, volume))
+
+    const ofSession = this.#ofSession
+    ofSession.serve(core.recoveryWords, (_args, { account }) => wordsOf(account.entropy))
+    ofSession.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())
+    for (const serve of [
+      serveConnection,
+      serveInvitations,
+      serveFeeds,
+      serveSending,
+      servePeople,
+      serveLimits,
+      serveQuiet,
+    ])
+      serve(ofSession)
   }
 
   get library(): CoreLibrary {
     return {
       contentHash: contentHash(),
-      call: (operation, args) => this.#table.answer(operation, args),
-      callSync: (operation, args) => this.#table.answerSync(operation, args),
-      listen: () => () => {},
+      call: (operation, args) => this.#call(operation, args),
+      callSync: (operation, args) =>
+        this.#session && this.#ofSession.serves(operation)
+          ? this.#ofSession.answerSync(operation, args, this.#session)
+          : this.#table.answerSync(operation, args),
+      listen: (operation, post) => (operation === core.eventStream.number ? this.#events.listen(post) : () => {}),
     }
   }
 
-  get #opened() {
-    if (!this.#account) throw new CoreError('not signed in')
-    return this.#account
+  async #call(operation: number, args: Uint8Array) {
+    if (this.#table.serves(operation)) return this.#table.answer(operation, args)
+    try {
+      const session = this.#session
+      if (!session) throw new CoreError('not signed in')
+      if (this.#ofSession.serves(operation)) return await this.#ofSession.answer(operation, args, session)
+      return await passOn(session, operation, args)
+    } catch (error) {
+      return errorReply(error)
+    }
   }
 
   async #start(serverAddress: string, name: string) {
-    if (this.#account) return this.#account.view
+    if (this.#session) return this.#session.account.view
     return this.#enter(
       this.#accountStored
         ? await Account.open(this.#store)
@@ -73,10 +112,26 @@ class PageCore {
     )
   }
 
-  #enter(account: Account) {
-    this.#account = account
+  async #enter(account: Account) {
     this.#accountStored = true
+    this.#session = await Session.start(account, this.#store, this.#events)
     return account.view
+  }
+}
+
+/** What isn't served here is for the node that holds the community named first. */
+const passOn = (session: Session, operation: number, args: Uint8Array) => {
+  if (operation === core.createCommunity.number) return session.home.passOn(operation, args)
+  const node = session.nodeOf(firstText(args))
+  if (!node) throw new CoreError('unsupported request')
+  return node.passOn(operation, args)
+}
+
+const firstText = (args: Uint8Array) => {
+  try {
+    return decode(text, args)
+  } catch {
+    return '' // the arguments begin with something else
   }
 }
 

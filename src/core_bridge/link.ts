@@ -28,7 +28,10 @@ export interface LinkSocket {
   onerror: ((event: never) => void) | null
 }
 
-const lost = () => new CoreError('the connection is gone')
+/** The other side can't be reached; whether it heard the last questions isn't known. */
+export class ConnectionLost extends CoreError {}
+
+const lost = () => new ConnectionLost('the connection is gone')
 
 interface Waiting {
   answer(reply: Uint8Array): void
@@ -60,7 +63,7 @@ export class Link {
         // a socket that is closed while it connects still reports its failure
         socket.onerror = () => {}
         socket.close()
-        reject(new CoreError(message))
+        reject(new ConnectionLost(message))
       }
       const timer = setTimeout(() => fail(`${address} did not answer in time`), timeoutMs)
       socket.onerror = socket.onclose = () => fail(`connection to ${address} closed`)

@@ -1,0 +1,31 @@
+/** The communities and conversations of the node in memory, as their rows are: loaded when first needed. */
+import { Community } from '../rights'
+import { about, placeOf } from '../rows'
+import type { Rows, Written } from './rows'
+
+export class Communities {
+  readonly #loaded = new Map<string, Community>()
+
+  constructor(private readonly rows: Rows) {}
+
+  find(communityId: string): Community | undefined {
+    const known = this.#loaded.get(communityId)
+    if (known) return known
+    if (!this.rows.find(communityId, about, communityId)?.value) return undefined
+    const community = new Community(communityId)
+    for (const scope of [communityId, ...this.rows.channelScopes(communityId)]) {
+      for (const { kind, id, value } of this.rows.settings(scope)) community.take(kind, id, value ?? undefined)
+    }
+    this.#loaded.set(communityId, community)
+    return community
+  }
+
+  written({ scope, kind, id, value }: Written) {
+    this.#loaded.get(placeOf(scope).communityId)?.take(kind, id, value)
+  }
+
+  /** Loads again what was changed by something that didn't happen. */
+  forget(scope: string) {
+    this.#loaded.delete(placeOf(scope).communityId)
+  }
+}

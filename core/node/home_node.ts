@@ -1,0 +1,152 @@
+/** A home node: its parts, and who serves which operation. */
+import { CoreError } from '../../src/core_bridge/native_core'
+import { Action, type Operation } from '../../src/core_bridge/operations'
+import { OperationTable } from '../../src/core_bridge/serve'
+import { hurry, news, passOn } from '../node_operations'
+import { type LogEntry, logEntry } from '../rows'
+import { Accounts } from './accounts'
+import { Changes } from './changes'
+import { Communities } from './communities'
+import type { Connection, SignedIn } from './connection'
+import { serveConversations } from './conversations'
+import type { NodeDatabase } from './database'
+import { serveInvitations } from './invitations'
+import { serveMembers } from './members'
+import { News } from './news'
+import { serveOwnRows } from './own_rows'
+import { officeScope, People } from './people'
+import { Presence } from './presence'
+import { Rows } from './rows'
+import { serveSignIn } from './sign_in'
+import { serveStructure } from './structure'
+import { serveWriting } from './writing'
+
+type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
+
+/** Answers of changes are repeated to pages that ask again within this time. */
+const answersKeptMs = 30 * 24 * 3600_000
+
+/** Carries a refusal out of a change that it undoes. */
+class Refused extends Error {
+  constructor(readonly reply: Uint8Array) {
+    super()
+  }
+}
+
+export class HomeNode {
+  /** What pages ask on their connections. */
+  readonly table = new OperationTable<Connection>()
+  readonly rows: Rows
+  readonly accounts: Accounts
+  readonly communities: Communities
+  readonly people: People
+  readonly news: News
+  readonly changes: Changes
+  readonly #presence: Presence
+  /** The core's own operations that pages pass on. */
+  readonly #changing = new OperationTable<SignedIn>()
+  readonly #asking = new OperationTable<SignedIn>()
+
+  constructor(
+    private readonly database: NodeDatabase,
+    readonly address: string,
+  ) {
+    this.rows = new Rows(database)
+    this.accounts = new Accounts(database)
+    this.communities = new Communities(this.rows)
+    this.people = new People(this.rows, this.accounts, this.communities)
+    this.news = new News(this.rows, this.communities, (reader, communityId) => this.#presence.met(reader, communityId))
+    this.changes = new Changes(database, this.rows, {
+      written: (row) => this.communities.written(row),
+      undone: (rows) => {
+        for (const { scope } of rows) this.communities.forget(scope)
+      },
+      committed: (rows) => this.news.committed(rows),
+    })
+    this.#presence = new Presence(this)
+    this.#serveNews()
+    this.#servePassedOn()
+    serveSignIn(this)
+    serveInvitations(this)
+    serveConversations(this)
+    serveStructure(this)
+    serveMembers(this)
+    serveWriting(this)
+    serveOwnRows(this)
+    database.prepare('DELETE FROM answers WHERE at < ?').run(Date.now() - answersKeptMs)
+  }
+
+  /** Serves an operation that changes something, within a commit and only once for each id that pages send with it. */
+  change<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
+    this.#changing.serve(operation, handler)
+  }
+
+  ask<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
+    this.#asking.serve(operation, handler)
+  }
+
+  /** Serves what only those may ask who have signed in. */
+  serve<A, R>(operation: Served<A, R>, handler: (args: A, connection: Connection, who: SignedIn) => R | Promise<R>) {
+    this.table.serve(operation, (args, connection) => {
+      if (!connection.signedIn) throw new CoreError('log in first')
+      return handler(args, connection, connection.signedIn)
+    })
+  }
+
+  /** Notes what a moderator did. */
+  log(communityId: string, actorId: string, entry: Partial<LogEntry>) {
+    const empty = { action: '', memberId: '', channelId: '', role: '', number: 0 }
+    const id = String(this.rows.latest + 1)
+    this.rows.put(officeScope(communityId), logEntry, id, { ...empty, actorId, at: Date.now(), ...entry })
+  }
+
+  /** A page that has gone asks for nothing more. */
+  leave({ reader }: Connection) {
+    if (!reader) return
+    this.news.leave(reader)
+    this.#presence.left(reader)
+  }
+
+  #serveNews() {
+    this.serve(news, ({ start }, connection, who) => {
+      if (start) {
+        this.leave(connection)
+        connection.reader = this.news.reader(who)
+        connection.reader.begin(start.after, start.copies)
+      }
+      if (!connection.reader) throw new CoreError('say hello first')
+      return connection.reader.next()
+    })
+
+    this.serve(hurry, ({ older }, { reader }) => {
+      for (const { scope, count } of older) reader?.older(scope, count)
+      return reader?.hurry() ?? 0
+    })
+  }
+
+  #servePassedOn() {
+    const find = this.database.prepare<[string], { reply: Buffer }>('SELECT reply FROM answers WHERE id = ?')
+    const keep = this.database.prepare('INSERT INTO answers (id, reply, at) VALUES (?, ?, ?)')
+
+    this.serve(passOn, async ({ id, operation, args }, { reader }, who) => {
+      if (!this.#changing.serves(operation)) {
+        return { reply: this.#asking.answerSync(operation, args, who), answer: 0 }
+      }
+      const answerId = `${who.accountId}/${id}`
+      const reply = await this.changes
+        .make(() => {
+          const known = find.get(answerId)
+          if (known) return known.reply
+          const made = this.#changing.answerSync(operation, args, who)
+          if (made[0] !== Action.data) throw new Refused(made)
+          keep.run(answerId, made, Date.now())
+          return made
+        })
+        .catch((error) => {
+          if (error instanceof Refused) return error.reply
+          throw error
+        })
+      return { reply, answer: reader?.hurry() ?? 0 }
+    })
+  }
+}

@@ -1,0 +1,64 @@
+/** Who is in a community or conversation: coming, going, and its end. */
+import type { KnownProfile } from '../profile'
+import type { Community } from '../rights'
+import { about, ban, invited, member, membership, profile } from '../rows'
+import type { Accounts } from './accounts'
+import type { Communities } from './communities'
+import type { Rows } from './rows'
+import { demand } from './rules'
+
+/** Rows of a community that only its node reads: bans, the log, present keys. */
+export const officeScope = (communityId: string) => `office/${communityId}`
+
+export class People {
+  constructor(
+    private readonly rows: Rows,
+    private readonly accounts: Accounts,
+    private readonly communities: Communities,
+  ) {}
+
+  join(communityId: string, accountId: string) {
+    const { rows } = this
+    demand(!rows.read(officeScope(communityId), ban, accountId))
+    const known = this.accounts.find(accountId)
+    if (!known || rows.find(communityId, member, accountId)?.value) return
+    rows.remove(communityId, invited, accountId)
+    rows.put(communityId, profile, accountId, known)
+    rows.put(communityId, member, accountId, {
+      since: rows.latest,
+      joinedAt: Date.now(),
+      roleIds: [],
+      nickname: '',
+      timeoutUntil: 0,
+      timeoutReason: '',
+    })
+    rows.put(accountId, membership, communityId, {})
+  }
+
+  /** Notes that somebody is asked to come. What is written before they do isn't for them. */
+  ask(communityId: string, accountId: string, known: KnownProfile, by: string) {
+    const { rows } = this
+    demand(!rows.read(officeScope(communityId), ban, accountId))
+    if (rows.read(communityId, member, accountId) || rows.read(communityId, invited, accountId)) return
+    const newest = rows.read(communityId, profile, accountId)?.profile.number ?? -1
+    if (known.profile.number > newest) rows.put(communityId, profile, accountId, known)
+    rows.put(communityId, invited, accountId, { by })
+  }
+
+  /** The profile stays, for the messages that they wrote. */
+  leave(community: Community, accountId: string) {
+    this.rows.remove(community.id, member, accountId)
+    this.rows.remove(accountId, membership, community.id)
+    if (community.all(member).size === 0) this.dissolve(community)
+  }
+
+  dissolve(community: Community) {
+    const { id } = community
+    for (const accountId of [...community.all(member).keys()]) this.rows.remove(accountId, membership, id)
+    const scopes = this.rows.channelScopes(id)
+    // told to whoever has it open, before it is gone without a trace
+    this.rows.remove(id, about, id)
+    for (const scope of [id, officeScope(id), ...scopes]) this.rows.erase(scope)
+    this.communities.forget(id)
+  }
+}

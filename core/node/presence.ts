@@ -1,0 +1,75 @@
+/** Who is there, told to everybody who shares a community or conversation with them. Only the chosen status is kept. */
+import * as core from '../../src/core_bridge/core'
+import { chosenStatus, membership } from '../rows'
+import type { HomeNode } from './home_node'
+import type { Reader } from './reader'
+import { demand } from './rules'
+
+const statuses = new Set(['online', 'idle', 'dnd', 'invisible'])
+
+export class Presence {
+  /** Devices whose person does something else. */
+  readonly #idle = new Set<string>()
+
+  constructor(private readonly node: HomeNode) {
+    node.change(core.setStatus, ({ status }, { accountId }) => {
+      demand(statuses.has(status), `not a status: ${status}`)
+      node.rows.put(accountId, chosenStatus, '', { status })
+      setImmediate(() => this.#tell(accountId))
+    })
+
+    node.ask(core.setIdle, ({ idle }, { accountId, deviceId }) => {
+      if (idle) this.#idle.add(deviceId)
+      else this.#idle.delete(deviceId)
+      this.#tell(accountId)
+    })
+  }
+
+  /** A page opened a community: it learns who is there, and they learn of its person. */
+  met(reader: Reader, communityId: string) {
+    const { accountId } = reader.who
+    const own = this.#shown(accountId)
+    const others = this.node.news.followers(communityId)
+    for (const other of others) {
+      reader.status(other.who.accountId, this.#shown(other.who.accountId))
+      other.status(accountId, own)
+    }
+    reader.status(accountId, this.#status(accountId))
+    // not in the midst of a change that is being told
+    setImmediate(() => {
+      for (const other of others) other.tell()
+    })
+  }
+
+  left({ who }: Reader) {
+    this.#idle.delete(who.deviceId)
+    this.#tell(who.accountId)
+  }
+
+  /** Empty for somebody who isn't there. */
+  #status(accountId: string) {
+    const devices = [...this.node.news.followers(accountId)].map(({ who }) => who.deviceId)
+    if (devices.length === 0) return ''
+    const chosen = this.node.rows.read(accountId, chosenStatus, '')?.status ?? 'online'
+    return chosen === 'online' && devices.every((device) => this.#idle.has(device)) ? 'idle' : chosen
+  }
+
+  #shown(accountId: string) {
+    const status = this.#status(accountId)
+    return status === 'invisible' ? '' : status
+  }
+
+  #tell(accountId: string) {
+    const { news, rows } = this.node
+    const shown = this.#shown(accountId)
+    const others = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.followers(id)]))
+    for (const other of others) {
+      if (other.who.accountId !== accountId) other.status(accountId, shown)
+      other.tell()
+    }
+    for (const own of news.followers(accountId)) {
+      own.status(accountId, this.#status(accountId))
+      own.tell()
+    }
+  }
+}

@@ -1,0 +1,234 @@
+/**
+ * One page's copy of the rows as the node has told it, and its open question. Rights decide which scopes are open to it;
+ * of what is written there it gets all but rows under a key that its device lacks.
+ */
+import type { CopyStart, NewRow, News, ScopeNews, Signal } from '../node_operations'
+import { type Community, channelRights } from '../rights'
+import { channel, channelScope, isHistory, member, membership, placeOf, readMark, sealedKey } from '../rows'
+import type { Communities } from './communities'
+import type { SignedIn } from './connection'
+import type { Rows, StoredRow } from './rows'
+
+/** A copy that lacks more begins anew. */
+const mostMissing = 10_000
+/** Rows in one answer, more or less. */
+const mostAtOnce = 2000
+/** Unread messages with which a new copy of a channel begins. */
+const firstMessages = 100
+const mostSignals = 500
+
+interface Copy {
+  /** History is copied from this birth on. */
+  from: number
+  /** All changes up to this number were told. */
+  told: number
+  /** Births up to which older history was asked for and is still to be told. */
+  olderThan: number | undefined
+  anew: boolean
+}
+
+interface HeldKey {
+  readonly communityId: string
+  /** No message under the key is older. */
+  readonly born: number
+}
+
+export class Reader {
+  readonly #copies = new Map<string, Copy>()
+  readonly #keys = new Map<string, HeldKey>()
+  /** Scopes with something to tell. */
+  readonly #due = new Set<string>()
+  #closed: string[] = []
+  #signals: Signal[] = []
+  readonly #statuses = new Map<string, string>()
+  #hurried = false
+  #answer: ((news: News) => void) | undefined
+  /** How many answers were given. */
+  #answers = 0
+
+  constructor(
+    readonly who: SignedIn,
+    private readonly rows: Rows,
+    private readonly communities: Communities,
+    /** Told when a scope opens and closes. */
+    private readonly follow: (scope: string, open: boolean) => void,
+  ) {}
+
+  get scopes(): Iterable<string> {
+    return this.#copies.keys()
+  }
+
+  /** Takes over from what the page has; a page from the future had another node's rows under this address. */
+  begin(after: number, copies: readonly CopyStart[]) {
+    const { accountId } = this.who
+    const known = new Map(after > this.rows.latest ? [] : copies.map((copy) => [copy.scope, copy.from]))
+    for (const { id } of this.rows.stored(accountId, sealedKey)) this.takeKey(id)
+    this.#open(accountId, after, known)
+    for (const { id } of this.rows.stored(accountId, membership)) this.review(id, after, known)
+    this.#closed = copies.flatMap(({ scope }) => (this.#copies.has(scope) ? [] : scope))
+  }
+
+  /** Opens and closes the scopes of a community by the rights that the person has there now. */
+  review(communityId: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
+    const readable = new Set(this.#readable(this.communities.find(communityId)))
+    for (const scope of [...this.#copies.keys()]) {
+      if (scope === this.who.accountId || placeOf(scope).communityId !== communityId || readable.has(scope)) continue
+      this.#copies.delete(scope)
+      this.#due.delete(scope)
+      this.#closed.push(scope)
+      this.follow(scope, false)
+    }
+    for (const scope of readable) if (!this.#copies.has(scope)) this.#open(scope, after, known)
+  }
+
+  /** Something in a scope changed. */
+  changed(scope: string) {
+    if (this.#copies.has(scope)) this.#due.add(scope)
+  }
+
+  takeKey(keyId: string) {
+    const { accountId, deviceId } = this.who
+    const key = this.rows.read(accountId, sealedKey, keyId)
+    if (!key?.boxes.some((box) => box.deviceId === deviceId)) return
+    const born = this.rows.find(accountId, sealedKey, keyId)?.born ?? 0
+    this.#keys.set(keyId, { communityId: key.communityId, born })
+  }
+
+  signal(signal: Signal) {
+    if (this.#signals.length < mostSignals) this.#signals.push(signal)
+  }
+
+  status(userId: string, status: string) {
+    this.#statuses.set(userId, status)
+  }
+
+  /** Makes a channel's copy begin so many messages earlier. */
+  older(scope: string, count: number) {
+    const copy = this.#copies.get(scope)
+    if (!copy || copy.anew || copy.from === 0) return
+    copy.olderThan ??= copy.from
+    copy.from = this.#birthOf(scope, count, 0, copy.from).born ?? 0
+    this.#due.add(scope)
+  }
+
+  next() {
+    // a page has one question open: an earlier one is over
+    this.#answer?.(this.#gather())
+    return new Promise<News>((answer) => {
+      this.#answer = answer
+      this.tell()
+    })
+  }
+
+  /** Has the page told everything at once, or as soon as it asks; says which answer that will be. */
+  hurry() {
+    this.#hurried = true
+    this.tell()
+    return this.#hurried ? this.#answers + 1 : this.#answers
+  }
+
+  tell() {
+    const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size > 0
+    if (!this.#answer || !(news || this.#hurried)) return
+    const answer = this.#answer
+    this.#answer = undefined
+    answer(this.#gather())
+  }
+
+  #readable(community: Community | undefined) {
+    const { accountId } = this.who
+    if (!community?.get(member, accountId)) return []
+    const channels = [...community.all(channel).keys()].filter(
+      (channelId) => channelRights(community, channelId, accountId) !== 0,
+    )
+    return [community.id, ...channels.map((channelId) => channelScope(community.id, channelId))]
+  }
+
+  #open(scope: string, after: number, known: ReadonlyMap<string, number>) {
+    const from = known.get(scope)
+    const missing = from === undefined ? 0 : this.rows.countChanges(scope, after, mostMissing + 1)
+    const anew = from === undefined || missing > mostMissing
+    this.#copies.set(scope, { from: from ?? 0, told: after, olderThan: undefined, anew })
+    if (anew || missing > 0) this.#due.add(scope)
+    this.follow(scope, true)
+  }
+
+  #gather(): News {
+    const depth = (scope: string) => (scope === this.who.accountId ? 0 : scope.includes('/') ? 2 : 1)
+    const scopes: ScopeNews[] = []
+    let room = mostAtOnce
+    for (const scope of [...this.#due].sort((a, b) => depth(a) - depth(b))) {
+      if (room <= 0) break
+      const copy = this.#copies.get(scope)
+      if (!copy) continue
+      const { anew } = copy
+      const rows = (anew ? this.#wholeCopy(scope, copy) : this.#changes(scope, copy, room)).filter((row) =>
+        this.#mayRead(row.sealedWith),
+      )
+      if (copy.told >= this.rows.latest) this.#due.delete(scope)
+      room -= rows.length
+      scopes.push({ scope, anew, from: copy.from, rows: rows.map(asNews) })
+    }
+    const closed = this.#closed
+    const signals = this.#signals
+    const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
+    this.#closed = []
+    this.#signals = []
+    this.#statuses.clear()
+    this.#hurried = false
+    this.#answers++
+    const complete = this.#due.size === 0
+    return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses }
+  }
+
+  #wholeCopy(scope: string, copy: Copy) {
+    const { latest } = this.rows
+    const { communityId, channelId } = placeOf(scope)
+    copy.anew = false
+    copy.told = latest
+    if (channelId === undefined) return this.rows.settings(scope)
+    const { accountId } = this.who
+    const joined = this.communities.find(communityId)?.get(member, accountId)?.since ?? 0
+    const read = this.rows.read(accountId, readMark, scope)?.upTo ?? joined
+    copy.from = this.#birthOf(scope, firstMessages, read + 1, latest + 1).earliest ?? latest + 1
+    return [...this.rows.settings(scope), ...this.rows.history(scope, copy.from, latest + 1)]
+  }
+
+  #changes(scope: string, copy: Copy, most: number) {
+    const changed = this.rows.changedAfter(scope, copy.told, most)
+    copy.told = (changed.length === most && changed.at(-1)?.changed) || this.rows.latest
+    const wanted = changed.filter(({ kind, born }) => !isHistory(kind) || born >= copy.from)
+    const older = copy.olderThan === undefined ? [] : this.rows.history(scope, copy.from, copy.olderThan)
+    copy.olderThan = undefined
+    return [...older, ...wanted]
+  }
+
+  #mayRead(sealedWith: string | null) {
+    return sealedWith === null || this.#keys.has(sealedWith)
+  }
+
+  /** The birth of a message so many before another, of those that the device can read, and that of the earliest found. */
+  #birthOf(scope: string, count: number, from: number, before: number) {
+    const { communityId, channelId = '' } = placeOf(scope)
+    const encrypted = this.communities.find(communityId)?.get(channel, channelId)?.encrypted
+    const keys = [...this.#keys.values()].filter((key) => key.communityId === communityId)
+    const firstKey = Math.min(...keys.map(({ born }) => born), before)
+    let earliest: number | undefined
+    let found = 0
+    for (const { born, sealedWith } of this.rows.births(scope, encrypted ? Math.max(from, firstKey) : from, before)) {
+      if (!this.#mayRead(sealedWith)) continue
+      earliest = born
+      found++
+      if (found === count) return { born, earliest }
+    }
+    return { born: undefined, earliest }
+  }
+}
+
+const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow => ({
+  kind,
+  id,
+  value: value ?? undefined,
+  born,
+  changed,
+})

@@ -1,0 +1,177 @@
+/** All rows of the node. Nothing else writes them, and only inside of a commit. */
+import { decode, encode } from '../../src/core_bridge/wire'
+import { type Kind, message } from '../rows'
+import type { NodeDatabase } from './database'
+
+export interface Written {
+  readonly scope: string
+  readonly kind: number
+  readonly id: string
+  readonly value: Uint8Array | undefined
+}
+
+export interface StoredRow {
+  readonly kind: number
+  readonly id: string
+  readonly value: Uint8Array | null
+  /** The key that a device must hold to read the row. */
+  readonly sealedWith: string | null
+  readonly born: number
+  readonly changed: number
+}
+
+interface Extra {
+  readonly sealedWith?: string
+  /** The birth of the row that this one belongs to. */
+  readonly born?: number
+}
+
+const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
+
+export class Rows {
+  /** The number of the latest change. */
+  latest: number
+  /** Told of every row at once, before its commit. */
+  onWrite: (written: Written) => void = () => {}
+
+  readonly #scopes = new Map<string, number>()
+  readonly #findScope
+  readonly #addScope
+  readonly #find
+  readonly #list
+  readonly #put
+  readonly #changed
+  readonly #history
+  readonly #births
+  readonly #settings
+  readonly #channels
+  readonly #count
+  readonly #keepLatest
+
+  constructor(private readonly database: NodeDatabase) {
+    this.latest = database.prepare<[], { change: number }>('SELECT change FROM latest').get()?.change ?? 0
+    this.#findScope = database.prepare<[string], { number: number }>('SELECT number FROM scopes WHERE id = ?')
+    this.#addScope = database.prepare<[string]>('INSERT INTO scopes (id) VALUES (?)')
+    this.#find = database.prepare<[number, number, string], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND id = ?`,
+    )
+    this.#list = database.prepare<[number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND value IS NOT NULL ORDER BY born`,
+    )
+    this.#put = database.prepare(
+      `INSERT INTO rows (scope, kind, id, value, sealed_with, born, changed)
+       VALUES (@scope, @kind, @id, @value, @sealedWith, @born, @changed)
+       ON CONFLICT DO UPDATE SET value = excluded.value, changed = excluded.changed`,
+    )
+    this.#changed = database.prepare<[number, number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND changed > ? ORDER BY changed LIMIT ?`,
+    )
+    this.#history = database.prepare<[number, number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind >= ${message.number} AND born >= ? AND born < ? ORDER BY born`,
+    )
+    this.#births = database.prepare<[number, number, number], { born: number; sealedWith: string | null }>(
+      `SELECT born, sealed_with AS sealedWith FROM rows
+       WHERE scope = ? AND born >= ? AND born < ? AND kind = ${message.number} ORDER BY born DESC`,
+    )
+    this.#settings = database.prepare<[number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind < ${message.number} AND value IS NOT NULL`,
+    )
+    this.#channels = database.prepare<[string, string], { id: string }>('SELECT id FROM scopes WHERE id > ? AND id < ?')
+    this.#count = database.prepare<[number, number, number], { count: number }>(
+      'SELECT count(*) AS count FROM (SELECT 1 FROM rows WHERE scope = ? AND changed > ? LIMIT ?)',
+    )
+    this.#keepLatest = database.prepare('UPDATE latest SET change = ?')
+  }
+
+  find(scope: string, { number }: Kind<unknown>, id: string) {
+    return this.#find.get(this.#number(scope), number, id)
+  }
+
+  read<T>(scope: string, kind: Kind<T>, id: string): T | undefined {
+    const value = this.find(scope, kind, id)?.value
+    return value ? decode(kind.codec, value) : undefined
+  }
+
+  stored(scope: string, { number }: Kind<unknown>) {
+    return this.#list.all(this.#number(scope), number)
+  }
+
+  list<T>(scope: string, kind: Kind<T>): (readonly [id: string, value: T])[] {
+    return this.stored(scope, kind).flatMap(({ id, value }) =>
+      value ? [[id, decode(kind.codec, value)] as const] : [],
+    )
+  }
+
+  put<T>(scope: string, kind: Kind<T>, id: string, value: T, extra?: Extra) {
+    this.#write(scope, kind.number, id, encode(kind.codec, value), extra)
+  }
+
+  /** The row stays, without its value, so that every copy learns of it. */
+  remove(scope: string, kind: Kind<unknown>, id: string) {
+    if (this.find(scope, kind, id)?.value) this.#write(scope, kind.number, id, undefined)
+  }
+
+  /** Whole scopes go without a trace: whoever had them is told that they are closed. */
+  erase(scope: string) {
+    const { database } = this
+    database.prepare('DELETE FROM rows WHERE scope = ?').run(this.#number(scope))
+    database.prepare('DELETE FROM scopes WHERE number = ?').run(this.#number(scope))
+    this.#scopes.delete(scope)
+  }
+
+  /** The rows of a scope that changed after a number, earliest change first. */
+  changedAfter(scope: string, change: number, limit: number) {
+    return this.#changed.all(this.#number(scope), change, limit)
+  }
+
+  /** Messages and what belongs to them, born from one number up to, but without, another. */
+  history(scope: string, from: number, before: number) {
+    return this.#history.all(this.#number(scope), from, before)
+  }
+
+  /** The births of a channel's messages, newest first, read one by one. */
+  births(scope: string, from: number, before: number) {
+    return this.#births.iterate(this.#number(scope), from, before)
+  }
+
+  /** Every row of a scope but what people wrote there. */
+  settings(scope: string) {
+    return this.#settings.all(this.#number(scope))
+  }
+
+  /** The scopes of a community's channels. */
+  channelScopes(communityId: string) {
+    // "0" follows "/"
+    return this.#channels.all(`${communityId}/`, `${communityId}0`).map(({ id }) => id)
+  }
+
+  /** How many changes of a scope came after a number, counted up to a limit. */
+  countChanges(scope: string, after: number, most: number) {
+    return this.#count.get(this.#number(scope), after, most)?.count ?? 0
+  }
+
+  /** Last thing in a commit. */
+  keepLatest() {
+    this.#keepLatest.run(this.latest)
+  }
+
+  /** Forgets what it learnt from changes that were undone. */
+  reset() {
+    this.#scopes.clear()
+  }
+
+  #write(scope: string, kind: number, id: string, value: Uint8Array | undefined, extra: Extra = {}) {
+    const changed = ++this.latest
+    const { sealedWith = null, born = changed } = extra
+    const number = this.#number(scope) || Number(this.#addScope.run(scope).lastInsertRowid)
+    this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
+    this.onWrite({ scope, kind, id, value })
+  }
+
+  /** Rows name their scope by a number; 0 is that of a scope without rows. */
+  #number(scope: string) {
+    const number = this.#scopes.get(scope) ?? this.#findScope.get(scope)?.number ?? 0
+    if (number !== 0) this.#scopes.set(scope, number)
+    return number
+  }
+}

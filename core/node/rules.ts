@@ -1,0 +1,41 @@
+/** Refusals. They use the catalogue's English texts, so that people read them in their own language. */
+import { CoreError } from '../../src/core_bridge/native_core'
+import { type Community, may, type Permission } from '../rights'
+import { member } from '../rows'
+import type { SignedIn } from './connection'
+
+export const refuse = (message: string): never => {
+  throw new CoreError(message)
+}
+
+export const noPermission = "You don't have the permission for that."
+export const noChannel = 'That channel no longer exists.'
+
+export const demand = (allowed: boolean, otherwise = noPermission) => {
+  if (!allowed) refuse(otherwise)
+}
+
+interface Known {
+  find(communityId: string): Community | undefined
+}
+
+/** A community that the person is in. */
+export const ownCommunity = (communities: Known, communityId: string, { accountId }: Pick<SignedIn, 'accountId'>) => {
+  const community = communities.find(communityId)
+  if (!community?.get(member, accountId)) throw new CoreError('unknown community')
+  return community
+}
+
+/** The same, for somebody with a permission there. */
+export const managed = (communities: Known, communityId: string, who: SignedIn, permission: Permission) => {
+  const community = ownCommunity(communities, communityId, who)
+  demand(may(community, who.accountId, permission))
+  return community
+}
+
+/** A name without blanks around it, within its length. */
+export const checkedName = (name: string, most: number, refusal: string) => {
+  const trimmed = name.trim()
+  demand(trimmed !== '' && trimmed.length <= most, refusal)
+  return trimmed
+}

@@ -1,0 +1,216 @@
+/**
+ * What was written in one channel, as far as it was copied: one unbroken run up to the newest message. The device's store
+ * holds all of it, memory its newest part, which grows when more is asked for.
+ */
+import { fields, u64, type Value } from '../../src/core_bridge/wire'
+import type { StoredChange } from '../../src/platform/host_operations'
+import type { NewRow } from '../node_operations'
+import type { Community } from '../rights'
+import { RowSet, reaction } from '../rows'
+import { openReacted, openSaid, Reacted, Said } from './said'
+import type { Sealing } from './sealing'
+import { put, remove, type Store } from './store'
+
+const loadedAtOnce = 200
+
+export const Run = fields({
+  /** The birth with which it begins; 0 when nothing is older. */
+  from: u64,
+  /** The birth of its newest message. */
+  newest: u64,
+})
+export type Run = Value<typeof Run>
+
+const noReactions: readonly Reacted[] = []
+
+export class ChannelCopy {
+  run: Run
+  readonly pins = new RowSet()
+  /** Oldest first. */
+  #said: Said[] = []
+  readonly #byId = new Map<string, Said>()
+  /** Older messages that newer ones answer. */
+  readonly #quoted = new Map<string, Said>()
+  readonly #replyCounts = new Map<string, number>()
+  /** By the births of their messages. */
+  readonly #reactions = new Map<number, readonly Reacted[]>()
+  /** Memory holds everything born from here on. */
+  #loaded: number
+  /** One thing after the other, so that nothing old from the store covers what has just come. */
+  #work: Promise<unknown> = Promise.resolve()
+
+  constructor(
+    readonly community: Community,
+    readonly channelId: string,
+    private readonly sealing: Sealing,
+    private readonly store: Store,
+    /** What all keys of the channel's history in the store begin with. */
+    private readonly folder: string,
+    run: Run,
+  ) {
+    this.run = run
+    this.#loaded = Math.max(run.from, run.newest + 1)
+  }
+
+  get(messageId: string) {
+    return this.#byId.get(messageId) ?? this.#quoted.get(messageId)
+  }
+
+  /** How many messages the thread of a message has. */
+  replyCount(messageId: string) {
+    return this.#replyCounts.get(messageId) ?? 0
+  }
+
+  reactions({ born }: Said) {
+    return this.#reactions.get(born) ?? noReactions
+  }
+
+  /** The newest messages of the main list that memory holds, oldest first. */
+  latest(count = Number.POSITIVE_INFINITY): readonly Said[] {
+    const found: Said[] = []
+    for (let i = this.#said.length - 1; i >= 0 && found.length < count; i--) {
+      const said = this.#said[i]
+      if (said?.threadId === '') found.push(said)
+    }
+    return found.reverse()
+  }
+
+  thread(rootId: string) {
+    return this.#said.filter(({ threadId }) => threadId === rootId)
+  }
+
+  /** What was written after a birth, newest first. */
+  *after(birth: number) {
+    for (let i = this.#said.length - 1; i >= 0; i--) {
+      const said = this.#said[i]
+      if (!said || said.born <= birth) return
+      yield said
+    }
+  }
+
+  /** Loads so many messages of the main list; false when the copy has fewer and the node more. */
+  reach(count: number) {
+    return this.#next(async () => {
+      while (this.latest(count).length < count && this.#loaded > this.run.from) await this.#loadOlder()
+      return this.run.from === 0 || this.latest(count).length >= count
+    })
+  }
+
+  /** Loads everything written after a birth. */
+  reachBirth(birth: number) {
+    return this.#next(async () => {
+      while (this.#loaded > Math.max(birth + 1, this.run.from)) await this.#loadOlder()
+    })
+  }
+
+  /** Loads the messages that others answer, where they are older than what memory holds. */
+  reachQuoted(answers: readonly Said[]) {
+    const missing = answers.filter(
+      ({ content }) => content.replyTo !== '' && content.replyBorn < this.#loaded && !this.#quoted.has(content.replyTo),
+    )
+    if (missing.length === 0) return Promise.resolve()
+    return this.#next(async () => {
+      const found = await Promise.all(
+        missing.map(({ content }) => this.store.read(this.#saidKey(content.replyBorn), Said)),
+      )
+      for (const said of found) if (said) this.#quoted.set(said.id, said)
+    })
+  }
+
+  /** Takes what the node told, and answers what arrived and what is to be stored. */
+  take(rows: readonly NewRow[], from: number) {
+    return this.#next(async () => {
+      const { community, channelId, sealing } = this
+      const [said, reacted] = await Promise.all([
+        Promise.all(rows.map((row) => openSaid(sealing, community, channelId, row))),
+        Promise.all(rows.map((row) => openReacted(sealing, community, channelId, row))),
+      ])
+      if (this.#loaded <= this.run.from) this.#loaded = from
+      const stored: StoredChange[] = []
+      const arrived: Said[] = []
+      for (const one of said) {
+        if (!one) continue
+        stored.push(put(this.#saidKey(one.born), Said, one))
+        if (one.born > this.run.newest) arrived.push(one)
+        if (one.born >= this.#loaded) this.#hold(one)
+        else if (this.#quoted.has(one.id)) this.#quoted.set(one.id, one)
+      }
+      for (const one of reacted) {
+        if (!one) continue
+        stored.push(put(this.#reactedKey(one.born, one.id), Reacted, one))
+        if (one.born >= this.#loaded) this.#react(one.born, one.id, one)
+      }
+      for (const { kind, id, born, value } of rows) {
+        if (value || kind !== reaction.number) continue
+        stored.push(remove(this.#reactedKey(born, id)))
+        this.#react(born, id, undefined)
+      }
+      this.run = { from, newest: Math.max(this.run.newest, ...arrived.map(({ born }) => born)) }
+      return { stored, arrived }
+    })
+  }
+
+  #next<T>(work: () => Promise<T>): Promise<T> {
+    const done = this.#work.then(work)
+    this.#work = done.catch(() => {})
+    return done
+  }
+
+  /** Puts a message into its place, where an earlier form of it may stand. */
+  #hold(said: Said) {
+    this.#know(said)
+    const newest = this.#said.at(-1)
+    if (!newest || newest.born < said.born) {
+      this.#said.push(said)
+      return
+    }
+    let low = 0
+    let high = this.#said.length
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if ((this.#said[middle]?.born ?? 0) < said.born) low = middle + 1
+      else high = middle
+    }
+    this.#said.splice(low, this.#said[low]?.born === said.born ? 1 : 0, said)
+  }
+
+  #know(said: Said) {
+    const { id, threadId } = said
+    if (threadId !== '' && !this.#byId.has(id)) this.#replyCounts.set(threadId, this.replyCount(threadId) + 1)
+    this.#byId.set(id, said)
+  }
+
+  #react(born: number, id: string, reacted: Reacted | undefined) {
+    const others = (this.#reactions.get(born) ?? []).filter((other) => other.id !== id)
+    const all = reacted ? [...others, reacted].sort((a, b) => a.sentAt - b.sentAt) : others
+    if (all.length > 0) this.#reactions.set(born, all)
+    else this.#reactions.delete(born)
+  }
+
+  async #loadOlder() {
+    const { from } = this.run
+    const before = this.#loaded
+    // as many again as there are: a long way back is few steps
+    const limit = Math.max(loadedAtOnce, this.#said.length)
+    const range = { from: this.#saidKey(from), to: this.#saidKey(before) }
+    const said = await this.store.range(range, Said, { limit, backwards: true })
+    const start = said.length < limit ? from : (said.at(-1)?.value.born ?? from)
+    const reacted = await this.store.range({ from: this.#reactedKey(start), to: this.#reactedKey(before) }, Reacted)
+    const older = said.map(({ value }) => value).reverse()
+    for (const one of older) this.#know(one)
+    this.#said = [...older, ...this.#said]
+    for (const { value } of reacted) this.#react(value.born, value.id, value)
+    this.#loaded = start
+  }
+
+  #saidKey(born: number) {
+    return `${this.folder}said/${ordered(born)}`
+  }
+
+  #reactedKey(born: number, id = '') {
+    return `${this.folder}reacted/${ordered(born)}/${id}`
+  }
+}
+
+/** Births in keys keep their order. */
+const ordered = (born: number) => String(born).padStart(16, '0')

@@ -1,0 +1,92 @@
+/** The short sounds of the application, made from a few soft tones each. */
+
+/** Hertz, start and length in seconds. */
+type Tone = readonly [pitch: number, at: number, length: number]
+
+const cues: Readonly<Record<string, readonly Tone[]>> = {
+  join_other: [
+    [523, 0, 0.12],
+    [784, 0.09, 0.18],
+  ],
+  leave_other: [
+    [784, 0, 0.12],
+    [523, 0.09, 0.18],
+  ],
+  join_self: [
+    [440, 0, 0.1],
+    [587, 0.08, 0.1],
+    [880, 0.16, 0.22],
+  ],
+  leave_self: [
+    [880, 0, 0.1],
+    [587, 0.08, 0.1],
+    [440, 0.16, 0.22],
+  ],
+  mute: [[349, 0, 0.09]],
+  connection: [
+    [392, 0, 0.14],
+    [392, 0.2, 0.14],
+  ],
+  stream: [
+    [659, 0, 0.1],
+    [988, 0.1, 0.2],
+  ],
+  viewer: [[988, 0, 0.08]],
+  ptt: [[1175, 0, 0.05]],
+  moved: [
+    [523, 0, 0.08],
+    [659, 0.08, 0.08],
+    [523, 0.16, 0.14],
+  ],
+  message: [
+    [880, 0, 0.1],
+    [1319, 0.07, 0.2],
+  ],
+  mention: [
+    [880, 0, 0.1],
+    [1175, 0.08, 0.1],
+    [1760, 0.16, 0.26],
+  ],
+  friend: [
+    [659, 0, 0.12],
+    [880, 0.1, 0.12],
+    [1109, 0.2, 0.24],
+  ],
+}
+
+const loudness = 0.12
+
+export class Cues {
+  #wanted: ReadonlySet<string> = new Set()
+  #volume = 1
+  #sound: AudioContext | undefined
+
+  configure(wanted: readonly string[], volume: number) {
+    this.#wanted = new Set(wanted)
+    this.#volume = volume
+  }
+
+  play(cue: string) {
+    if (this.#wanted.has(cue)) this.preview(cue, this.#volume)
+  }
+
+  preview(cue: string, volume: number) {
+    if (typeof AudioContext === 'undefined' || volume <= 0) return
+    this.#sound ??= new AudioContext()
+    const { currentTime, destination } = this.#sound
+    for (const [pitch, at, length] of cues[cue] ?? []) {
+      const start = currentTime + at
+      const tone = this.#sound.createOscillator()
+      const swell = this.#sound.createGain()
+      tone.type = 'triangle'
+      tone.frequency.value = pitch
+      // an edge would click
+      swell.gain.setValueAtTime(0, start)
+      swell.gain.linearRampToValueAtTime(loudness * volume, start + 0.01)
+      swell.gain.exponentialRampToValueAtTime(0.0001, start + length)
+      tone.connect(swell).connect(destination)
+      tone.start(start)
+      tone.stop(start + length)
+    }
+  }
+}

@@ -1,0 +1,133 @@
+/** One node as the page deals with it: the copy of what it keeps, and the changes that are made there. */
+import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link'
+import { CoreError } from '../../src/core_bridge/native_core'
+import { decodeReply, type Operation } from '../../src/core_bridge/operations'
+import { encode } from '../../src/core_bridge/wire'
+import { randomId } from '../ids'
+import { hurry, passOn, takeBack, write } from '../node_operations'
+import type { Kind } from '../rows'
+import type { Connections } from './connections'
+import type { NodeCopy } from './node_copy'
+import type { Place } from './sealing'
+import { Sync } from './sync'
+
+/** A change survives a connection that is back within this time. */
+const patienceMs = 10_000
+const pauseMs = 200
+const silenceMs = 5000
+/** Attempts at writing while people come and go. */
+const mostSealings = 50
+
+interface Written extends Place {
+  readonly kind: Kind<unknown>
+  readonly content: Uint8Array
+  /** Changes the content of a message that is there. */
+  readonly edits?: boolean
+  readonly messageKey?: string
+}
+
+export class NodeClient {
+  readonly sync: Sync
+  readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
+  /** Ids of changes whose answer never came: who asks the same again means the same change. */
+  readonly #unanswered = new Map<string, string>()
+
+  constructor(
+    readonly copy: NodeCopy,
+    private readonly connections: Connections,
+    take: ConstructorParameters<typeof Sync>[2],
+  ) {
+    this.sync = new Sync(copy, connections, take)
+  }
+
+  /** Has the node serve one of the core's own operations; ends when the copy has what changed. */
+  async passOn(operation: number, args: Uint8Array): Promise<Uint8Array> {
+    const { reply, answer } = await this.#once(`${operation}:${args}`, (id) =>
+      this.#patiently(() => this.connections.call(this.copy.address, passOn, { id, operation, args })),
+    )
+    await this.#arrived(answer)
+    return reply
+  }
+
+  /** Asks for something of the node's own that may be asked twice; ends when the copy has what changed. */
+  async ask<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
+    const answer = await this.#patiently(() => this.connections.call(this.copy.address, operation, args))
+    await this.sync.caughtUp().catch(() => {})
+    return answer
+  }
+
+  async change<A, R>(operation: Pick<Operation<A, R>, 'number' | 'args' | 'result'>, args: A): Promise<R> {
+    const reply = await this.passOn(operation.number, encode(operation.args, args))
+    return decodeReply({ result: operation.result, fails: true }, reply)
+  }
+
+  /** Writes something new; asked for the same again after a failure, it is the same thing, and there once. */
+  async writeOnce(asked: string, written: Omit<Written, 'id'>) {
+    await this.#once(asked, (id) => this.write({ ...written, id }))
+  }
+
+  /** Writes something into a channel, sealed for exactly those who may read there when it arrives. */
+  async write({ kind, content, edits = false, messageKey, ...place }: Written) {
+    const { community, channelId, id, belongsTo } = place
+    for (let i = 0; i < mostSealings; i++) {
+      const sealed = await this.copy.sealing.seal(place, content, messageKey)
+      const about = { communityId: community.id, channelId, kind: kind.number, id, edits, belongsTo }
+      const { taken, answer } = await this.#patiently(() =>
+        this.connections.call(this.copy.address, write, { ...about, ...sealed }),
+      )
+      // either way the copy then has it: the message, or who else reads now
+      await this.#arrived(answer)
+      if (taken) return
+    }
+    throw new CoreError('roster kept changing; gave up')
+  }
+
+  /** Gives up a connection that doesn't answer: the copy then comes back on a new one. */
+  async check() {
+    const silent = new Promise<'silent'>((resolve) => setTimeout(resolve, silenceMs, 'silent'))
+    const answered = this.sync.caughtUp().catch(() => {})
+    if ((await Promise.race([answered, silent])) === 'silent') await this.connections.leave(this.copy.address)
+  }
+
+  /** How long the node took to answer, over the last minute, in milliseconds. */
+  async roundTrips() {
+    const start = performance.now()
+    await this.connections.call(this.copy.address, hurry, { older: [] })
+    const now = performance.now()
+    this.#roundTrips.push({ at: now, ms: now - start })
+    while ((this.#roundTrips[0]?.at ?? now) < now - 60_000) this.#roundTrips.shift()
+    return this.#roundTrips.map(({ ms }) => ms)
+  }
+
+  async takeBack(reactions: Parameters<typeof takeBack.args.write>[1]) {
+    await this.#arrived(await this.#patiently(() => this.connections.call(this.copy.address, takeBack, reactions)))
+  }
+
+  async #once<T>(asked: string, ask: (id: string) => Promise<T>) {
+    const id = this.#unanswered.get(asked) ?? randomId()
+    this.#unanswered.delete(asked)
+    try {
+      return await ask(id)
+    } catch (error) {
+      if (error instanceof ConnectionLost) this.#unanswered.set(asked, id)
+      throw error
+    }
+  }
+
+  /** What was done is done, also when the connection is lost before the copy has it. */
+  async #arrived(answer: number) {
+    await this.sync.reached(answer).catch(() => {})
+  }
+
+  async #patiently<T>(ask: () => Promise<T>): Promise<T> {
+    const until = Date.now() + patienceMs
+    for (;;) {
+      try {
+        return await ask()
+      } catch (error) {
+        if (!(error instanceof ConnectionLost) || Date.now() > until) throw error
+      }
+      await new Promise((resolve) => setTimeout(resolve, pauseMs))
+    }
+  }
+}

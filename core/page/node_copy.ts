@@ -1,0 +1,193 @@
+/**
+ * The page's copy of what one node keeps for this account: its own rows, its communities and their channels. Memory has all
+ * of it but old messages; the device's store has everything, for the next start and for when the node is away.
+ */
+import { bytes, decode, u64 } from '../../src/core_bridge/wire'
+import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
+import type { NewRow, News } from '../node_operations'
+import { openProfile } from '../profile'
+import { Community } from '../rights'
+import { channel, isHistory, member, placeOf, profile, RowSet, readMark } from '../rows'
+import { ChannelCopy, Run } from './channel_copy'
+import type { Said } from './said'
+import { type Device, Sealing } from './sealing'
+import { put, remove, type Store, under } from './store'
+
+export interface Arrived {
+  readonly channel: ChannelCopy
+  readonly said: Said
+}
+
+/** What an answer of the node changed. */
+export interface Effect {
+  /** Kinds of rows of the account itself. */
+  readonly own: ReadonlySet<number>
+  readonly communities: ReadonlySet<string>
+  readonly arrived: readonly Arrived[]
+}
+
+export class NodeCopy {
+  readonly own = new RowSet()
+  readonly communities = new Map<string, Community>()
+  /** By scope. */
+  readonly channels = new Map<string, ChannelCopy>()
+  readonly sealing: Sealing
+  /** The number of the latest change that the copy has. */
+  latest = 0
+  readonly #folder: string
+  /** After a write that failed the store's number stays: the next start asks for everything since. */
+  #storeIsWhole = true
+
+  constructor(
+    readonly address: string,
+    private readonly device: Device,
+    private readonly store: Store,
+  ) {
+    this.#folder = `node/${encodeURIComponent(address)}/`
+    this.sealing = new Sealing(device, this.own)
+  }
+
+  /** Where the copy of each channel begins, for the node; other scopes are always copied whole. */
+  get starts() {
+    const communities = [...this.communities.keys()].map((scope) => ({ scope, from: 0 }))
+    const channels = [...this.channels].map(([scope, { run }]) => ({ scope, from: run.from }))
+    return this.latest === 0 ? [] : [{ scope: this.device.accountId, from: 0 }, ...communities, ...channels]
+  }
+
+  /** The birth up to which the person has read a channel; what was said before they came counts as read. */
+  readUpTo({ community, channelId }: ChannelCopy) {
+    const scope = `${community.id}/${channelId}`
+    return this.own.get(readMark, scope)?.upTo ?? community.get(member, this.device.accountId)?.since ?? 0
+  }
+
+  async load() {
+    const [rows, runs, latest] = await Promise.all([
+      this.store.range(under(`${this.#folder}row/`), bytes),
+      this.store.range(under(`${this.#folder}run/`), Run),
+      this.store.read(`${this.#folder}latest`, u64),
+    ])
+    const runOf = new Map(runs.map(({ key, value }) => [key.slice(`${this.#folder}run/`.length), value]))
+    for (const { key, value } of rows) {
+      const [name = '', kind, ...id] = key.slice(`${this.#folder}row/`.length).split('/')
+      const scope = name.replace('.', '/')
+      this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? { from: 0, newest: 0 })
+    }
+    this.latest = latest ?? 0
+    const unread = [...this.channels.values()].filter((one) => one.run.newest > this.readUpTo(one))
+    await Promise.all(unread.map((one) => one.reachBirth(this.readUpTo(one))))
+  }
+
+  async take({ closed, scopes, latest, complete }: News): Promise<Effect> {
+    const stored: StoredChange[] = []
+    const erased: KeyRange[] = []
+    const own = new Set<number>()
+    const communities = new Set<string>()
+    const arrived: Arrived[] = []
+    for (const scope of closed) {
+      erased.push(...this.#forget(scope))
+      this.communities.delete(scope)
+      communities.add(placeOf(scope).communityId)
+    }
+    for (const { scope, anew, from, rows } of scopes) {
+      if (anew) erased.push(...this.#forget(scope))
+      const { communityId, channelId } = placeOf(scope)
+      const settings = await this.#genuine(
+        scope,
+        rows.filter(({ kind }) => !isHistory(kind)),
+      )
+      for (const { kind, id, value } of settings) {
+        const key = `${this.#rowsOf(scope)}${kind}/${id}`
+        stored.push(value ? put(key, bytes, value) : remove(key))
+        if (this.#hold(scope, kind, id, value, { from, newest: 0 }) && scope === this.device.accountId) own.add(kind)
+      }
+      const copy = this.channels.get(scope)
+      if (copy && channelId !== undefined) {
+        const before = this.latest
+        const taken = await copy.take(
+          rows.filter(({ kind }) => isHistory(kind)),
+          from,
+        )
+        stored.push(...taken.stored, put(`${this.#folder}run/${nameOf(scope)}`, Run, copy.run))
+        for (const said of taken.arrived) if (before > 0 && said.born > before) arrived.push({ channel: copy, said })
+      }
+      if (scope !== this.device.accountId) communities.add(communityId)
+    }
+    if (complete) this.latest = latest
+    this.#keep(stored, erased, complete)
+    return { own, communities, arrived }
+  }
+
+  /** Nobody waits for the disk: the node has everything that is lost with it. */
+  #keep(stored: StoredChange[], erased: KeyRange[], complete: boolean) {
+    if (complete && this.#storeIsWhole) stored.push(put(`${this.#folder}latest`, u64, this.latest))
+    this.store.write(stored, erased).catch(() => {
+      this.#storeIsWhole = false
+    })
+  }
+
+  /** Holds a row in memory; false when nothing is different with it. */
+  #hold(scope: string, kind: number, id: string, value: Uint8Array | undefined, run: Run) {
+    const { communityId, channelId } = placeOf(scope)
+    if (scope === this.device.accountId) {
+      const read = kind === readMark.number ? this.own.get(readMark, id)?.upTo : undefined
+      this.own.take(kind, id, value)
+      return read === undefined || this.own.get(readMark, id)?.upTo !== read
+    }
+    let community = this.communities.get(communityId)
+    if (!community) {
+      community = new Community(communityId)
+      this.communities.set(communityId, community)
+    }
+    if (channelId === undefined) {
+      community.take(kind, id, value)
+      return true
+    }
+    let copy = this.channels.get(scope)
+    if (!copy) {
+      copy = new ChannelCopy(community, channelId, this.sealing, this.store, this.#historyOf(scope), run)
+      this.channels.set(scope, copy)
+    }
+    if (kind === channel.number) community.take(kind, id, value)
+    else copy.pins.take(kind, id, value)
+    return true
+  }
+
+  /** Leaves out profiles that their accounts didn't sign, and older ones than those known. */
+  async #genuine(scope: string, rows: readonly NewRow[]) {
+    const known = this.communities.get(scope)
+    const checked = await Promise.all(
+      rows.map(async (row) => {
+        if (row.kind !== profile.number || !row.value) return row
+        const signed = decode(profile.codec, row.value)
+        const { id, profile: content } = await openProfile(signed).catch(() => ({ id: '', profile: signed.profile }))
+        const newest = known?.get(profile, row.id)?.profile.number ?? 0
+        return id === row.id && content.number >= newest ? row : undefined
+      }),
+    )
+    return checked.filter((row) => row !== undefined)
+  }
+
+  #forget(scope: string): readonly KeyRange[] {
+    const { communityId, channelId } = placeOf(scope)
+    if (scope === this.device.accountId) this.own.clear()
+    // the rows of its channels are in the channels' own scopes
+    else if (channelId === undefined) this.communities.get(scope)?.clear(channel)
+    else {
+      this.channels.delete(scope)
+      this.communities.get(communityId)?.put(channel, channelId, undefined)
+    }
+    const run = `${this.#folder}run/${nameOf(scope)}`
+    return [under(this.#rowsOf(scope)), under(this.#historyOf(scope)), { from: run, to: `${run}\0` }]
+  }
+
+  #rowsOf(scope: string) {
+    return `${this.#folder}row/${nameOf(scope)}/`
+  }
+
+  #historyOf(scope: string) {
+    return `${this.#folder}history/${nameOf(scope)}/`
+  }
+}
+
+/** A scope within a key, where "/" stands between the parts. */
+const nameOf = (scope: string) => scope.replace('/', '.')

@@ -1,0 +1,117 @@
+/** Writing: the outbox, replies in threads, edits and reactions. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { encode } from '../../../src/core_bridge/wire'
+import { randomId } from '../../ids'
+import { ChannelRight, mayInChannel } from '../../rights'
+import { Content, message, reaction, reply, textContent } from '../../rows'
+import { mentionedIn } from '../records/people'
+import type { ChannelPlace, Session } from '../session'
+
+export const longestText = 4000
+const mostReactions = 20
+
+const utf8 = new TextEncoder()
+
+/** Refuses here what a node can't see in an encrypted channel. */
+const checkText = ({ me }: Session, { community, channel }: ChannelPlace, text: string) => {
+  if (text.length > longestText) throw new CoreError('message too long (at most 4000 characters)')
+  const mayCallAll = mayInChannel(community, channel.channelId, me, ChannelRight.mentionEveryone)
+  if (mentionedIn(text).includes('everyone') && !mayCallAll) {
+    throw new CoreError('You may not mention @everyone in this community.')
+  }
+}
+
+const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
+  const said = channel.get(messageId)
+  if (!said || said.withdrawn) throw new CoreError('no such message')
+  return said
+}
+
+export const serveSending = (table: OperationTable<Session>) => {
+  table.serve(core.queueMessage, async (args, session) => {
+    const { communityId, channelId, text, replyMessageId, picture, gif, files } = args
+    if (picture || gif || files.length > 0) throw new CoreError('unsupported request')
+    const place = session.channel(communityId, channelId)
+    checkText(session, place, text)
+    const replied = replyMessageId === undefined ? undefined : findMessage(place, replyMessageId)
+    const answers = replied && { replyTo: replied.id, replyBorn: replied.born, replyAuthorId: replied.authorId }
+    const localId = randomId()
+    await session.outbox.add({ localId, communityId, channelId, content: { ...textContent(text), ...answers } })
+    return localId
+  })
+
+  table.serve(core.sendQueued, ({ localId }, session) => session.outbox.send(localId))
+  table.serve(core.discardQueued, ({ localId }, session) => session.outbox.discard(localId))
+  table.serve(core.flushOutbox, (_args, session) => session.outbox.flush())
+
+  table.serve(core.outbox, (_args, session) =>
+    session.outbox.queued.map(({ localId, communityId, channelId, content, error, failed }) => ({
+      localId,
+      communityId,
+      channelId,
+      text: content.text,
+      picture: undefined,
+      gif: undefined,
+      files: [],
+      replyAuthorName: content.replyTo === '' ? undefined : session.nameOf(communityId, content.replyAuthorId),
+      voice: undefined,
+      error,
+      failed,
+    })),
+  )
+
+  table.serve(core.sendReply, async ({ communityId, channelId, threadId, text }, session) => {
+    const place = session.channel(communityId, channelId)
+    checkText(session, place, text)
+    const content = encode(Content, textContent(text))
+    const about = { community: place.community, channelId, belongsTo: threadId, kind: reply, content }
+    await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
+  })
+
+  table.serve(core.postText, async ({ communityId, channelId, callId, text }, session) => {
+    const { node, community } = session.channel(communityId, channelId)
+    const content = encode(Content, { ...textContent(text), missedCall: true })
+    await node.writeOnce(`call/${callId}`, { community, channelId, belongsTo: '', kind: message, content })
+  })
+
+  table.serve(core.editMessage, async ({ communityId, channelId, messageId, text }, session) => {
+    const place = session.channel(communityId, channelId)
+    checkText(session, place, text)
+    const { threadId, content, key } = findMessage(place, messageId)
+    await place.node.write({
+      community: place.community,
+      channelId,
+      id: messageId,
+      belongsTo: threadId,
+      kind: threadId === '' ? message : reply,
+      content: encode(Content, { ...content, text }),
+      edits: true,
+      messageKey: key || undefined,
+    })
+  })
+
+  table.serve(core.react, async ({ communityId, channelId, messageId, emoji, added }, session) => {
+    const place = session.channel(communityId, channelId)
+    const said = findMessage(place, messageId)
+    const all = place.channel.reactions(said)
+    const own = all.filter((one) => one.authorId === session.me && one.emoji === emoji)
+    if (!added) {
+      await place.node.takeBack({ communityId, channelId, ids: own.map(({ id }) => id) })
+      return
+    }
+    if (own.length > 0) return
+    if (emoji === '' || [...emoji].length > 40 || /\s/.test(emoji)) throw new CoreError('A reaction is one emoji.')
+    const different = new Set([...all.map((one) => one.emoji), emoji])
+    if (different.size > mostReactions) throw new CoreError('A message can have at most 20 different reactions.')
+    await place.node.writeOnce(`reaction/${messageId}/${emoji}`, {
+      community: place.community,
+      channelId,
+      belongsTo: messageId,
+      kind: reaction,
+      content: utf8.encode(emoji),
+      messageKey: said.key || undefined,
+    })
+  })
+}

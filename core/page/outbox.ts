@@ -1,0 +1,110 @@
+/**
+ * Messages on their way. They are kept as written until the node has them, and sealed when they go: a channel's one by one,
+ * under the id that they were queued with, so that none is there twice.
+ */
+import { ConnectionLost } from '../../src/core_bridge/link'
+import { CoreError } from '../../src/core_bridge/native_core'
+import { bool, encode, optional, text, u64, type Value } from '../../src/core_bridge/wire'
+import { field, growing } from '../growing'
+import { Content, channelScope, message, textContent } from '../rows'
+import type { Session } from './session'
+import { put, remove, under } from './store'
+
+const Queued = growing({
+  localId: field(text, ''),
+  communityId: field(text, ''),
+  channelId: field(text, ''),
+  queuedAt: field(u64, 0),
+  content: field(Content, textContent('')),
+  /** What the last attempt failed with. */
+  error: field<string | undefined>(optional(text), undefined),
+  /** It was refused: nobody tries again but the person. */
+  failed: field(bool, false),
+})
+export type Queued = Value<typeof Queued>
+
+const folder = 'outbox/'
+const keyOf = ({ queuedAt, localId }: Queued) => `${folder}${String(queuedAt).padStart(16, '0')}/${localId}`
+
+export class Outbox {
+  /** In the order in which they were written. */
+  readonly #queued = new Map<string, Queued>()
+  readonly #sending = new Map<string, Promise<unknown>>()
+
+  constructor(private readonly session: Session) {}
+
+  get queued() {
+    return [...this.#queued.values()]
+  }
+
+  async load() {
+    for (const { value } of await this.session.store.range(under(folder), Queued))
+      this.#queued.set(value.localId, value)
+  }
+
+  async add(entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'>) {
+    const newest = this.queued.at(-1)?.queuedAt ?? 0
+    await this.#keep({ ...entry, queuedAt: Math.max(Date.now(), newest + 1), error: undefined, failed: false })
+  }
+
+  /** Ends when the message is delivered, after those of its channel that were written before it. */
+  async send(localId: string) {
+    const entry = this.#queued.get(localId)
+    if (!entry) return
+    if (entry.failed) await this.#keep({ ...entry, failed: false, error: undefined })
+    const scope = channelScope(entry.communityId, entry.channelId)
+    const before = this.#sending.get(scope) ?? Promise.resolve()
+    const sent = before.then(() => this.#sendUpTo(localId, scope))
+    this.#sending.set(
+      scope,
+      sent.catch(() => {}),
+    )
+    await sent
+  }
+
+  /** Sends what waits for a node; answers how many went. */
+  async flush(address?: string) {
+    const waiting = this.queued.filter(({ failed, communityId }) => {
+      const node = this.session.nodeOf(communityId)
+      return !failed && (address === undefined || node?.copy.address === address)
+    })
+    const sent = await Promise.allSettled(waiting.map(({ localId }) => this.send(localId)))
+    return sent.filter(({ status }) => status === 'fulfilled').length
+  }
+
+  async discard(localId: string) {
+    const entry = this.#queued.get(localId)
+    this.#queued.delete(localId)
+    if (entry) await this.session.store.write([remove(keyOf(entry))])
+  }
+
+  async #sendUpTo(localId: string, scope: string) {
+    for (const entry of this.queued) {
+      if (entry.failed || channelScope(entry.communityId, entry.channelId) !== scope) continue
+      if (!this.#queued.has(localId)) return
+      try {
+        await this.#deliver(entry)
+      } catch (error) {
+        const failed = !(error instanceof ConnectionLost)
+        await this.#keep({ ...entry, failed, error: error instanceof Error ? error.message : String(error) })
+        // a refused message doesn't hold up those behind it
+        if (!failed || entry.localId === localId) throw error
+        continue
+      }
+      await this.discard(entry.localId)
+      if (entry.localId === localId) return
+    }
+    if (this.#queued.has(localId)) throw new CoreError(this.#queued.get(localId)?.error ?? 'no such message')
+  }
+
+  async #deliver({ communityId, channelId, localId, content }: Queued) {
+    const { node, community } = this.session.channel(communityId, channelId)
+    const place = { community, channelId, id: localId, belongsTo: '' }
+    await node.write({ ...place, kind: message, content: encode(Content, content) })
+  }
+
+  async #keep(entry: Queued) {
+    this.#queued.set(entry.localId, entry)
+    await this.session.store.write([put(keyOf(entry), Queued, entry)])
+  }
+}

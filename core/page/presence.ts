@@ -1,0 +1,57 @@
+/** Who is there and who types, as the nodes pass it on. */
+import type { News } from '../node_operations'
+
+/** Typing is told again and again; without more it ends. */
+const typingMs = 6000
+
+export class Presence {
+  /** By the node that told it, since each knows its own communities. */
+  readonly #statuses = new Map<string, Map<string, string>>()
+  /** By channel: who types, and until when without hearing more. */
+  readonly #typing = new Map<string, Map<string, number>>()
+
+  constructor(private readonly me: string) {}
+
+  /** Takes what a node passed on and answers the events that tell of it. */
+  take(address: string, { signals, statuses }: Pick<News, 'signals' | 'statuses'>) {
+    const events: string[] = []
+    let known = this.#statuses.get(address)
+    if (!known) {
+      known = new Map()
+      this.#statuses.set(address, known)
+    }
+    for (const { userId, status } of statuses) {
+      if ((known.get(userId) ?? '') === status) continue
+      if (status === '') known.delete(userId)
+      else known.set(userId, status)
+      events.push('status')
+    }
+    for (const { kind, scope, from } of signals) {
+      if (kind !== 'typing' || from === this.me) continue
+      const typing = this.#typing.get(scope) ?? new Map<string, number>()
+      this.#typing.set(scope, typing.set(from, Date.now() + typingMs))
+      events.push(`typing:${scope}`)
+    }
+    return events
+  }
+
+  /** Nobody is known to be there while a node is away. */
+  lost(address: string) {
+    this.#statuses.delete(address)
+  }
+
+  /** Whoever has written something isn't typing it any more. */
+  wrote(scope: string, userId: string) {
+    return this.#typing.get(scope)?.delete(userId) ?? false
+  }
+
+  typing(scope: string) {
+    const now = Date.now()
+    return [...(this.#typing.get(scope) ?? [])].flatMap(([userId, until]) => (until > now ? userId : []))
+  }
+
+  get statuses() {
+    const all = new Map([...this.#statuses.values()].flatMap((known) => [...known]))
+    return [...all].map(([userId, status]) => ({ userId, status }))
+  }
+}

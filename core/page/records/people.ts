@@ -1,0 +1,29 @@
+/** How people are shown in a community or conversation. */
+import { type Community, everyone } from '../../rights'
+import { member, profile, role } from '../../rows'
+
+/** Somebody whom the community has never known by name is called by the start of their id. */
+export const nameIn = (community: Community, userId: string) =>
+  community.get(member, userId)?.nickname || community.get(profile, userId)?.profile.name || userId.slice(0, 8)
+
+/** The person's roles, highest first. */
+export const rolesOf = (community: Community, userId: string) =>
+  (community.get(member, userId)?.roleIds ?? [])
+    .flatMap((id) => community.get(role, String(id)) ?? [])
+    .sort((a, b) => b.rank - a.rank)
+
+export const colorIn = (community: Community, userId: string) => {
+  const colored = rolesOf(community, userId).find(({ color }) => color !== undefined)
+  return colored?.color ?? community.get(role, String(everyone))?.color
+}
+
+const mentionToken = /<@([a-z2-7]{26}|everyone)>/g
+
+export const mentionedIn = (text: string) => [...text.matchAll(mentionToken)].map(([, id = '']) => id)
+
+/** Up to two letters for a place without a picture. */
+export const initialsOf = (name: string) => {
+  const words = name.split(/[^\p{L}\p{N}]+/u).filter(Boolean)
+  const letters = words.map((word) => String.fromCodePoint(word.codePointAt(0) ?? 0)).slice(0, 2)
+  return letters.join('').toUpperCase() || [...name.trim()][0] || ''
+}

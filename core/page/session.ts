@@ -1,0 +1,159 @@
+/** An open account at work: the nodes it deals with, what it has of them, and what it tells the application. */
+import type { RemoteOperation } from '../../src/core_bridge/link'
+import { CoreError } from '../../src/core_bridge/native_core'
+import { dealWith, type News } from '../node_operations'
+import type { Community } from '../rights'
+import { blocked, channelScope, invitation, membership, otherNode, readMark } from '../rows'
+import type { Account } from './account'
+import type { ChannelCopy } from './channel_copy'
+import type { Events } from './events'
+import { NodeClient } from './node_client'
+import { type Arrived, NodeCopy } from './node_copy'
+import { Outbox } from './outbox'
+import { Presence } from './presence'
+import { Lines } from './records/lines'
+import { nameIn } from './records/people'
+import type { Store } from './store'
+
+export interface CommunityPlace {
+  readonly node: NodeClient
+  readonly community: Community
+}
+
+export interface ChannelPlace extends CommunityPlace {
+  readonly channel: ChannelCopy
+}
+
+/** Changes of these concern everything that is shown. */
+const concernsAll = new Set([membership, invitation, blocked, readMark].map(({ number }) => number))
+
+export class Session {
+  readonly nodes = new Map<string, NodeClient>()
+  readonly outbox: Outbox
+  readonly presence: Presence
+  readonly lines = new Lines(this)
+  /** Messages that came since they were last asked for. */
+  arrived: Arrived[] = []
+  /** How much later it is on the home node's clock than on this page's; small differences don't matter to anybody. */
+  #clockAhead = 0
+
+  private constructor(
+    readonly account: Account,
+    readonly store: Store,
+    readonly events: Events,
+  ) {
+    this.outbox = new Outbox(this)
+    this.presence = new Presence(account.device.accountId)
+  }
+
+  /** Starts with what the device has; the nodes may be away. */
+  static async start(account: Account, store: Store, events: Events) {
+    const session = new Session(account, store, events)
+    const home = await session.#meet(account.view.serverAddress)
+    await Promise.all([...home.copy.own.all(otherNode).keys()].map((address) => session.#meet(address)))
+    await session.outbox.load()
+    return session
+  }
+
+  get me() {
+    return this.account.device.accountId
+  }
+
+  get home() {
+    const home = this.nodes.get(this.account.view.serverAddress)
+    if (!home) throw new CoreError('no home node saved')
+    return home
+  }
+
+  get communities(): readonly CommunityPlace[] {
+    return [...this.nodes.values()].flatMap((node) =>
+      [...node.copy.communities.values()].flatMap((community) => (community.about ? { node, community } : [])),
+    )
+  }
+
+  nodeOf(communityId: string) {
+    return [...this.nodes.values()].find(({ copy }) => copy.communities.has(communityId))
+  }
+
+  community(communityId: string): CommunityPlace {
+    const node = this.nodeOf(communityId)
+    const community = node?.copy.communities.get(communityId)
+    if (!node || !community) throw new CoreError('unknown community')
+    return { node, community }
+  }
+
+  channel(communityId: string, channelId: string): ChannelPlace {
+    const place = this.community(communityId)
+    const channel = place.node.copy.channels.get(channelScope(communityId, channelId))
+    if (!channel) throw new CoreError('That channel no longer exists.')
+    return { ...place, channel }
+  }
+
+  nameOf(communityId: string, userId: string) {
+    const community = this.nodeOf(communityId)?.copy.communities.get(communityId)
+    return community ? nameIn(community, userId) : ''
+  }
+
+  isBlocked(userId: string) {
+    return this.home.copy.own.get(blocked, userId) !== undefined
+  }
+
+  /** A time of a node on this page's clock. */
+  shownTime(time: number) {
+    return time === 0 ? 0 : time - this.#clockAhead
+  }
+
+  /** The time on the nodes' clocks, which timeouts and slow mode go by. */
+  get now() {
+    return Date.now() + this.#clockAhead
+  }
+
+  end() {
+    for (const { sync } of this.nodes.values()) sync.end()
+    return this.account.connections.close()
+  }
+
+  /** A node that the account deals with from now on, on all its devices. */
+  async deal(address: string) {
+    const known = this.nodes.get(address)
+    if (known) return known
+    // asked first, so that no address is kept at which nobody answers
+    await this.account.connections.to(address)
+    await this.home.ask(dealWith, { address })
+    return this.nodes.get(address) ?? this.#meet(address)
+  }
+
+  /** Asks a node something in passing. */
+  async visit<A, R>(address: string, operation: RemoteOperation<A, R>, args: A) {
+    try {
+      return await this.account.connections.call(address, operation, args)
+    } finally {
+      if (!this.nodes.has(address)) await this.account.connections.leave(address)
+    }
+  }
+
+  async #meet(address: string) {
+    const copy = new NodeCopy(address, this.account.device, this.store)
+    const node = new NodeClient(copy, this.account.connections, (news) => this.#take(node, news))
+    this.nodes.set(address, node)
+    await copy.load()
+    node.sync.run()
+    return node
+  }
+
+  async #take({ copy }: NodeClient, news: News) {
+    const ahead = news.now - Date.now()
+    this.#clockAhead = Math.abs(ahead) > 60_000 ? ahead : 0
+    const { own, communities, arrived } = await copy.take(news)
+    this.arrived.push(...arrived)
+    for (const event of this.presence.take(copy.address, news)) this.events.emit(event)
+    for (const { channel, said } of arrived) {
+      const scope = channelScope(channel.community.id, channel.channelId)
+      if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
+    }
+    for (const address of this.home.copy.own.all(otherNode).keys())
+      if (!this.nodes.has(address)) this.#meet(address).catch(() => this.nodes.delete(address))
+    if ([...own].some((kind) => concernsAll.has(kind))) this.events.emit('')
+    for (const communityId of communities) this.events.emit(communityId)
+  }
+}

@@ -1,0 +1,93 @@
+/** Keeps the copy of one node up to date: asks for news again and again, and comes back by itself after a lost connection. */
+import type { Link } from '../../src/core_bridge/link'
+import { type CopyStart, hurry, type News, news } from '../node_operations'
+import type { Connections } from './connections'
+
+const firstPauseMs = 200
+const longestPauseMs = 10_000
+
+interface Copy {
+  readonly address: string
+  readonly latest: number
+  readonly starts: readonly CopyStart[]
+}
+
+interface Waiting {
+  /** The number of the answer that is waited for. */
+  readonly answer: number
+  readonly done: () => void
+  readonly fail: (error: unknown) => void
+}
+
+export class Sync {
+  #ended = false
+  /** How many answers of this connection the copy has taken. */
+  #taken = 0
+  #complete = false
+  #waiting: Waiting[] = []
+  /** Ends the pause before the next attempt. */
+  #wake = () => {}
+
+  constructor(
+    private readonly copy: Copy,
+    private readonly connections: Connections,
+    private readonly take: (news: News) => Promise<void>,
+  ) {}
+
+  async run() {
+    let pause = firstPauseMs
+    while (!this.#ended) {
+      try {
+        const link = await this.connections.to(this.copy.address)
+        pause = firstPauseMs
+        await this.#follow(link)
+      } catch (error) {
+        this.#complete = false
+        for (const { fail } of this.#waiting.splice(0)) fail(error)
+      }
+      if (this.#ended) return
+      await new Promise<void>((resolve) => {
+        this.#wake = resolve
+        setTimeout(resolve, pause)
+      })
+      pause = Math.min(pause * 2, longestPauseMs)
+    }
+  }
+
+  end() {
+    this.#ended = true
+    this.#wake()
+  }
+
+  /** Ends when the copy has everything up to now, older messages that were asked for too; fails without the node. */
+  async caughtUp(older: readonly { readonly scope: string; readonly count: number }[] = []) {
+    this.#wake()
+    await this.reached(await this.connections.call(this.copy.address, hurry, { older }))
+  }
+
+  /** Ends when the copy has taken an answer. */
+  async reached(answer: number) {
+    if (this.#complete && this.#taken >= answer) return
+    await new Promise<void>((done, fail) => this.#waiting.push({ answer, done, fail }))
+  }
+
+  async #follow(link: Link) {
+    this.#taken = 0
+    this.#complete = false
+    let start: { after: number; copies: readonly CopyStart[] } | undefined = {
+      after: this.copy.latest,
+      copies: this.copy.starts,
+    }
+    while (!this.#ended) {
+      const answer = await link.call(news, { start })
+      start = undefined
+      await this.take(answer)
+      this.#taken++
+      this.#complete = answer.complete
+      if (!answer.complete) continue
+      const reached = this.#waiting.filter((one) => one.answer <= this.#taken)
+      this.#waiting = this.#waiting.filter((one) => one.answer > this.#taken)
+      for (const { done } of reached) done()
+    }
+  }
+}

@@ -1,0 +1,230 @@
+/**
+ * People without windows, for tests of the core: each has a page core and a device's store of their own in this process; all
+ * deal with a real home node in another one.
+ */
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { build } from 'vite'
+import { WebSocket } from 'ws'
+import { openCore } from '../core/page/main'
+import { whoServes } from '../host/data_directory'
+import { DeviceStore } from '../host/device_store'
+import { hostOperations } from '../host/operations'
+import * as core from '../src/core_bridge/core'
+import type { CoreLibrary } from '../src/core_bridge/native_core'
+import { decodeReply, type Operation } from '../src/core_bridge/operations'
+import { decode, encode, text } from '../src/core_bridge/wire'
+
+/** What one opened page holds; when it is closed, all that still runs of it reaches nothing. */
+class OpenPage {
+  readonly sockets = new Set<WebSocket>()
+  closed = false
+}
+
+const pages = new AsyncLocalStorage<OpenPage>()
+
+class PageSocket extends WebSocket {
+  constructor(address: string) {
+    super(address)
+    const page = pages.getStore()
+    page?.sockets.add(this)
+    if (page?.closed) this.terminate()
+  }
+}
+
+Object.assign(globalThis, { WebSocket: PageSocket })
+globalThis.navigator ??= { userAgent: 'Linux' } as Navigator
+
+const root = join(import.meta.dirname, '..')
+
+/** The node's program, made from the sources as they are now. */
+const buildNode = async () => {
+  const folder = join(root, 'node_modules/.cache')
+  mkdirSync(folder, { recursive: true })
+  const outDir = mkdtempSync(join(folder, 'velwyn-node-'))
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    root,
+    ssr: { noExternal: ['ws', '@scure/bip39', '@scure/base', '@noble/hashes'], external: ['better-sqlite3'] },
+    build: { ssr: 'core/node/main.ts', outDir, emptyOutDir: false, target: 'node20', minify: false },
+  })
+  return outDir
+}
+
+/** A home node in a process of its own, which can be killed and started again. */
+export class TestNode {
+  #process: ChildProcess | undefined
+
+  private constructor(
+    private readonly program: string,
+    readonly folder: string,
+  ) {}
+
+  static async start(program?: string) {
+    const node = new TestNode(program ?? (await buildNode()), mkdtempSync(join(tmpdir(), 'velwyn-node-')))
+    await node.start()
+    return node
+  }
+
+  get address() {
+    const serving = whoServes(this.folder)
+    if (!serving) throw new Error('the node is not running')
+    return serving.address
+  }
+
+  async start() {
+    const environment = { ...process.env, VELWYN_NODE_DIR: this.folder }
+    this.#process = spawn(process.execPath, [join(this.program, 'main.js')], { env: environment, stdio: 'inherit' })
+    while (whoServes(this.folder)?.pid !== this.#process.pid) await wait(5)
+  }
+
+  async kill() {
+    const running = this.#process
+    if (!running || running.exitCode !== null) return
+    const gone = once(running, 'exit')
+    running.kill('SIGKILL')
+    await gone
+  }
+
+  /** Everything in the node's files, as one text. */
+  get files() {
+    return readdirSync(this.folder)
+      .map((name) => readFileSync(join(this.folder, name), 'latin1'))
+      .join()
+  }
+
+  /** A second node of the same program. */
+  other() {
+    return TestNode.start(this.program)
+  }
+
+  async end() {
+    await this.kill()
+    rmSync(this.folder, { recursive: true, force: true })
+    if (this.program.startsWith(root)) rmSync(this.program, { recursive: true, force: true })
+  }
+}
+
+/** A community with one channel, and what its people do there. */
+export class Room {
+  constructor(
+    readonly communityId: string,
+    readonly channelId: string,
+  ) {}
+
+  static async create(owner: Person, { encrypted = true, name = 'Garden' } = {}) {
+    const communityId = await owner.ask(core.createCommunity, { name })
+    const channel = { communityId, name: 'general', encrypted, isPrivate: false, roleIds: [] }
+    return new Room(communityId, await owner.ask(core.createChannel, channel))
+  }
+
+  async bring(owner: Person, ...people: readonly Person[]) {
+    const joinAddress = await owner.ask(core.createInvite, { communityId: this.communityId, validDays: 7 })
+    for (const person of people) await person.ask(core.joinLink, { joinAddress })
+  }
+
+  /** Puts a message into the outbox and answers its id. */
+  queue({ ask }: Person, text: string, replyMessageId?: string) {
+    return ask(core.queueMessage, { ...this, text, replyMessageId, files: [], fallbackText: '' })
+  }
+
+  async say(person: Person, text: string, replyMessageId?: string) {
+    const localId = await this.queue(person, text, replyMessageId)
+    await person.ask(core.sendQueued, { localId })
+    return localId
+  }
+
+  /** The channel as somebody sees it once all news is in. */
+  async lines(person: Person, limit = 100) {
+    await person.ask(core.syncCommunity, this)
+    const { lines = [] } = await person.ask(core.linesUpdate, { ...this, limit, token: '' })
+    return lines
+  }
+
+  async texts(person: Person) {
+    return (await this.lines(person)).map(({ text }) => text)
+  }
+
+  async channel(person: Person) {
+    const community = await person.community(this.communityId)
+    return community?.channels.find(({ channelId }) => channelId === this.channelId)
+  }
+}
+
+type Args<A> = keyof A extends never ? [] : [args: A]
+
+export class Person {
+  readonly folder: string
+  readonly events: string[] = []
+  account!: core.AccountView
+  #store!: DeviceStore
+  #library!: CoreLibrary
+  #page = new OpenPage()
+
+  private constructor(
+    readonly name: string,
+    private readonly node: string,
+  ) {
+    this.folder = mkdtempSync(join(tmpdir(), `velwyn-${name}-`))
+  }
+
+  static async create(name: string, node: TestNode) {
+    const person = new Person(name, node.address)
+    await person.open()
+    return person
+  }
+
+  get id() {
+    return this.account.id
+  }
+
+  /** Opens the page: the account is created the first time. */
+  async open() {
+    this.#store = new DeviceStore(this.folder)
+    const page = new OpenPage()
+    this.#page = page
+    const table = hostOperations(this.folder, this.#store)
+    this.#library = openCore({
+      host: async (operation, args) => {
+        if (page.closed) return new Promise(() => {})
+        const reply = await table.answer(operation.number, encode(operation.args, args))
+        return decodeReply({ result: operation.result, fails: true }, reply)
+      },
+      version: '0',
+      accountStored: this.#store.hasAccount,
+    })
+    this.#library.listen(core.eventStream.number, (message) => {
+      this.events.push(decode(text, message.subarray(1)))
+    })
+    this.account = await this.ask(core.startAccount, { dataDirectory: '', serverAddress: this.node, name: this.name })
+  }
+
+  /** Closes the page as a crash would: nothing more is sent or stored. */
+  close() {
+    this.#page.closed = true
+    for (const socket of this.#page.sockets) socket.terminate()
+    this.#store.close()
+  }
+
+  async communities() {
+    await this.ask(core.sync)
+    const { communities = [] } = await this.ask(core.communitiesUpdate, { token: '' })
+    return communities
+  }
+
+  async community(id: string) {
+    return (await this.communities()).find(({ communityId }) => communityId === id)
+  }
+
+  readonly ask = async <A, R>(operation: Operation<A, R>, ...args: Args<A>): Promise<R> => {
+    const bytes = encode(operation.args, (args[0] ?? {}) as A)
+    const reply = await pages.run(this.#page, () => this.#library.call(operation.number, bytes))
+    return decodeReply({ result: operation.result, fails: true }, reply)
+  }
+}
