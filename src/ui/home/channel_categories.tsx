@@ -89,16 +89,16 @@ const deleteCategory = async (home: HomeScreenState, communityId: string, { cate
   if (sure) await changeChannelList(home, () => core.deleteCategory({ communityId, categoryId }))
 }
 
-/** Moves a category by one place, unless it is already the first or last. */
-export const shiftCategory = async (
-  home: HomeScreenState,
-  { communityId, categories }: core.CommunityView,
-  { categoryId }: core.CategoryView,
-  step: 1 | -1,
-) => {
+export const moveCategory = (home: HomeScreenState, categoryId: number, position: number) => {
+  const { community: communityId } = home.place
+  if (communityId !== undefined) changeChannelList(home, () => core.moveCategory({ communityId, categoryId, position }))
+}
+
+/** Moves a category of the open community by one place, unless it is already the first or last. */
+export const stepCategory = (home: HomeScreenState, { categoryId }: core.CategoryView, step: 1 | -1) => {
+  const { categories, canManage } = home.place.currentCommunity ?? { categories: [] }
   const position = categories.findIndex((category) => category.categoryId === categoryId) + step
-  if (position < 0 || position >= categories.length) return
-  await changeChannelList(home, () => core.moveCategory({ communityId, categoryId, position }))
+  if (canManage && position in categories) moveCategory(home, categoryId, position)
 }
 
 const categoryActions = (
@@ -118,13 +118,13 @@ const categoryActions = (
       key: 'up',
       label: tr.channelMoveUp,
       icon: <UpIcon fontSize="small" />,
-      run: () => shiftCategory(home, community, category, -1),
+      run: () => stepCategory(home, category, -1),
     },
     categories.at(-1) !== category && {
       key: 'down',
       label: tr.channelMoveDown,
       icon: <DownIcon fontSize="small" />,
-      run: () => shiftCategory(home, community, category, 1),
+      run: () => stepCategory(home, category, 1),
     },
     {
       key: 'delete',
@@ -137,9 +137,7 @@ const categoryActions = (
   return actions.filter((action) => !!action)
 }
 
-export const showCategoryMenu = (
-  home: HomeScreenState,
-  community: core.CommunityView,
-  category: core.CategoryView,
-  at: Point | Element,
-) => showMenu(at, categoryActions(home, community, category), category.name)
+export const showCategoryMenu = (home: HomeScreenState, category: core.CategoryView, at: Point | Element) => {
+  const { currentCommunity: community } = home.place
+  if (community) showMenu(at, categoryActions(home, community, category), category.name)
+}

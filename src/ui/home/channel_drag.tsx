@@ -1,6 +1,6 @@
 /** Dragging channels and categories to other places of the channel list, for those who may arrange it. */
 import { Accessibility, PointerActivationConstraints, PointerSensor, StyleInjector } from '@dnd-kit/dom'
-import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from '@dnd-kit/react'
+import { DragDropProvider, DragOverlay, useDraggable, useDragOperation, useDroppable } from '@dnd-kit/react'
 import type { ReactNode } from 'react'
 import { startData } from '../../platform/start_data'
 import style from './channel_drag.module.css'
@@ -10,6 +10,9 @@ export interface ListItem {
   readonly kind: 'heading' | 'category' | 'channel'
   readonly id: string
   readonly name: string
+  /** The rows among which it stands, and where. */
+  readonly list: string
+  readonly position: number
   /** Another one was dropped on it. */
   readonly onDrop: (dropped: ListItem) => void
 }
@@ -54,13 +57,17 @@ export const DragItem = ({ item, children }: DragItemProps) => {
     accept: kind === 'category' ? ['channel', 'category'] : 'channel',
     data: item,
   })
+  const dragged = useDragOperation<ListItem>().source?.data
+  // it takes the place of the row it is dropped on: coming from above, that is below it
+  const fromAbove = dragged?.list === item.list && dragged.position < item.position
+  const place = isDropTarget && !isDragSource ? (fromAbove ? style.below : style.above) : ''
   return (
     <div
       ref={(element) => {
         source(element)
         target(element)
       }}
-      className={`${style.item} ${isDragSource ? style.source : ''} ${isDropTarget && !isDragSource ? style.target : ''}`}
+      className={`${style.item} ${isDragSource ? style.source : ''} ${place}`}
     >
       {children}
     </div>

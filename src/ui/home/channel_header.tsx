@@ -7,7 +7,6 @@ import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
 import { observer } from 'mobx-react-lite'
 import type { ChannelView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { layout } from '../../toolkit/layout'
 import { StatusLine } from '../message/status_line'
 import { MuteButton } from '../voice/mutes'
 import style from './channel_header.module.css'
@@ -40,7 +39,7 @@ const Marks = ({ community, channel }: OpenChannel) => {
       {slowModeSeconds > 0 && (
         <span className={style.slow} title={slowModeText(l, channel)}>
           <SlowIcon sx={{ fontSize: 14 }} />
-          {durationText(slowModeSeconds, l)}
+          <span>{durationText(slowModeSeconds, l)}</span>
         </span>
       )}
     </span>
@@ -54,10 +53,9 @@ export const ChannelHeader = observer((open: OpenChannel) => {
   const isCommunity = community.kind === 'community'
   const name = isCommunity ? channel.name : community.name
   const [topic] = isCommunity ? channel.topic.split('\n', 1) : []
-  const panelHidden = layout.isNarrow || home.channelsFolded
   return (
     <header className={style.header}>
-      {panelHidden && <ChannelsToggle home={home} />}
+      {home.channelsToggleShown && <ChannelsToggle home={home} />}
       <button
         type="button"
         data-key="channel-info"
@@ -76,14 +74,12 @@ export const ChannelHeader = observer((open: OpenChannel) => {
       </button>
       <Marks {...open} />
       <div className={style.notice}>{notice !== undefined && <StatusLine text={notice} />}</div>
-      {(panelHidden || !isCommunity) && (
-        <PanelButton
-          dataKey="search"
-          label={l.channelSearchMessages}
-          icon={<SearchIcon fontSize="small" />}
-          onClick={() => openSearch(home, community)}
-        />
-      )}
+      <PanelButton
+        dataKey="search"
+        label={l.channelSearchMessages}
+        icon={<SearchIcon fontSize="small" />}
+        onClick={() => openSearch(home, community)}
+      />
       <MuteButton muteKey={muteKeyOf(open)} placeName={placeName(open)} />
       <MembersButton home={home} />
     </header>

@@ -1,13 +1,10 @@
 /** The column beside the rail: the open community's channels, or the person's conversations; the person at its foot. */
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import InviteIcon from '@mui/icons-material/PersonAddAltOutlined'
-import SearchIcon from '@mui/icons-material/SearchRounded'
 import { observer } from 'mobx-react-lite'
 import type { CommunityView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { serverName } from '../dialogs/server_name'
-import { openSearch } from './channel_header_actions'
-import style from './channel_panel.module.css'
 import { ChannelTree } from './channel_tree'
 import { invite } from './community_actions'
 import { showCommunityMenu } from './community_menu'
@@ -24,7 +21,7 @@ interface PanelProps {
 export const ChannelPanel = observer(({ home }: PanelProps) => {
   const { inDirect, currentCommunity } = home.place
   return (
-    <div className={`${list.panel} ${style.panel}`} data-key="channel-panel">
+    <div className={list.panel} data-key="channel-panel">
       {inDirect ? (
         <ConversationList home={home} />
       ) : currentCommunity ? (
@@ -43,12 +40,15 @@ export const ChannelPanel = observer(({ home }: PanelProps) => {
 const NoCommunity = () => {
   const l = useL()
   return (
-    <header className={`${list.header} ${style.grow}`}>
-      <div className={list.titles}>
-        <h2 className={list.title}>{l.communitiesEmpty}</h2>
-        <p className={list.subtitle}>{l.communitiesEmptyHint}</p>
-      </div>
-    </header>
+    <>
+      <header className={list.header}>
+        <div className={list.titles}>
+          <h2 className={list.title}>{l.communitiesEmpty}</h2>
+          <p className={list.subtitle}>{l.communitiesEmptyHint}</p>
+        </div>
+      </header>
+      <div className={list.rest} />
+    </>
   )
 }
 
@@ -62,12 +62,6 @@ const CommunityHeader = observer(({ home, community }: PanelProps & { readonly c
         </h2>
         <p className={list.subtitle}>{l.communityHostedOn(serverName(community.serverAddress))}</p>
       </div>
-      <PanelButton
-        dataKey="community-search"
-        label={l.channelSearchMessages}
-        icon={<SearchIcon fontSize="small" />}
-        onClick={() => openSearch(home, community)}
-      />
       {home.data.moderation?.perms.invite && (
         <PanelButton
           dataKey="community-invite"

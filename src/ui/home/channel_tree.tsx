@@ -4,11 +4,11 @@ import FoldedIcon from '@mui/icons-material/ChevronRightRounded'
 import OpenIcon from '@mui/icons-material/ExpandMoreRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import { observer } from 'mobx-react-lite'
-import type { ReactNode } from 'react'
-import * as core from '../../core_bridge/core'
+import { Fragment, type MouseEvent, type ReactNode } from 'react'
+import type * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
-import { changeChannelList, shiftCategory, showCategoryMenu } from './channel_categories'
+import { moveCategory, showCategoryMenu, stepCategory } from './channel_categories'
 import { ChannelDragArea, DragItem, type ListItem } from './channel_drag'
 import { moveChannel, moveWithKeys } from './channel_menu'
 import { channelsOf } from './channel_order'
@@ -30,40 +30,66 @@ const mayDrag = ({ canManage }: core.CommunityView) => canManage && !layout.isNa
 export const ChannelTree = observer(({ home, community }: TreeProps) => {
   const l = useL()
   const { communityId, canManage, categories } = community
-  const rows = (
-    <>
-      <TreeItem
-        community={community}
-        item={{
-          kind: 'heading',
-          id: 'heading',
-          name: l.channelListHeading,
-          onDrop: ({ id }) => moveChannel(home, id, { categoryId: undefined, position: 0 }),
-        }}
-      >
-        <div className={style.top}>
-          <h3 className={list.heading}>{l.channelListHeading}</h3>
-          {canManage && (
-            <button
-              type="button"
-              data-key="new-channel"
-              className={style.small}
-              aria-label={l.channelNew}
-              title={l.channelNew}
-              onClick={() => newChannel(home)}
-            >
-              <AddIcon sx={{ fontSize: 18 }} />
-            </button>
-          )}
-        </div>
-      </TreeItem>
-      <Channels home={home} community={community} />
-      {home.collapse.of(communityId) &&
-        categories.map((category) => (
-          <Category key={category.categoryId} home={home} community={community} category={category} />
-        ))}
-    </>
+  const folded = home.collapse.of(communityId)
+  const place = (item: ListItem, row: ReactNode) =>
+    mayDrag(community) ? (
+      <DragItem key={item.id} item={item}>
+        {row}
+      </DragItem>
+    ) : (
+      <Fragment key={item.id}>{row}</Fragment>
+    )
+  const channelsIn = (categoryId?: number) =>
+    channelsOf(community, categoryId).map(
+      (channel, position) =>
+        channel.canView &&
+        place(
+          {
+            kind: 'channel',
+            id: channel.channelId,
+            name: channel.name,
+            list: `channels-${categoryId}`,
+            position,
+            onDrop: ({ id }) => moveChannel(home, id, { categoryId, position }),
+          },
+          <ChannelRow home={home} channel={channel} />,
+        ),
+    )
+  const heading = place(
+    {
+      kind: 'heading',
+      id: 'heading',
+      name: l.channelListHeading,
+      list: 'heading',
+      position: 0,
+      onDrop: ({ id }) => moveChannel(home, id, { categoryId: undefined, position: 0 }),
+    },
+    <div className={style.top}>
+      <h3 className={list.heading}>{l.channelListHeading}</h3>
+      {canManage && (
+        <SmallButton dataKey="new-channel" label={l.channelNew} Icon={AddIcon} onClick={() => newChannel(home)} />
+      )}
+    </div>,
   )
+  // one flat list: a row that moves to another category stays the same row and keeps the focus
+  const rows = [
+    heading,
+    ...channelsIn(),
+    ...(folded ? categories : []).flatMap((category, position) => [
+      place(
+        {
+          kind: 'category',
+          id: String(category.categoryId),
+          name: category.name,
+          list: 'categories',
+          position,
+          onDrop: (dropped) => dropOnCategory(home, category, position, dropped),
+        },
+        <CategoryHeading home={home} community={community} category={category} />,
+      ),
+      ...(folded?.has(category.categoryId) ? [] : channelsIn(category.categoryId)),
+    ]),
+  ]
   return (
     <div role="tree" aria-label={l.channelListTitle} className={style.tree} {...listKeys}>
       {mayDrag(community) ? <ChannelDragArea>{rows}</ChannelDragArea> : rows}
@@ -71,91 +97,73 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   )
 })
 
-interface TreeItemProps {
-  readonly community: core.CommunityView
-  readonly item: ListItem
-  readonly children: ReactNode
+/** A channel becomes the first of the category; another category takes its place. */
+const dropOnCategory = (
+  home: HomeScreenState,
+  { categoryId }: core.CategoryView,
+  position: number,
+  { kind, id }: ListItem,
+) => {
+  if (kind === 'channel') moveChannel(home, id, { categoryId, position: 0 })
+  else moveCategory(home, Number(id), position)
 }
 
-const TreeItem = observer(({ community, item, children }: TreeItemProps) =>
-  mayDrag(community) ? <DragItem item={item}>{children}</DragItem> : children,
-)
+interface CategoryProps extends TreeProps {
+  readonly category: core.CategoryView
+}
 
-const Channels = observer(({ home, community, categoryId }: TreeProps & { readonly categoryId?: number }) =>
-  channelsOf(community, categoryId).map(
-    (channel, position) =>
-      channel.canView && (
-        <TreeItem
-          key={channel.channelId}
-          community={community}
-          item={{
-            kind: 'channel',
-            id: channel.channelId,
-            name: channel.name,
-            onDrop: ({ id }) => moveChannel(home, id, { categoryId, position }),
-          }}
-        >
-          <ChannelRow home={home} channel={channel} />
-        </TreeItem>
-      ),
-  ),
-)
-
-const Category = observer(({ home, community, category }: TreeProps & { readonly category: core.CategoryView }) => {
+const CategoryHeading = observer(({ home, community, category }: CategoryProps) => {
   const l = useL()
-  const { communityId, canManage, categories } = community
+  const { communityId, canManage } = community
   const { categoryId, name } = category
   const folded = home.collapse.of(communityId)?.has(categoryId) ?? false
+  const fold = (fold: boolean) => home.collapse.set(communityId, categoryId, fold)
   const Arrow = folded ? FoldedIcon : OpenIcon
-  const onDrop = ({ kind, id }: ListItem) => {
-    if (kind === 'channel') moveChannel(home, id, { categoryId, position: 0 })
-    else {
-      const position = categories.indexOf(category)
-      changeChannelList(home, () => core.moveCategory({ communityId, categoryId: Number(id), position }))
-    }
-  }
   return (
-    <>
-      <TreeItem community={community} item={{ kind: 'category', id: String(categoryId), name, onDrop }}>
-        <div className={style.category}>
-          <button
-            type="button"
-            role="treeitem"
-            data-row
-            data-key={`category-${categoryId}`}
-            tabIndex={-1}
-            aria-expanded={!folded}
-            className={style.fold}
-            onClick={() => home.collapse.set(communityId, categoryId, !folded)}
-            onKeyDown={(event) => {
-              if (canManage) moveWithKeys(event, (step) => shiftCategory(home, community, category, step))
-              if (event.key === 'ArrowLeft') home.collapse.set(communityId, categoryId, true)
-              if (event.key === 'ArrowRight') home.collapse.set(communityId, categoryId, false)
-            }}
-            onContextMenu={(event) => {
-              event.preventDefault()
-              if (canManage) showCategoryMenu(home, community, category, { x: event.clientX, y: event.clientY })
-            }}
-          >
-            <Arrow sx={{ fontSize: 16 }} />
-            <span className={style.categoryName}>{name}</span>
-          </button>
-          {canManage && (
-            <button
-              type="button"
-              tabIndex={-1}
-              className={style.small}
-              aria-label={l.categoryOptions}
-              aria-haspopup="menu"
-              title={l.categoryOptions}
-              onClick={({ currentTarget }) => showCategoryMenu(home, community, category, currentTarget)}
-            >
-              <MoreIcon sx={{ fontSize: 16 }} />
-            </button>
-          )}
-        </div>
-      </TreeItem>
-      {!folded && <Channels home={home} community={community} categoryId={categoryId} />}
-    </>
+    <div className={style.category}>
+      <button
+        type="button"
+        role="treeitem"
+        data-row
+        data-key={`category-${categoryId}`}
+        tabIndex={-1}
+        aria-expanded={!folded}
+        className={style.fold}
+        onClick={() => fold(!folded)}
+        onKeyDown={(event) => {
+          moveWithKeys(event, (step) => stepCategory(home, category, step))
+          if (event.key === 'ArrowLeft') fold(true)
+          if (event.key === 'ArrowRight') fold(false)
+        }}
+        onContextMenu={(event) => {
+          event.preventDefault()
+          if (canManage) showCategoryMenu(home, category, { x: event.clientX, y: event.clientY })
+        }}
+      >
+        <Arrow sx={{ fontSize: 16 }} />
+        <span className={style.categoryName}>{name}</span>
+      </button>
+      {canManage && (
+        <SmallButton
+          dataKey={`category-menu-${categoryId}`}
+          label={l.categoryOptions}
+          Icon={MoreIcon}
+          onClick={({ currentTarget }) => showCategoryMenu(home, category, currentTarget)}
+        />
+      )}
+    </div>
   )
 })
+
+interface SmallButtonProps {
+  readonly dataKey: string
+  readonly label: string
+  readonly Icon: typeof AddIcon
+  readonly onClick: (event: MouseEvent<HTMLElement>) => void
+}
+
+const SmallButton = ({ dataKey, label, Icon, onClick }: SmallButtonProps) => (
+  <button type="button" data-key={dataKey} className={style.small} aria-label={label} title={label} onClick={onClick}>
+    <Icon sx={{ fontSize: 18 }} />
+  </button>
+)

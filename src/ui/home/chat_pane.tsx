@@ -1,6 +1,5 @@
 /** The open channel: its header, what there is to know about it, its messages and the composer. */
 import { observer } from 'mobx-react-lite'
-import { layout } from '../../toolkit/layout'
 import { TypingLine } from '../message/typing_line'
 import { ChannelHeader } from './channel_header'
 import { ChannelNotices } from './chat_banner'
@@ -17,7 +16,7 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
   if (!community || !channel) {
     return (
       <main className={style.pane}>
-        {(layout.isNarrow || home.channelsFolded) && (
+        {home.channelsToggleShown && (
           <div className={style.toggle}>
             <ChannelsToggle home={home} />
           </div>

@@ -58,12 +58,13 @@ export const communityActions = (
         icon: <CategoryIcon fontSize="small" />,
         run: () => createCategory(home, communityId),
       },
-    canManage && {
-      key: 'picture',
-      label: tr.communityPicture,
-      icon: <PictureIcon fontSize="small" />,
-      run: () => changePicture(home, communityId),
-    },
+    isCommunity &&
+      canManage && {
+        key: 'picture',
+        label: tr.communityPicture,
+        icon: <PictureIcon fontSize="small" />,
+        run: () => changePicture(home, communityId),
+      },
     isCommunity &&
       mayMove && {
         key: 'move',

@@ -60,6 +60,11 @@ export class HomeScreenState extends ViewState {
     return !layout.isNarrow && layout.width >= 1200
   }
 
+  /** Where there is ample room for the channel panel, nobody needs to fold it. */
+  @computed get channelsToggleShown() {
+    return layout.isNarrow || this.channelsFolded || layout.width < 1300
+  }
+
   @computed get threadShown() {
     return this.place.thread !== undefined && this.place.channel !== undefined && !this.place.friendsShown
   }

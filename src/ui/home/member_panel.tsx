@@ -76,6 +76,8 @@ interface MemberRowProps extends PanelProps {
 const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const l = useL()
   const { userId, name, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
+  // the core names this one rank in English
+  const rank = rankLabel === 'Owner' ? l.profileOwner : rankLabel
   const words = (
     <>
       <StatusAvatar id={userId} name={name} size={32} />
@@ -83,7 +85,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
         <span className={style.name} style={{ color: colorFromRgb(nameColor) }}>
           {isSelf ? l.memberYouSuffix(name) : name}
         </span>
-        {rankLabel !== '' && !rankHidden && <span className={style.rank}>{rankLabel}</span>}
+        {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}
         {inTimeout(member) && <span className={style.timeout}>{l.timeoutUntil(formatTime(timeoutUntil))}</span>}
       </span>
     </>

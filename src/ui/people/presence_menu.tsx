@@ -1,5 +1,4 @@
-/** The menu of one's own picture: what others see of one's presence, and the ways to change name, picture and profile. */
-import BadgeIcon from '@mui/icons-material/BadgeOutlined'
+/** The menu of one's own picture: what others see of one's presence, and the ways to change name and picture. */
 import EditIcon from '@mui/icons-material/EditRounded'
 import HideImageIcon from '@mui/icons-material/HideImageOutlined'
 import ImageIcon from '@mui/icons-material/ImageOutlined'
@@ -11,7 +10,7 @@ import { StatusDot, statusText } from './presence'
 const statuses = ['online', 'idle', 'dnd', 'invisible'] as const
 
 /** A status to set, or what else the person wants to change. */
-export type StatusChoice = (typeof statuses)[number] | 'profile' | 'name' | 'picture' | 'nopicture'
+export type StatusChoice = (typeof statuses)[number] | 'name' | 'picture' | 'nopicture'
 
 const explanations = () => ({
   online: undefined,
@@ -41,8 +40,7 @@ export const showStatusMenu = async (at: Point | Element, current: string) => {
           checked: status === current,
         }),
       ),
-      entry('profile', { label: tr.profileEdit, icon: <BadgeIcon />, startsGroup: true }),
-      entry('name', { label: tr.displayNameChange, icon: <EditIcon /> }),
+      entry('name', { label: tr.displayNameChange, icon: <EditIcon />, startsGroup: true }),
       entry('picture', { label: tr.ownPictureChange, icon: <ImageIcon /> }),
       entry('nopicture', { label: tr.ownPictureRemove, icon: <HideImageIcon /> }),
     ],
