@@ -44,6 +44,8 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
   const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {
     text.field = field.current ?? undefined
+    // whoever opens a place can write there at once
+    text.field?.focus()
     return () => {
       text.field = undefined
     }

@@ -56,7 +56,7 @@ export const MessageList = observer((props: MessageListProps) => {
     const line = lineOf(row)
     const previous = rows[index - 1]
     const above = previous && lineOf(previous)
-    return (
+    const message = (
       <MessageRow
         key={keyOf(row)}
         line={line}
@@ -67,9 +67,15 @@ export const MessageList = observer((props: MessageListProps) => {
         outgoing={row instanceof Outgoing ? row : undefined}
       />
     )
+    if (!isThread || index > 0) return message
+    return (
+      <div key={keyOf(row)} className={style.root}>
+        {message}
+      </div>
+    )
   }
 
-  const classes = [style.list, appearance.compact && style.compact, isThread && style.thread]
+  const listStyle = appearance.compact ? `${style.list} ${style.compact}` : style.list
   return (
     <>
       <span
@@ -88,7 +94,7 @@ export const MessageList = observer((props: MessageListProps) => {
         data-key="chat-list"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard enters here and goes on from message to message
         tabIndex={0}
-        className={classes.filter(Boolean).join(' ')}
+        className={listStyle}
         onKeyDown={({ nativeEvent }) => state.pressKey(nativeEvent)}
         onFocus={({ target, currentTarget }) => {
           if (target === currentTarget && target.matches(':focus-visible')) state.focus()
@@ -101,8 +107,9 @@ export const MessageList = observer((props: MessageListProps) => {
           }}
           data={rows}
           shift={atStart}
+          bufferSize={state.margin}
           keepMounted={kept < 0 ? undefined : [kept]}
-          onScroll={(offset) => state.scrolled(offset)}
+          onScroll={() => state.scrolled()}
           onResize={() => state.hold()}
         >
           {drawRow}

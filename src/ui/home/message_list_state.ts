@@ -19,6 +19,8 @@ const nearEnd = 40
 export class MessageListState extends ViewState {
   /** The message that the keyboard stands on. */
   @observable accessor current: string | undefined = undefined
+  /** How far beyond the view rows are drawn, in pixels: at first little, to open at once, then enough to scroll fast. */
+  @observable accessor margin = 200
   rows: readonly Row[] = []
   scroller: HTMLElement | null = null
   list: VirtualizerHandle | null = null
@@ -37,6 +39,12 @@ export class MessageListState extends ViewState {
     this.#resting = atNewest
   }
 
+  override start() {
+    this.after(300, () => {
+      this.margin = 1200
+    })
+  }
+
   follow(rows: readonly Row[]) {
     this.rows = rows
     this.hold()
@@ -44,22 +52,21 @@ export class MessageListState extends ViewState {
 
   /** The rows or their sizes have changed: whoever is at the newest message stays there. */
   hold() {
-    const { scroller, list } = this
-    if (!scroller || !list) return
+    const { scroller } = this
+    if (!scroller) return
     if (this.#resting) scroller.scrollTop = scroller.scrollHeight
-    if (list.viewportSize > 0 && list.scrollSize <= list.viewportSize) this.events.onOldest?.()
+    if (scroller.scrollHeight <= scroller.clientHeight) this.events.onOldest?.()
   }
 
   /** Only somebody who scrolls up leaves the newest message; a list that grows doesn't take them away from it. */
-  scrolled(offset: number) {
-    const { list } = this
-    if (!list) return
-    const { scrollSize, viewportSize } = list
-    if (offset + viewportSize >= scrollSize - nearEnd) this.#resting = true
-    else if (offset < this.#offset) this.#resting = false
-    this.#offset = offset
-    if (!this.#resting && offset < viewportSize) this.events.onOldest?.()
-    if (this.#resting && scrollSize > 3 * viewportSize) this.events.onNewest?.()
+  scrolled() {
+    if (!this.scroller) return
+    const { scrollTop, scrollHeight, clientHeight } = this.scroller
+    if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.#resting = true
+    else if (scrollTop < this.#offset) this.#resting = false
+    this.#offset = scrollTop
+    if (!this.#resting && scrollTop < clientHeight) this.events.onOldest?.()
+    if (this.#resting && scrollHeight > 3 * clientHeight) this.events.onNewest?.()
   }
 
   /** Goes to the newest message, as after sending one. */

@@ -4,7 +4,6 @@ import ListItemButton from '@mui/material/ListItemButton'
 import ListItemIcon from '@mui/material/ListItemIcon'
 import ListItemText from '@mui/material/ListItemText'
 import type { LineView } from '../../core_bridge/core'
-import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showMenu, showSheet } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
@@ -45,8 +44,7 @@ export const showMessageMenu = async (line: LineView, place: MessagePlace, at: P
   const sentAt = formatDateTime(line.sentAt)
   const actions = messageActions(line, place, () => at)
   if (!layout.isNarrow) {
-    const when = { key: 'sent-at', label: sentAt, disabled: true, run: () => {} }
-    await showMenu(at, [when, ...actions], tr.messageMore)
+    await showMenu(at, actions, sentAt)
     return
   }
   const canReact = actions.some(({ key }) => key === 'react')

@@ -92,6 +92,7 @@ const Body = observer(({ line, place }: RowPartProps) => {
   const l = useL()
   const { communityId, channelId, me, canReact, openThread } = place
   const { id, text, linkCard, reactions, replyCount } = line
+  const isEdited = line.edited && !line.withdrawn
   return (
     <>
       {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
@@ -105,19 +106,20 @@ const Body = observer(({ line, place }: RowPartProps) => {
           selectable={!layout.isNarrow}
         />
       )}
-      {line.edited && !line.withdrawn && (
-        <span
-          className={style.mark}
-          title={line.editedAt > 0 ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}
-        >
-          {l.messageEditedMark}
-        </span>
-      )}
-      {line.pinned && (
-        <span className={style.mark}>
-          <PinIcon />
-          {l.pinnedMark}
-        </span>
+      {(isEdited || line.pinned) && (
+        <div className={style.marks}>
+          {isEdited && (
+            <span title={line.editedAt > 0 ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}>
+              {l.messageEditedMark}
+            </span>
+          )}
+          {line.pinned && (
+            <span>
+              <PinIcon />
+              {l.pinnedMark}
+            </span>
+          )}
+        </div>
       )}
       {linkCard && <LinkCard communityId={communityId} channelId={channelId} messageId={id} card={linkCard} />}
       {reactions.length > 0 && (
@@ -202,7 +204,11 @@ export const MessageRow = observer((props: MessageRowProps) => {
   ]
   return (
     <>
-      {startsDay && <DaySeparator at={line.sentAt} />}
+      {startsDay && (
+        <div className={style.day}>
+          <DaySeparator at={line.sentAt} />
+        </div>
+      )}
       <article
         data-key="message"
         data-message={line.id}

@@ -24,7 +24,11 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
   const channel = home.place.currentChannel
   const canSend = channel?.canSend ?? true
   return (
-    <aside data-key="thread-panel" aria-label={l.threadTitle} className={style.panel}>
+    <aside
+      data-key="thread-panel"
+      aria-label={l.threadTitle}
+      className={home.threadReplacesChat ? style.alone : style.beside}
+    >
       <header className={style.header}>
         <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
         <h2 className={style.title}>{l.threadTitle}</h2>
