@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { blinkingGif, drawPicture } from '../../tests/pictures'
+import { isHarmlessPicture, readPictureHeader } from './picture_header'
+
+test.each(['png', 'jpeg', 'webp'] as const)('the size of a %s is read from its first bytes', async (kind) => {
+  const picture = await drawPicture(300, 170, `image/${kind}`)
+  expect(readPictureHeader(picture)).toEqual({ kind, width: 300, height: 170, mayMove: false })
+  expect(isHarmlessPicture(picture)).toBe(true)
+})
+
+test('a GIF may move', () => {
+  expect(readPictureHeader(blinkingGif())).toEqual({ kind: 'gif', width: 1, height: 1, mayMove: true })
+})
+
+test('what claims a size that fills the memory, is cut off or is no picture at all is refused', async () => {
+  const huge = await drawPicture(10, 10)
+  new DataView(huge.buffer).setUint32(16, 60_000)
+  new DataView(huge.buffer).setUint32(20, 60_000)
+  const vector = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="10" height="10"/>')
+  const cut = (await drawPicture(10, 10, 'image/jpeg')).slice(0, 40)
+  for (const bytes of [huge, vector, cut, new Uint8Array()]) expect(isHarmlessPicture(bytes)).toBe(false)
+})

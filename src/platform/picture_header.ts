@@ -1,0 +1,87 @@
+/**
+ * What the first bytes of a picture say about it: its kind, its size and whether it may move. Names and types from others
+ * count for nothing, and nothing is decoded: a small file can claim a size that would fill the memory.
+ */
+
+export interface PictureHeader {
+  readonly kind: 'png' | 'jpeg' | 'webp' | 'gif'
+  readonly width: number
+  readonly height: number
+  readonly mayMove: boolean
+}
+
+const startsWith = (data: DataView, at: number, word: string) => {
+  for (let i = 0; i < word.length; i++) if (data.getUint8(at + i) !== word.charCodeAt(i)) return false
+  return true
+}
+
+/** An animated one says so before its first picture. */
+const readPng = (data: DataView): PictureHeader => {
+  let mayMove = false
+  for (let at = 33; at + 8 <= data.byteLength && !startsWith(data, at + 4, 'IDAT'); at += data.getUint32(at) + 12) {
+    mayMove ||= startsWith(data, at + 4, 'acTL')
+  }
+  return { kind: 'png', width: data.getUint32(16), height: data.getUint32(20), mayMove }
+}
+
+const readGif = (data: DataView): PictureHeader => ({
+  kind: 'gif',
+  width: data.getUint16(6, true),
+  height: data.getUint16(8, true),
+  mayMove: true,
+})
+
+const readWebp = (data: DataView): PictureHeader => {
+  const uint24 = (at: number) => data.getUint16(at, true) | (data.getUint8(at + 2) << 16)
+  const still = { kind: 'webp', mayMove: false } as const
+  if (startsWith(data, 12, 'VP8X')) {
+    const mayMove = (data.getUint8(20) & 0b10) !== 0
+    return { kind: 'webp', width: uint24(24) + 1, height: uint24(27) + 1, mayMove }
+  }
+  if (startsWith(data, 12, 'VP8L')) {
+    const sizes = data.getUint32(21, true)
+    return { ...still, width: (sizes & 0x3fff) + 1, height: ((sizes >>> 14) & 0x3fff) + 1 }
+  }
+  return { ...still, width: data.getUint16(26, true) & 0x3fff, height: data.getUint16(28, true) & 0x3fff }
+}
+
+/** The markers of a JPEG that begin a frame; three of the row mean something else. */
+const beginsFrame = (marker: number) =>
+  marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc
+
+const readJpeg = (data: DataView): PictureHeader => {
+  let at = 2
+  while (!beginsFrame(data.getUint8(at + 1))) {
+    const isFiller = data.getUint8(at + 1) === 0xff
+    at += isFiller ? 1 : data.getUint16(at + 2) + 2
+  }
+  return { kind: 'jpeg', width: data.getUint16(at + 7), height: data.getUint16(at + 5), mayMove: false }
+}
+
+const read = (data: DataView) => {
+  if (data.getUint32(0) === 0x89504e47 && startsWith(data, 12, 'IHDR')) return readPng(data)
+  if (startsWith(data, 0, 'GIF8')) return readGif(data)
+  if (startsWith(data, 0, 'RIFF') && startsWith(data, 8, 'WEBPVP8')) return readWebp(data)
+  if (data.getUint16(0) === 0xffd8) return readJpeg(data)
+  return undefined
+}
+
+/** Nothing for what isn't a picture of these kinds, or is cut off before its size. */
+export const readPictureHeader = (bytes: Uint8Array): PictureHeader | undefined => {
+  try {
+    const header = read(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength))
+    return header && header.width > 0 && header.height > 0 ? header : undefined
+  } catch {
+    // the bytes end where the header should go on
+    return undefined
+  }
+}
+
+/** No picture that a core made small for sending is larger; one that claims to be is a trap. */
+const mostPixels = 24_000_000
+
+/** A picture from somebody else that can be decoded without harm. */
+export const isHarmlessPicture = (bytes: Uint8Array) => {
+  const header = readPictureHeader(bytes)
+  return header !== undefined && header.width * header.height <= mostPixels
+}

@@ -1,0 +1,33 @@
+/** Pictures for tests of views, made by the browser. */
+
+export const drawPicture = async (width: number, height: number, type = 'image/png') => {
+  const canvas = document.createElement('canvas')
+  canvas.width = width
+  canvas.height = height
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('nothing to draw on')
+  const colors = context.createLinearGradient(0, 0, width, height)
+  colors.addColorStop(0, '#3ddc97')
+  colors.addColorStop(1, '#0984e3')
+  context.fillStyle = colors
+  context.fillRect(0, 0, width, height)
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type))
+  if (blob?.type !== type) throw new Error(`the browser makes no ${type}`)
+  return new Uint8Array(await blob.arrayBuffer())
+}
+
+const gifHead = (width: number, height: number) => [
+  ...[0x47, 0x49, 0x46, 0x38, 0x39, 0x61, width & 255, width >> 8, height & 255, height >> 8],
+  // two colours: red and blue
+  ...[0x80, 0, 0, 255, 0, 0, 0, 0, 255],
+  ...[0x21, 0xff, 11, ...new TextEncoder().encode('NETSCAPE2.0'), 3, 1, 0, 0, 0],
+]
+
+/** One pixel of either colour, shown for a tenth of a second. */
+const gifFrame = (color: 0 | 1) => [
+  ...[0x21, 0xf9, 4, 0, 10, 0, 0, 0],
+  ...[0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, color === 0 ? 0x44 : 0x4c, 1, 0],
+]
+
+/** A GIF of one pixel that is red, then blue, and so on. */
+export const blinkingGif = () => new Uint8Array([...gifHead(1, 1), ...gifFrame(0), ...gifFrame(1), 0x3b])
