@@ -3,31 +3,32 @@ import { compareStructural, observable, observableRef, reaction, runInAction } f
 import { amIDoNotDisturb } from '../../background/presence'
 import * as core from '../../core_bridge/core'
 
-/** Every choice of the sound settings, in their order; the three that are off at first are those heard often. */
-const defaults = {
-  join_other: true,
-  leave_other: true,
-  join_self: true,
-  leave_self: true,
-  mute: true,
-  connection: true,
-  stream: true,
-  viewer: false,
-  ptt: false,
-  moved: true,
-  message: true,
-  mention: true,
-  friend: true,
-  /** Not a sound: messages and friends are heard during calls too. */
-  in_call: false,
-} as const
+/** The short sounds, in the order of the settings. */
+const cues = [
+  'join_other',
+  'leave_other',
+  'join_self',
+  'leave_self',
+  'mute',
+  'connection',
+  'stream',
+  'viewer',
+  'ptt',
+  'moved',
+  'message',
+  'mention',
+  'friend',
+] as const
+export type Cue = (typeof cues)[number]
 
-export type SoundKind = keyof typeof defaults
-export type Cue = Exclude<SoundKind, 'in_call'>
+/** Every choice of the sound settings. "in_call" is no sound: messages and friends are heard during calls too. */
+export const soundKinds = [...cues, 'in_call'] as const
+export type SoundKind = (typeof soundKinds)[number]
 
-export const soundKinds = Object.keys(defaults) as readonly SoundKind[]
+/** What would be heard too often. */
+const offAtFirst: readonly SoundKind[] = ['viewer', 'ptt', 'in_call']
 
-const isKind = (key: string): key is SoundKind => key in defaults
+const isKind = (key: string) => soundKinds.some((kind) => kind === key)
 
 const setting = 'notify_sounds'
 
@@ -39,13 +40,13 @@ export class SoundPrefs {
   @observableRef accessor kinds: Readonly<Partial<Record<SoundKind, boolean>>> = {}
 
   isOn(kind: SoundKind) {
-    return this.kinds[kind] ?? defaults[kind]
+    return this.kinds[kind] ?? !offAtFirst.includes(kind)
   }
 
   /** What the core may play now. */
   get enabledCues(): readonly string[] {
     if (!this.on || amIDoNotDisturb()) return []
-    return soundKinds.filter((kind) => kind !== 'in_call' && this.isOn(kind))
+    return cues.filter((cue) => this.isOn(cue))
   }
 
   toJson() {
