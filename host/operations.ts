@@ -5,6 +5,7 @@ import { CoreError } from '../src/core_bridge/native_core'
 import { OperationTable } from '../src/core_bridge/serve'
 import * as host from '../src/platform/host_operations'
 import type { DeviceStore } from './device_store'
+import { downloadsDirectory } from './downloads'
 import { replaceFile } from './files'
 
 const startFiles = new Set(['language', 'appearance.json'])
@@ -35,6 +36,7 @@ export const hostOperations = (dataDirectory: string, store: DeviceStore) => {
   })
   table.serve(host.openAddress, ({ address }) => openAddress(address))
   table.serve(host.printLine, ({ line }) => console.log(line))
+  table.serve(host.downloadsDirectory, () => downloadsDirectory())
   table.serve(host.storeRead, ({ keys }) => store.read(keys))
   table.serve(host.storeRange, (range) => store.range(range))
   table.serve(host.storeWrite, ({ changes, erased }) => store.write(changes, erased))

@@ -1,7 +1,7 @@
 /** The page's link to its host. Without a host, as in tests of views, files are written nowhere and nothing opens. */
 import { Link, type RemoteOperation } from '../core_bridge/link'
 import { CoreError } from '../core_bridge/native_core'
-import { openAddress as openAddressOperation, writeStartFile } from './host_operations'
+import * as operations from './host_operations'
 import type { StartFile } from './start_data'
 
 let link: Link | undefined
@@ -20,8 +20,11 @@ export const callHost = <A, R>(operation: RemoteOperation<A, R>, args: A): Promi
 }
 
 export const writeFile = async (name: StartFile, content: string) => {
-  if (link) await callHost(writeStartFile, { name, content })
+  if (link) await callHost(operations.writeStartFile, { name, content })
 }
 
 /** Opens a web address outside of the application; false when nothing could open it. */
-export const openAddress = async (address: string) => (link ? callHost(openAddressOperation, { address }) : false)
+export const openAddress = async (address: string) => (link ? callHost(operations.openAddress, { address }) : false)
+
+/** The folder for downloads, which may not be there yet. */
+export const downloadsDirectory = async () => (link ? callHost(operations.downloadsDirectory, {}) : '')

@@ -11,6 +11,9 @@ export const openAddress = remoteOperation(2, 'openAddress', { address: text }, 
 /** Writes a line to the terminal that Velwyn was started from. */
 export const printLine = remoteOperation(3, 'printLine', { line: text }, nothing)
 
+/** The folder for downloads, which may not be there yet. */
+export const downloadsDirectory = remoteOperation(4, 'downloadsDirectory', {}, text)
+
 const storedValue = fields({ key: text, value: bytes })
 const storedChange = fields({ key: text, value: optional(bytes) })
 const keyRange = fields({ from: text, to: text })

@@ -1,0 +1,14 @@
+/** The folder in which this person's system keeps downloads. It may not be there yet. */
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { readFileIfThere } from './files'
+
+/** Linux desktops name it in a file that a shell could read: XDG_DOWNLOAD_DIR="$HOME/Téléchargements". */
+const chosenOnLinux = (home: string) => {
+  const settings = readFileIfThere(join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs')) ?? ''
+  const [, chosen] = /^XDG_DOWNLOAD_DIR="((?:\$HOME)?\/.*)"$/m.exec(settings) ?? []
+  return chosen?.replace('$HOME', () => home).replace(/\\(.)/g, '$1')
+}
+
+export const downloadsDirectory = (home = homedir()) =>
+  (process.platform === 'linux' && chosenOnLinux(home)) || join(home, 'Downloads')
