@@ -1,16 +1,21 @@
 /** How long things take to open and close, in milliseconds; nothing moves for people who asked for that. */
+import { observable } from 'mobx'
 
 const systemAsks = window.matchMedia('(prefers-reduced-motion: reduce)')
 
 let personAsks = false
 
+const reduced = observable.box(systemAsks.matches)
+
 /** Set from the appearance settings. */
 export const setReduceMotion = (reduce: boolean) => {
   personAsks = reduce
-  document.documentElement.toggleAttribute('data-still', motionReduced())
+  reduced.set(personAsks || systemAsks.matches)
+  document.documentElement.toggleAttribute('data-still', reduced.get())
 }
 
-export const motionReduced = () => personAsks || systemAsks.matches
+/** Observers follow it. */
+export const motionReduced = () => reduced.get()
 
 systemAsks.addEventListener('change', () => setReduceMotion(personAsks))
 

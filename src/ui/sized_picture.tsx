@@ -1,5 +1,11 @@
-/** A picture from its bytes. The browser reads it at the size it is shown and stops animations that can't be seen. */
-import type { CSSProperties } from 'react'
+/**
+ * A picture from its bytes. The browser reads it at the size it is shown and stops animations that can't be seen; for people
+ * who asked for stillness an animation stands at its first picture.
+ */
+import { observer } from 'mobx-react-lite'
+import { type CSSProperties, useEffect, useRef } from 'react'
+import { readPictureHeader } from '../platform/picture_header'
+import { motionReduced } from '../toolkit/motion'
 
 interface SizedPictureProps {
   readonly bytes: Uint8Array
@@ -10,7 +16,12 @@ interface SizedPictureProps {
   /** Read aloud; a picture without it only decorates. */
   readonly label?: string
   readonly className?: string
+  /** The bytes are no whole picture. */
+  readonly onBroken?: () => void
 }
+
+/** Without a type the browser goes by the bytes, and never takes them for a drawing with scripts and links. */
+const blobOf = (bytes: Uint8Array) => new Blob([new Uint8Array(bytes)])
 
 const addresses = new WeakMap<Uint8Array, string>()
 const forgotten = new FinalizationRegistry<string>((address) => URL.revokeObjectURL(address))
@@ -19,18 +30,57 @@ const forgotten = new FinalizationRegistry<string>((address) => URL.revokeObject
 const addressOf = (bytes: Uint8Array) => {
   const known = addresses.get(bytes)
   if (known) return known
-  const address = URL.createObjectURL(new Blob([new Uint8Array(bytes)]))
+  const address = URL.createObjectURL(blobOf(bytes))
   addresses.set(bytes, address)
   forgotten.register(bytes, address)
   return address
 }
 
-export const SizedPicture = ({ bytes, width, height, fit = 'cover', label = '', className }: SizedPictureProps) => (
-  <img
-    src={addressOf(bytes)}
-    alt={label}
-    className={className}
-    draggable={false}
-    style={{ display: 'block', width: width ?? '100%', height: height ?? '100%', objectFit: fit }}
-  />
+const styleOf = ({ width, height, fit = 'cover' }: SizedPictureProps): CSSProperties => ({
+  display: 'block',
+  width: width ?? '100%',
+  height: height ?? '100%',
+  objectFit: fit,
+})
+
+const Picture = (props: SizedPictureProps) => {
+  const { bytes, label = '', className, onBroken } = props
+  return (
+    <img
+      src={addressOf(bytes)}
+      alt={label}
+      className={className}
+      draggable={false}
+      style={styleOf(props)}
+      onError={onBroken}
+    />
+  )
+}
+
+const FirstFrame = (props: SizedPictureProps) => {
+  const { bytes, label, className, onBroken } = props
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const tellBroken = useRef(onBroken)
+  tellBroken.current = onBroken
+  useEffect(() => {
+    const paint = async () => {
+      const frame = await createImageBitmap(blobOf(bytes))
+      if (canvas.current) {
+        canvas.current.width = frame.width
+        canvas.current.height = frame.height
+        canvas.current.getContext('2d')?.drawImage(frame, 0, 0)
+      }
+      frame.close()
+    }
+    paint().catch(() => tellBroken.current?.())
+  }, [bytes])
+  const spoken = label ? ({ role: 'img', 'aria-label': label } as const) : { 'aria-hidden': true }
+  return <canvas ref={canvas} className={className} style={styleOf(props)} {...spoken} />
+}
+
+const MovingPicture = observer((props: SizedPictureProps) =>
+  motionReduced() ? <FirstFrame {...props} /> : <Picture {...props} />,
 )
+
+export const SizedPicture = (props: SizedPictureProps) =>
+  readPictureHeader(props.bytes)?.mayMove ? <MovingPicture {...props} /> : <Picture {...props} />
