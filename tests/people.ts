@@ -87,6 +87,7 @@ export class Person {
     const words = await this.key('recovery-word-list').locator('li > :last-child').allTextContents()
     await this.key('recovery-written-down').click()
     await this.key('recovery-check-start').click()
+    await this.key('recovery-confirm').waitFor()
     for (const [i, word] of words.entries()) {
       const answer = this.field(`recovery-answer-${i + 1}`)
       if (await answer.count()) await answer.fill(word)
