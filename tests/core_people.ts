@@ -180,12 +180,23 @@ export class Person {
     return person
   }
 
+  static gather<N extends readonly string[]>(node: TestNode, ...names: N) {
+    return Promise.all(names.map((name) => Person.create(name, node))) as Promise<{ [K in keyof N]: Person }>
+  }
+
+  /** The same person on another device, with the account's words. */
+  async onNewDevice() {
+    const other = new Person(this.name, this.node)
+    await other.open((await this.ask(core.recoveryWords)).join(' '))
+    return other
+  }
+
   get id() {
     return this.account.id
   }
 
-  /** Opens the page: the account is created the first time. */
-  async open() {
+  /** Opens the page: the first time the account is created, or brought back from its words. */
+  async open(recoveryWords?: string) {
     this.#store = new DeviceStore(this.folder)
     const page = new OpenPage()
     this.#page = page
@@ -202,7 +213,10 @@ export class Person {
     this.#library.listen(core.eventStream.number, (message) => {
       this.events.push(decode(text, message.subarray(1)))
     })
-    this.account = await this.ask(core.startAccount, { dataDirectory: '', serverAddress: this.node, name: this.name })
+    const start = { dataDirectory: '', serverAddress: this.node }
+    this.account = recoveryWords
+      ? (await this.ask(core.restoreAccount, { ...start, recoveryWords })).account
+      : await this.ask(core.startAccount, { ...start, name: this.name })
   }
 
   /** Closes the page as a crash would: nothing more is sent or stored. */

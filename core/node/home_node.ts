@@ -113,6 +113,7 @@ export class HomeNode {
         this.leave(connection)
         connection.reader = this.news.reader(who)
         connection.reader.begin(start.after, start.copies)
+        this.#presence.came(connection.reader)
       }
       if (!connection.reader) throw new CoreError('say hello first')
       return connection.reader.next()

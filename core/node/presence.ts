@@ -25,6 +25,11 @@ export class Presence {
     })
   }
 
+  /** A page came: its person's devices learn what others see of them. */
+  came({ who }: Reader) {
+    this.#tellOwn(who.accountId)
+  }
+
   /** A page opened a community: it learns who is there, and they learn of its person. */
   met(reader: Reader, communityId: string) {
     const { accountId } = reader.who
@@ -67,8 +72,13 @@ export class Presence {
       if (other.who.accountId !== accountId) other.status(accountId, shown)
       other.tell()
     }
-    for (const own of news.followers(accountId)) {
-      own.status(accountId, this.#status(accountId))
+    this.#tellOwn(accountId)
+  }
+
+  #tellOwn(accountId: string) {
+    const status = this.#status(accountId)
+    for (const own of this.node.news.followers(accountId)) {
+      own.status(accountId, status)
       own.tell()
     }
   }

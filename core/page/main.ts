@@ -9,14 +9,7 @@ import { Account } from './account'
 import { nodeAddress } from './connections'
 import { Cues } from './cues'
 import { Events } from './events'
-import { serveConnection } from './operations/connection'
-import { serveFeeds } from './operations/feeds'
-import { serveInvitations } from './operations/invitations'
-import { serveLimits } from './operations/limits'
-import { servePeople } from './operations/people'
-import { serveQuiet } from './operations/quiet'
-import { serveSending } from './operations/sending'
-import { wordsOf } from './recovery_words'
+import { sessionOperations } from './operations/all'
 import { Session } from './session'
 import { type CallHost, put, Store } from './store'
 
@@ -29,7 +22,7 @@ export interface CoreSettings {
 class PageCore {
   /** What is served without an account. */
   readonly #table = new OperationTable()
-  readonly #ofSession = new OperationTable<Session>()
+  readonly #ofSession = sessionOperations()
   readonly #events = new Events()
   readonly #store: Store
   #accountStored: boolean
@@ -63,20 +56,6 @@ class PageCore {
     table.serve(core.setSoundCues, ({ cues: wanted, volume }) => cues.configure(wanted, volume))
     table.serve(core.playCue, ({ cue }) => cues.play(cue))
     table.serve(core.previewSound, ({ cue, volume }) => cues.preview(cue, volume))
-
-    const ofSession = this.#ofSession
-    ofSession.serve(core.recoveryWords, (_args, { account }) => wordsOf(account.entropy))
-    ofSession.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())
-    for (const serve of [
-      serveConnection,
-      serveInvitations,
-      serveFeeds,
-      serveSending,
-      servePeople,
-      serveLimits,
-      serveQuiet,
-    ])
-      serve(ofSession)
   }
 
   get library(): CoreLibrary {

@@ -1,0 +1,101 @@
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { Person, Room, TestNode } from '../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+/** The accounts to whose devices the key of the newest message was sealed. */
+const readersOfNewest = (room: Room) => {
+  const database = new Database(join(node.folder, 'node.db'), { readonly: true })
+  const rows = database
+    .prepare<[string], { id: string }>(
+      `SELECT scopes.id FROM rows JOIN scopes ON scopes.number = rows.scope WHERE kind = 7 AND rows.id =
+       (SELECT sealed_with FROM rows JOIN scopes ON number = scope WHERE kind = 60 AND scopes.id = ? ORDER BY born DESC LIMIT 1)`,
+    )
+    .all(`${room.communityId}/${room.channelId}`)
+  database.close()
+  return rows.map(({ id }) => id).sort()
+}
+
+test('whoever comes later reads nothing from before, and whoever was removed nothing from afterwards', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  const first = await room.say(anna, 'for Anna')
+  await room.bring(anna, ben)
+  await room.say(ben, 'for Anna and Ben')
+  await room.bring(anna, cleo)
+  await room.say(cleo, 'for all three')
+  expect(readersOfNewest(room)).toEqual([anna.id, ben.id, cleo.id].sort())
+
+  // what belongs to an old message stays with those who could read it
+  await anna.ask(core.editMessage, { ...room, messageId: first, text: 'still for Anna' })
+  expect(await room.texts(cleo)).toEqual(['for all three'])
+  expect(await room.texts(ben)).toEqual(['for Anna and Ben', 'for all three'])
+
+  await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
+  await room.say(anna, 'without Ben')
+  expect(readersOfNewest(room)).toEqual([anna.id, cleo.id].sort())
+  expect(await ben.community(room.communityId)).toBeUndefined()
+  await expect(room.lines(ben)).rejects.toThrow('unknown community')
+
+  await room.bring(anna, ben)
+  await room.say(cleo, 'welcome back')
+  expect(await room.texts(ben)).toEqual(['for Anna and Ben', 'for all three', 'welcome back'])
+  expect(await room.texts(anna)).toEqual([
+    'still for Anna',
+    'for Anna and Ben',
+    'for all three',
+    'without Ben',
+    'welcome back',
+  ])
+})
+
+test('a private channel is there for its roles alone, and its copy goes with the role', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const { communityId } = room
+  const perms = (await anna.ask(core.moderation, { communityId })).perms
+  const roleId = await anna.ask(core.saveRole, { communityId, name: 'Council', perms, color: 0xff0000 })
+  const secret = { communityId, name: 'council', encrypted: false, isPrivate: true, roleIds: [roleId] }
+  const council = new Room(communityId, await anna.ask(core.createChannel, secret))
+  await council.say(anna, 'before the vote')
+  expect(await council.channel(ben)).toBeUndefined()
+
+  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId, given: true })
+  await council.say(anna, 'welcome to the council')
+  expect(await council.channel(ben)).toMatchObject({
+    name: 'council',
+    encrypted: true,
+    isPrivate: true,
+    unreadCount: 1,
+  })
+  expect(await council.texts(ben)).toEqual(['welcome to the council'])
+
+  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId, given: false })
+  await council.say(anna, 'he is gone')
+  expect(await council.channel(ben)).toBeUndefined()
+  expect(readersOfNewest(council)).toEqual([anna.id])
+})
+
+test('a second device reads from now on, and both share what was read', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'to one device')
+  const phone = await ben.onNewDevice()
+  await room.say(anna, 'to both devices')
+  expect(await room.texts(phone)).toEqual(['to both devices'])
+  expect(await room.texts(ben)).toEqual(['to one device', 'to both devices'])
+  expect(await room.channel(phone)).toMatchObject({ unreadCount: 1 })
+  await ben.ask(core.markRead, room)
+  await expect.poll(() => room.channel(phone)).toMatchObject({ unreadCount: 0 })
+  await room.say(phone, 'from the phone')
+  expect(await room.lines(ben)).toMatchObject([{}, {}, { text: 'from the phone', mine: true }])
+})
