@@ -63,7 +63,6 @@ export const MuteButton = observer(({ muteKey, placeName }: MuteButtonProps) => 
   const l = useL()
   const end = mutedUntil(muteKey)
   const label = end === undefined ? l.muteTarget(placeName) : muteText(end)
-  const heading: Action = { key: 'mute-state', label, disabled: true, run: () => {} }
   return (
     <Tooltip title={label}>
       <IconButton
@@ -71,7 +70,7 @@ export const MuteButton = observer(({ muteKey, placeName }: MuteButtonProps) => 
         aria-label={label}
         aria-haspopup="menu"
         size="small"
-        onClick={({ currentTarget }) => showMenu(currentTarget, [heading, ...muteActions(muteKey)], label)}
+        onClick={({ currentTarget }) => showMenu(currentTarget, muteActions(muteKey), label)}
       >
         {end === undefined ? <BellIcon fontSize="small" /> : <MutedIcon fontSize="small" className={style.muted} />}
       </IconButton>
