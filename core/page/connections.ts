@@ -33,6 +33,8 @@ export const nodeAddress = (typed: string) => {
   return origin
 }
 
+const longestSilenceMs = 15_000
+
 export class Connections {
   readonly #links = new Map<string, Promise<Link>>()
 
@@ -48,8 +50,16 @@ export class Connections {
     return opening
   }
 
-  async call<A, R>(address: string, operation: RemoteOperation<A, R>, args: A): Promise<R> {
-    return (await this.to(address)).call(operation, args)
+  /** Asks a node something that it answers at once. A connection on which it doesn't is given up. */
+  async call<A, R>(
+    address: string,
+    operation: RemoteOperation<A, R>,
+    args: A,
+    patienceMs = longestSilenceMs,
+  ): Promise<R> {
+    const link = await this.to(address)
+    const silence = setTimeout(() => link.close(), patienceMs)
+    return link.call(operation, args).finally(() => clearTimeout(silence))
   }
 
   async leave(address: string) {

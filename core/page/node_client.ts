@@ -12,9 +12,10 @@ import type { Place } from './sealing'
 import { Sync } from './sync'
 
 /** A change survives a connection that is back within this time. */
-const patienceMs = 10_000
+const patienceMs = 5000
 const pauseMs = 200
-const silenceMs = 5000
+/** Time for an answer after the computer may have slept. */
+const silenceMs = 3000
 /** Attempts at writing while people come and go. */
 const mostSealings = 50
 
@@ -35,9 +36,9 @@ export class NodeClient {
   constructor(
     readonly copy: NodeCopy,
     private readonly connections: Connections,
-    take: ConstructorParameters<typeof Sync>[2],
+    listener: ConstructorParameters<typeof Sync>[2],
   ) {
-    this.sync = new Sync(copy, connections, take)
+    this.sync = new Sync(copy, connections, listener)
   }
 
   /** Has the node serve one of the core's own operations; ends when the copy has what changed. */
@@ -82,11 +83,9 @@ export class NodeClient {
     throw new CoreError('roster kept changing; gave up')
   }
 
-  /** Gives up a connection that doesn't answer: the copy then comes back on a new one. */
+  /** Whether the connection still answers; one that doesn't is given up, and the copy comes back on a new one. */
   async check() {
-    const silent = new Promise<'silent'>((resolve) => setTimeout(resolve, silenceMs, 'silent'))
-    const answered = this.sync.caughtUp().catch(() => {})
-    if ((await Promise.race([answered, silent])) === 'silent') await this.connections.leave(this.copy.address)
+    await this.connections.call(this.copy.address, hurry, { older: [] }, silenceMs).catch(() => {})
   }
 
   /** How long the node took to answer, over the last minute, in milliseconds. */

@@ -62,12 +62,11 @@ export class Outbox {
     await sent
   }
 
-  /** Sends what waits for a node; answers how many went. */
-  async flush(address?: string) {
-    const waiting = this.queued.filter(({ failed, communityId }) => {
-      const node = this.session.nodeOf(communityId)
-      return !failed && (address === undefined || node?.copy.address === address)
-    })
+  /** Sends what waits for nodes that can be reached now; answers how many went. */
+  async flush() {
+    const waiting = this.queued.filter(
+      ({ failed, communityId }) => !failed && this.session.nodeOf(communityId)?.sync.isCurrent,
+    )
     const sent = await Promise.allSettled(waiting.map(({ localId }) => this.send(localId)))
     return sent.filter(({ status }) => status === 'fulfilled').length
   }

@@ -134,11 +134,21 @@ export class Session {
 
   async #meet(address: string) {
     const copy = new NodeCopy(address, this.account.device, this.store)
-    const node = new NodeClient(copy, this.account.connections, (news) => this.#take(node, news))
+    const node = new NodeClient(copy, this.account.connections, {
+      take: (news) => this.#take(node, news),
+      returned: () => this.#sendWaiting(),
+    })
     this.nodes.set(address, node)
     await copy.load()
     node.sync.run()
     return node
+  }
+
+  /** What was written meanwhile goes now; the application is told, also of what is refused. */
+  async #sendWaiting() {
+    const waiting = new Set(this.outbox.queued.map(({ communityId }) => communityId))
+    await this.outbox.flush()
+    for (const communityId of waiting) this.events.emit(communityId)
   }
 
   async #take({ copy }: NodeClient, news: News) {

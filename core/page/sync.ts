@@ -12,6 +12,12 @@ interface Copy {
   readonly starts: readonly CopyStart[]
 }
 
+interface Listener {
+  take(news: News): Promise<void>
+  /** The copy is up to date again after a time without the node. */
+  returned(): void
+}
+
 interface Waiting {
   /** The number of the answer that is waited for. */
   readonly answer: number
@@ -31,7 +37,7 @@ export class Sync {
   constructor(
     private readonly copy: Copy,
     private readonly connections: Connections,
-    private readonly take: (news: News) => Promise<void>,
+    private readonly listener: Listener,
   ) {}
 
   async run() {
@@ -54,6 +60,11 @@ export class Sync {
     }
   }
 
+  /** The node can be reached and the copy had everything a moment ago. */
+  get isCurrent() {
+    return this.#complete
+  }
+
   end() {
     this.#ended = true
     this.#wake()
@@ -74,20 +85,21 @@ export class Sync {
   async #follow(link: Link) {
     this.#taken = 0
     this.#complete = false
-    let start: { after: number; copies: readonly CopyStart[] } | undefined = {
-      after: this.copy.latest,
-      copies: this.copy.starts,
-    }
-    while (!this.#ended) {
+    const copies = this.copy.starts
+    let start: { after: number; copies: readonly CopyStart[] } | undefined = { after: this.copy.latest, copies }
+    for (let returned = false; !this.#ended; ) {
       const answer = await link.call(news, { start })
       start = undefined
-      await this.take(answer)
+      await this.listener.take(answer)
       this.#taken++
       this.#complete = answer.complete
       if (!answer.complete) continue
-      const reached = this.#waiting.filter((one) => one.answer <= this.#taken)
-      this.#waiting = this.#waiting.filter((one) => one.answer > this.#taken)
-      for (const { done } of reached) done()
+      // the first complete one on a connection has everything from before too
+      const waiting = this.#waiting
+      this.#waiting = returned ? waiting.filter((one) => one.answer > this.#taken) : []
+      for (const one of waiting) if (!this.#waiting.includes(one)) one.done()
+      if (!returned) this.listener.returned()
+      returned = true
     }
   }
 }

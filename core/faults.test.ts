@@ -1,0 +1,98 @@
+import { connect } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import * as core from '../src/core_bridge/core'
+import { Person, Room, TestNode } from '../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+test('a node that is killed at random moments loses nothing confirmed and doubles nothing', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const write = async (person: Person) => {
+    for (let i = 0; i < 60; i++) await room.say(person, `${person.name} ${i}`)
+  }
+  let writing = true
+  const written = Promise.all([write(anna), write(ben)]).finally(() => {
+    writing = false
+  })
+  while (writing) {
+    await wait(20 + Math.random() * 200)
+    await node.kill()
+    await node.start()
+  }
+  await written
+  const [hers, his] = [await room.texts(anna), await room.texts(ben)]
+  expect(hers).toHaveLength(100)
+  const all = (await room.lines(anna, 200)).map(({ text }) => text)
+  expect(new Set(all).size).toBe(120)
+  expect(all.filter((text) => text.startsWith('Ben'))).toEqual(Array.from({ length: 60 }, (_, i) => `Ben ${i}`))
+  expect(his).toEqual(hers)
+}, 60_000)
+
+test('a message of a page that was closed while sending goes once, after its restart', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  for (let i = 0; i < 8; i++) {
+    const localId = await room.queue(anna, `message ${i}`)
+    const sending = anna.ask(core.sendQueued, { localId }).catch(() => {})
+    await wait(i)
+    anna.close()
+    await Promise.race([sending, wait(10)])
+    await anna.open()
+  }
+  await expect.poll(() => anna.ask(core.outbox)).toEqual([])
+  const sent = Array.from({ length: 8 }, (_, i) => `message ${i}`)
+  expect(await room.texts(ben)).toEqual(sent)
+  expect(await room.texts(anna)).toEqual(sent)
+})
+
+test('without the node everything can be read, writing waits, and both are told', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(ben, 'kept on the device')
+  await room.lines(anna)
+  await node.kill()
+  anna.close()
+  await anna.open()
+  await expect(anna.ask(core.sync)).rejects.toThrow()
+  const { lines } = await anna.ask(core.linesUpdate, { ...room, limit: 100, token: '' })
+  expect(lines).toMatchObject([{ text: 'kept on the device', authorName: 'Ben' }])
+  await room.queue(anna, 'written meanwhile')
+  await node.start()
+  await expect.poll(() => room.texts(ben), { timeout: 10_000 }).toEqual(['kept on the device', 'written meanwhile'])
+}, 30_000)
+
+test('strangers and rubbish are turned away, and nobody else notices', async () => {
+  const [anna] = await Person.gather(node, 'Anna')
+  const room = await Room.create(anna)
+  const port = Number(new URL(node.address).port)
+  const address = node.address.replace('http', 'ws')
+  const strangers = Array.from({ length: 1000 }, () => new WebSocket(address).on('error', () => {}))
+  connect(port, '127.0.0.1').end('\0\0 not http at all')
+  const rubbish = [
+    new Uint8Array(0),
+    new Uint8Array(3),
+    new Uint8Array(100).fill(0xff),
+    new Uint8Array(3 * 1024 * 1024),
+  ]
+  for (const bytes of rubbish)
+    new WebSocket(address)
+      .on('error', () => {})
+      .on('open', function () {
+        this.send(bytes)
+      })
+  for (let i = 0; i < 20; i++) await room.say(anna, `calm ${i}`)
+  const [late] = await Person.gather(node, 'Late')
+  await room.bring(anna, late)
+  expect(await room.channel(late)).toBeDefined()
+  for (const stranger of strangers) stranger.terminate()
+})
