@@ -5,7 +5,7 @@ import { type Codec, encode, fields, list, optional, text } from '../../../src/c
 import { keepReadMark } from '../../node_operations'
 import { blocked, channel as channelKind, channelScope, readMark } from '../../rows'
 import { fingerprint } from '../fingerprint'
-import { callsMe, communityName, communityView, isUnread } from '../records/communities'
+import { callsMe, communityName, communityView, inOrder, isUnread } from '../records/communities'
 import type { BuiltLine } from '../records/lines'
 import { memberViews, moderationView } from '../records/members'
 import { nameIn } from '../records/people'
@@ -31,7 +31,7 @@ const linesAnswer = (lines: readonly BuiltLine[], token: string) => {
 
 export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(core.communitiesUpdate, ({ token }, session) => {
-    const communities = session.communities.map((place) => communityView(session, place))
+    const communities = inOrder(session, session.communities).map((place) => communityView(session, place))
     const fresh = tokenOf(list(core.CommunityView), communities)
     return { token: fresh, communities: fresh === token ? undefined : communities }
   })

@@ -13,7 +13,7 @@ import {
   mayReadLog,
   presentRights,
 } from '../../rights'
-import { type Channel, channelScope, invited, member, pin } from '../../rows'
+import { type Channel, channel, channelScope, invited, member, pin } from '../../rows'
 import type { ChannelCopy } from '../channel_copy'
 import type { NodeClient } from '../node_client'
 import type { Said } from '../said'
@@ -81,6 +81,22 @@ export const communityName = (community: Community, me: string) =>
     .map((userId) => nameIn(community, userId))
     .join(', ')
 
+/** Communities in the order in which the user came, then conversations, the liveliest first. */
+export const inOrder = ({ me }: Session, places: readonly CommunityPlace[]) => {
+  const since = ({ community }: CommunityPlace) => community.get(member, me)?.since ?? 0
+  const liveliness = (place: CommunityPlace) => {
+    const { node, community } = place
+    const channels = [...community.all(channel).keys()].map((id) => channelScope(community.id, id))
+    return Math.max(since(place), ...channels.map((scope) => node.copy.channels.get(scope)?.run.newest ?? 0))
+  }
+  const order = (place: CommunityPlace) =>
+    place.community.about?.kind === 'community' ? since(place) - Number.MAX_SAFE_INTEGER : -liveliness(place)
+  return places
+    .map((place) => ({ place, order: order(place) }))
+    .sort((a, b) => a.order - b.order)
+    .map(({ place }) => place)
+}
+
 export const communityView = (session: Session, { node, community }: CommunityPlace): CommunityView => {
   const { me } = session
   const kind = community.about?.kind ?? ''
@@ -101,7 +117,9 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     channels,
     kind,
     userIds: isCommunity ? [] : others(community, me),
-    pendingNames: isCommunity ? [] : [...community.all(invited).keys()].map((userId) => nameIn(community, userId)),
+    pendingNames: isCommunity
+      ? []
+      : [...community.all(invited).keys()].map((userId) => nameIn(community, userId)).sort(),
     declined: [],
     isOwner: community.isOwner(me),
     unreadCount: sum(({ unreadCount }) => unreadCount),

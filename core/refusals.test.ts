@@ -1,0 +1,122 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { Action } from '../src/core_bridge/operations'
+import { encode } from '../src/core_bridge/wire'
+import { lookupErrorCatalog } from '../src/l10n/errors'
+import { Person, Room, TestNode } from '../tests/core_people'
+import { randomId } from './ids'
+import { randomBytes, Signer } from './keys'
+import { hurry, joinByCode, news, passOn, signIn, write } from './node_operations'
+import { Connections } from './page/connections'
+import { accountIdOf, signProfile } from './profile'
+import { Content, message, textContent } from './rows'
+
+let node: TestNode
+let anna: Person
+let ben: Person
+let room: Room
+let open: Room
+beforeAll(async () => {
+  node = await TestNode.start()
+  ;[anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  room = await Room.create(anna)
+  open = new Room(
+    room.communityId,
+    await anna.ask(core.createChannel, { ...room, name: 'open', encrypted: false, isPrivate: false, roleIds: [] }),
+  )
+  await room.bring(anna, ben)
+})
+afterAll(() => node.end())
+
+/** An account whose page does as it likes. */
+const stranger = async () => {
+  const owner = await Signer.from(randomBytes(32))
+  const signer = await Signer.from(randomBytes(32))
+  const device = { id: randomId(), name: '', signKey: signer.publicKey, sealKey: randomBytes(32), addedAt: 0 }
+  const about = { homeServer: node.address, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
+  const content = { accountKey: owner.publicKey, number: 1, name: 'Eve', devices: [device], ...about }
+  const profile = await signProfile(owner, content)
+  const links = new Connections({ deviceId: device.id, signer, profile, onNewerProfile: () => {} })
+  return { id: await accountIdOf(owner.publicKey), links }
+}
+
+test('a changed client that was removed gets nothing, whatever it claims to have', async () => {
+  const { id, links } = await stranger()
+  const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
+  await links.call(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  await anna.ask(core.removeMember, { ...room, userId: id, banned: false })
+  const scope = `${room.communityId}/${open.channelId}`
+  const copies = [room.communityId, scope, ben.id].map((each) => ({ scope: each, from: 0 }))
+  const told = await links.call(node.address, news, { start: { after: 1, copies } })
+  expect(told.closed).toEqual([room.communityId, scope, ben.id])
+  expect(told.scopes.flatMap((each) => each.rows)).toEqual([])
+
+  await open.say(anna, 'not for Eve')
+  const later = links.call(node.address, news, { start: undefined })
+  await links.call(node.address, hurry, { older: [{ scope, count: 100 }] })
+  expect((await later).scopes).toEqual([])
+  const forged = {
+    ...open,
+    kind: message.number,
+    id: randomId(),
+    edits: false,
+    belongsTo: '',
+    keys: [],
+    newKey: undefined,
+  }
+  const writing = { ...forged, box: encode(Content, textContent('hi')), signature: new Uint8Array() }
+  await expect(links.call(node.address, write, writing)).rejects.toThrow('unknown community')
+  await links.close()
+})
+
+test('bytes that mean nothing are answered and change nothing', async () => {
+  const { links } = await stranger()
+  const link = await links.to(node.address)
+  for (const operation of [0, 50, write.number, news.number, passOn.number, signIn.number]) {
+    const reply = await link.forward(operation, randomBytes(40))
+    expect(reply[0]).not.toBe(Action.data)
+  }
+  expect(await links.call(node.address, hurry, { older: [] })).toBe(0)
+  await links.close()
+})
+
+const perms = {
+  send: true,
+  invite: true,
+  kick: true,
+  ban: true,
+  manageRoles: true,
+  manageChannels: true,
+  manageMessages: true,
+  mentionEveryone: true,
+  manageBots: true,
+  manageEvents: true,
+  manageEmoji: true,
+  moveMembers: true,
+  muteMembers: true,
+  deafenMembers: true,
+}
+
+test.each<[string, () => Promise<unknown>]>([
+  ['a role by whoever may not make one', () => ben.ask(core.saveRole, { ...room, name: 'Boss', perms })],
+  [
+    'a channel by whoever may not make one',
+    () => ben.ask(core.createChannel, { ...room, name: 'x', encrypted: true, isPrivate: false, roleIds: [] }),
+  ],
+  ['removing the owner', () => ben.ask(core.removeMember, { ...room, userId: anna.id, banned: false })],
+  ['taking over', () => ben.ask(core.transferOwnership, { ...room, userId: ben.id })],
+  ['deleting what is another’s', () => ben.ask(core.deleteCommunity, room)],
+  ['the log', () => ben.ask(core.moderationLog, { ...room, offset: 0, pageSize: 100 })],
+  ['a community that one isn’t in', () => ben.ask(core.membersUpdate, { communityId: ben.id, token: '' })],
+  ['a channel without a name', () => anna.ask(core.renameChannel, { ...room, name: '  ' })],
+  ['a topic without end', () => anna.ask(core.setChannelTopic, { ...room, topic: 'x'.repeat(1025) })],
+  ['a text without end', () => room.say(anna, 'x'.repeat(4001))],
+  ['calling everybody', () => open.say(ben, 'hey <@everyone>')],
+])('%s is refused in words that can be translated', async (_what, attempt) => {
+  const error = await attempt().then(
+    () => undefined,
+    (reason: Error) => reason,
+  )
+  expect(error?.name).toBe('CoreError')
+  expect(lookupErrorCatalog(error?.message ?? '')).toBeDefined()
+})
