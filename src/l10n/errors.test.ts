@@ -47,6 +47,28 @@ test('a code word of a node stands before what the catalogue lacks, in every lan
   expect(errorText(error)).toMatch(/^.+ \(something new\)$/)
 })
 
+const kinds = {
+  plain: ['no such message', []],
+  'with one part': ['opening velwyn.db', ['velwyn.db']],
+  'with two parts': ['VELWYN_BOTS=maybe: not a number', ['VELWYN_BOTS', 'maybe']],
+  'with three parts': ['example.org answered 503: busy', ['example.org', '503', 'busy']],
+  counted: ['Wrong passphrase. 4 tries left.', ['4']],
+  'with a time': ['slow mode is on; you can send again in 5 minutes', ['5']],
+} as const
+
+test.each(['de', 'tr', 'ja'])('every kind of error speaks %s, causes included', async (locale) => {
+  for (const [kind, [english, parts]] of Object.entries(kinds)) {
+    await speak('en')
+    const known = errorText(english)
+    await speak(locale)
+    const [shown = '', heading, cause = ''] = errorText(`${english}\nCaused by:\n    0: ${english}`).split('\n')
+    expect(shown, kind).not.toBe(known)
+    for (const part of parts) expect(shown.toLowerCase(), kind).toContain(part.toLowerCase())
+    expect(heading, kind).not.toBe('Caused by:')
+    expect(cause.toLowerCase(), kind).toBe(`    0: ${shown}`.toLowerCase())
+  }
+})
+
 test('a Turkish text begins with the dotted capital', async () => {
   await speak('tr')
   expect(errorText('iletilen')).toBe('İletilen')
