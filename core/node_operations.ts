@@ -76,8 +76,18 @@ export const news = remoteOperation(
  */
 const answer = u32
 
-/** Has the open question answered at once, with so many older messages for these channels. */
-export const hurry = remoteOperation(1005, 'hurry', { older: list(fields({ scope: text, count: u32 })) }, answer)
+/** What a page wants to have of a channel beyond its copy. */
+const Wanted = fields({
+  scope: text,
+  /** So many older messages, with which the copy then begins. */
+  older: u32,
+  /** Single messages from before, by their births: from then on their changes are told too. */
+  births: list(u64),
+})
+export type Wanted = Value<typeof Wanted>
+
+/** Has the open question answered at once, with what is wanted. */
+export const hurry = remoteOperation(1005, 'hurry', { wanted: list(Wanted) }, answer)
 
 /**
  * One of the core's own operations, passed on as it came. One that changes something is done once however often it is sent

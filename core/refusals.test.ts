@@ -53,7 +53,7 @@ test('a changed client that was removed gets nothing, whatever it claims to have
 
   await open.say(anna, 'not for Eve')
   const later = links.call(node.address, news, { start: undefined })
-  await links.call(node.address, hurry, { older: [{ scope, count: 100 }] })
+  await links.call(node.address, hurry, { wanted: [{ scope, older: 100, births: [2, 3, 4] }] })
   expect((await later).scopes).toEqual([])
   const forged = {
     ...open,
@@ -76,7 +76,7 @@ test('bytes that mean nothing are answered and change nothing', async () => {
     const reply = await link.forward(operation, randomBytes(40))
     expect(reply[0]).not.toBe(Action.data)
   }
-  expect(await links.call(node.address, hurry, { older: [] })).toBe(0)
+  expect(await links.call(node.address, hurry, { wanted: [] })).toBe(0)
   await links.close()
 })
 

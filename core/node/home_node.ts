@@ -50,6 +50,8 @@ export class HomeNode {
   constructor(
     private readonly database: NodeDatabase,
     readonly address: string,
+    /** Off where a program writes as fast as it can, to test or to measure. */
+    readonly limitsPace = true,
   ) {
     this.rows = new Rows(database)
     this.accounts = new Accounts(database)
@@ -119,8 +121,8 @@ export class HomeNode {
       return connection.reader.next()
     })
 
-    this.serve(hurry, ({ older }, { reader }) => {
-      for (const { scope, count } of older) reader?.older(scope, count)
+    this.serve(hurry, ({ wanted }, { reader }) => {
+      for (const each of wanted) reader?.want(each)
       return reader?.hurry() ?? 0
     })
   }

@@ -31,7 +31,7 @@ await runProgram(async () => {
   replaceFile(portFile, String(server.port))
 
   const address = `http://127.0.0.1:${server.port}`
-  server.serve(new HomeNode(openDatabase(directory), address))
+  server.serve(new HomeNode(openDatabase(directory), address, process.env.VELWYN_NODE_PACE !== 'any'))
   announceServing(directory, address)
   if (stays) console.log(`The home node is at ${address}`)
 

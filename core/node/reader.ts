@@ -2,7 +2,7 @@
  * One page's copy of the rows as the node has told it, and its open question. Rights decide which scopes are open to it;
  * of what is written there it gets all but rows under a key that its device lacks.
  */
-import type { CopyStart, NewRow, News, ScopeNews, Signal } from '../node_operations'
+import type { CopyStart, NewRow, News, ScopeNews, Signal, Wanted } from '../node_operations'
 import { type Community, channelRights } from '../rights'
 import { channel, channelScope, isHistory, member, membership, placeOf, readMark, sealedKey } from '../rows'
 import type { Communities } from './communities'
@@ -16,6 +16,7 @@ const mostAtOnce = 2000
 /** Unread messages with which a new copy of a channel begins. */
 const firstMessages = 100
 const mostSignals = 500
+const mostSingle = 1000
 
 interface Copy {
   /** History is copied from this birth on. */
@@ -24,6 +25,9 @@ interface Copy {
   told: number
   /** Births up to which older history was asked for and is still to be told. */
   olderThan: number | undefined
+  /** Single messages from before, and those of them that are still to be told. */
+  readonly single: Set<number>
+  untold: readonly number[]
   anew: boolean
 }
 
@@ -102,12 +106,18 @@ export class Reader {
     this.#statuses.set(userId, status)
   }
 
-  /** Makes a channel's copy begin so many messages earlier. */
-  older(scope: string, count: number) {
+  /** Tells more of a channel than its copy has. */
+  want({ scope, older, births }: Wanted) {
     const copy = this.#copies.get(scope)
-    if (!copy || copy.anew || copy.from === 0) return
-    copy.olderThan ??= copy.from
-    copy.from = this.#birthOf(scope, count, 0, copy.from).born ?? 0
+    if (!copy || copy.anew) return
+    if (older > 0 && copy.from > 0) {
+      copy.olderThan ??= copy.from
+      copy.from = this.#birthOf(scope, Math.min(older, mostAtOnce), 0, copy.from).born ?? 0
+    }
+    if (copy.single.size + births.length <= mostSingle) {
+      for (const born of births) copy.single.add(born)
+      copy.untold = [...copy.untold, ...births]
+    }
     this.#due.add(scope)
   }
 
@@ -148,7 +158,8 @@ export class Reader {
     const from = known.get(scope)
     const missing = from === undefined ? 0 : this.rows.countChanges(scope, after, mostMissing + 1)
     const anew = from === undefined || missing > mostMissing
-    this.#copies.set(scope, { from: from ?? 0, told: after, olderThan: undefined, anew })
+    const wanted = { olderThan: undefined, single: new Set<number>(), untold: [] }
+    this.#copies.set(scope, { from: from ?? 0, told: after, anew, ...wanted })
     if (anew || missing > 0) this.#due.add(scope)
     this.follow(scope, true)
   }
@@ -197,10 +208,12 @@ export class Reader {
   #changes(scope: string, copy: Copy, most: number) {
     const changed = this.rows.changedAfter(scope, copy.told, most)
     copy.told = (changed.length === most && changed.at(-1)?.changed) || this.rows.latest
-    const wanted = changed.filter(({ kind, born }) => !isHistory(kind) || born >= copy.from)
+    const known = changed.filter(({ kind, born }) => !isHistory(kind) || born >= copy.from || copy.single.has(born))
     const older = copy.olderThan === undefined ? [] : this.rows.history(scope, copy.from, copy.olderThan)
+    const single = copy.untold.flatMap((born) => this.rows.history(scope, born, born + 1))
     copy.olderThan = undefined
-    return [...older, ...wanted]
+    copy.untold = []
+    return [...older, ...single, ...known]
   }
 
   #mayRead(sealedWith: string | null) {

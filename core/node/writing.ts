@@ -23,9 +23,8 @@ const longestText = 4000
 const largestBox = 64 * 1024
 const mostPins = 50
 const mostReactions = 20
-/** Nobody writes faster for long. */
-const messagesAtOnce = 30
-const messagesPerMs = 10_000
+/** Nobody writes more, also who was without the node for a while. */
+const messagesAMinute = 120
 
 export const serveWriting = (node: HomeNode) => {
   const { rows, communities, changes, news } = node
@@ -66,7 +65,7 @@ export const serveWriting = (node: HomeNode) => {
   }
 
   const checkPace = (community: Community, scope: string, seconds: number, { accountId }: SignedIn) => {
-    demand(rates.allow(accountId, messagesAtOnce, messagesPerMs), "you're sending messages too fast")
+    demand(!node.limitsPace || rates.allow(accountId, messagesAMinute, 60_000), "you're sending messages too fast")
     if (seconds === 0 || managesMessages(community, accountId)) return
     const slow = `${scope}/${accountId}`
     const wait = rates.waitMs(slow)

@@ -2,8 +2,9 @@
  * What was written in one channel, as far as it was copied: one unbroken run up to the newest message. The device's store
  * holds all of it, memory its newest part, which grows when more is asked for.
  */
-import { fields, u64, type Value } from '../../src/core_bridge/wire'
+import { bool, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
+import { field, growing } from '../growing'
 import type { NewRow } from '../node_operations'
 import type { Community } from '../rights'
 import { RowSet, reaction } from '../rows'
@@ -12,12 +13,15 @@ import type { Sealing } from './sealing'
 import { put, remove, type Store } from './store'
 
 const loadedAtOnce = 200
+const searchedAtOnce = 1000
 
-export const Run = fields({
+export const Run = growing({
   /** The birth with which it begins; 0 when nothing is older. */
-  from: u64,
+  from: field(u64, 0),
   /** The birth of its newest message. */
-  newest: u64,
+  newest: field(u64, 0),
+  /** Some history was copied ahead of scrolling. */
+  ahead: field(bool, false),
 })
 export type Run = Value<typeof Run>
 
@@ -29,8 +33,10 @@ export class ChannelCopy {
   /** Oldest first. */
   #said: Said[] = []
   readonly #byId = new Map<string, Said>()
-  /** Older messages that newer ones answer. */
-  readonly #quoted = new Map<string, Said>()
+  /** Single messages from before: answered by newer ones, or pinned. */
+  readonly #single = new Map<string, Said>()
+  /** The births of those that were asked for, found or not. */
+  readonly #sought = new Set<number>()
   readonly #replyCounts = new Map<string, number>()
   /** By the births of their messages. */
   readonly #reactions = new Map<number, readonly Reacted[]>()
@@ -53,7 +59,7 @@ export class ChannelCopy {
   }
 
   get(messageId: string) {
-    return this.#byId.get(messageId) ?? this.#quoted.get(messageId)
+    return this.#byId.get(messageId) ?? this.#single.get(messageId)
   }
 
   /** How many messages the thread of a message has. */
@@ -103,18 +109,23 @@ export class ChannelCopy {
     })
   }
 
-  /** Loads the messages that others answer, where they are older than what memory holds. */
-  reachQuoted(answers: readonly Said[]) {
-    const missing = answers.filter(
-      ({ content }) => content.replyTo !== '' && content.replyBorn < this.#loaded && !this.#quoted.has(content.replyTo),
-    )
-    if (missing.length === 0) return Promise.resolve()
+  /** Loads single messages that are older than what memory holds; answers the births that only the node has. */
+  reachSingle(births: readonly number[]): Promise<readonly number[]> {
+    const missing = births.filter((born) => born > 0 && born < this.#loaded && !this.#sought.has(born))
+    if (missing.length === 0) return Promise.resolve(missing)
     return this.#next(async () => {
-      const found = await Promise.all(
-        missing.map(({ content }) => this.store.read(this.#saidKey(content.replyBorn), Said)),
-      )
-      for (const said of found) if (said) this.#quoted.set(said.id, said)
+      for (const born of missing) this.#sought.add(born)
+      const stored = missing.filter((born) => born >= this.run.from)
+      for (const said of await Promise.all(stored.map((born) => this.store.read(this.#saidKey(born), Said)))) {
+        if (said) this.#single.set(said.id, said)
+      }
+      return missing.filter((born) => born < this.run.from)
     })
+  }
+
+  /** The node tells changes of single messages on the connection on which they were asked for, no longer. */
+  forgetSought() {
+    this.#sought.clear()
   }
 
   /** Takes what the node told, and answers what arrived and what is to be stored. */
@@ -128,16 +139,18 @@ export class ChannelCopy {
       if (this.#loaded <= this.run.from) this.#loaded = from
       const stored: StoredChange[] = []
       const arrived: Said[] = []
+      const held: Said[] = []
       for (const one of said) {
         if (!one) continue
-        stored.push(put(this.#saidKey(one.born), Said, one))
+        if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
         if (one.born > this.run.newest) arrived.push(one)
-        if (one.born >= this.#loaded) this.#hold(one)
-        else if (this.#quoted.has(one.id)) this.#quoted.set(one.id, one)
+        if (one.born >= this.#loaded) held.push(one)
+        else if (this.#sought.has(one.born)) this.#single.set(one.id, one)
       }
+      this.#hold(held)
       for (const one of reacted) {
         if (!one) continue
-        stored.push(put(this.#reactedKey(one.born, one.id), Reacted, one))
+        if (one.born >= from) stored.push(put(this.#reactedKey(one.born, one.id), Reacted, one))
         if (one.born >= this.#loaded) this.#react(one.born, one.id, one)
       }
       for (const { kind, id, born, value } of rows) {
@@ -145,9 +158,22 @@ export class ChannelCopy {
         stored.push(remove(this.#reactedKey(born, id)))
         this.#react(born, id, undefined)
       }
-      this.run = { from, newest: Math.max(this.run.newest, ...arrived.map(({ born }) => born)) }
+      this.run = { ...this.run, from, newest: Math.max(this.run.newest, ...arrived.map(({ born }) => born)) }
       return { stored, arrived }
     })
+  }
+
+  /** Looks through all that was copied, newest first, until so many messages are found. */
+  async search(wanted: (said: Said) => boolean, most: number) {
+    const found: Said[] = []
+    const from = this.#saidKey(this.run.from)
+    for (let to = this.#saidKey(Number.MAX_SAFE_INTEGER); found.length < most; ) {
+      const some = await this.store.range({ from, to }, Said, { limit: searchedAtOnce, backwards: true })
+      found.push(...some.flatMap(({ value }) => (wanted(value) ? value : [])))
+      to = some.at(-1)?.key ?? from
+      if (some.length < searchedAtOnce) break
+    }
+    return found.slice(0, most)
   }
 
   #next<T>(work: () => Promise<T>): Promise<T> {
@@ -156,8 +182,21 @@ export class ChannelCopy {
     return done
   }
 
-  /** Puts a message into its place, where an earlier form of it may stand. */
-  #hold(said: Said) {
+  /** Puts messages into their places; older ones than all before in one go. */
+  #hold(all: readonly Said[]) {
+    const oldest = this.#said[0]?.born ?? 0
+    const older = all.filter(({ born }) => born < oldest)
+    this.#prepend(older.sort((a, b) => a.born - b.born))
+    for (const said of all) if (said.born >= oldest) this.#place(said)
+  }
+
+  #prepend(older: readonly Said[]) {
+    for (const one of older) this.#know(one)
+    if (older.length > 0) this.#said = [...older, ...this.#said]
+  }
+
+  /** An earlier form of the message may stand in its place. */
+  #place(said: Said) {
     this.#know(said)
     const newest = this.#said.at(-1)
     if (!newest || newest.born < said.born) {
@@ -196,9 +235,7 @@ export class ChannelCopy {
     const said = await this.store.range(range, Said, { limit, backwards: true })
     const start = said.length < limit ? from : (said.at(-1)?.value.born ?? from)
     const reacted = await this.store.range({ from: this.#reactedKey(start), to: this.#reactedKey(before) }, Reacted)
-    const older = said.map(({ value }) => value).reverse()
-    for (const one of older) this.#know(one)
-    this.#said = [...older, ...this.#said]
+    this.#prepend(said.map(({ value }) => value).reverse())
     for (const { value } of reacted) this.#react(value.born, value.id, value)
     this.#loaded = start
   }

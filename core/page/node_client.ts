@@ -5,7 +5,8 @@ import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
 import { randomId } from '../ids'
 import { hurry, passOn, takeBack, write } from '../node_operations'
-import type { Kind } from '../rows'
+import { channelScope, type Kind } from '../rows'
+import type { ChannelCopy } from './channel_copy'
 import type { Connections } from './connections'
 import type { NodeCopy } from './node_copy'
 import type { Place } from './sealing'
@@ -16,6 +17,7 @@ const patienceMs = 5000
 const pauseMs = 200
 /** Time for an answer after the computer may have slept. */
 const silenceMs = 3000
+const copiedAtOnce = 1000
 /** Attempts at writing while people come and go. */
 const mostSealings = 50
 
@@ -29,6 +31,8 @@ interface Written extends Place {
 
 export class NodeClient {
   readonly sync: Sync
+  /** A channel is copied by one at a time. */
+  readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
   /** Ids of changes whose answer never came: who asks the same again means the same change. */
   readonly #unanswered = new Map<string, string>()
@@ -85,17 +89,41 @@ export class NodeClient {
 
   /** Whether the connection still answers; one that doesn't is given up, and the copy comes back on a new one. */
   async check() {
-    await this.connections.call(this.copy.address, hurry, { older: [] }, silenceMs).catch(() => {})
+    await this.connections.call(this.copy.address, hurry, { wanted: [] }, silenceMs).catch(() => {})
   }
 
   /** How long the node took to answer, over the last minute, in milliseconds. */
   async roundTrips() {
     const start = performance.now()
-    await this.connections.call(this.copy.address, hurry, { older: [] })
+    await this.connections.call(this.copy.address, hurry, { wanted: [] })
     const now = performance.now()
     this.#roundTrips.push({ at: now, ms: now - start })
     while ((this.#roundTrips[0]?.at ?? now) < now - 60_000) this.#roundTrips.shift()
     return this.#roundTrips.map(({ ms }) => ms)
+  }
+
+  /** Copies so many messages of a channel, some at a time; ends early where the channel does. */
+  copyBack(channel: ChannelCopy, count: number) {
+    const copying = (this.#copying.get(channel) ?? Promise.resolve()).then(async () => {
+      const scope = channelScope(channel.community.id, channel.channelId)
+      for (let from = Number.POSITIVE_INFINITY; !(await channel.reach(count)) && channel.run.from < from; ) {
+        from = channel.run.from
+        const older = Math.min(count - channel.latest(count).length, copiedAtOnce)
+        await this.sync.caughtUp([{ scope, older, births: [] }])
+      }
+    })
+    this.#copying.set(
+      channel,
+      copying.catch(() => {}),
+    )
+    return copying
+  }
+
+  /** Has single messages from before told, and their changes. */
+  async copySingle(channel: ChannelCopy, births: readonly number[]) {
+    const missing = await channel.reachSingle(births)
+    const scope = channelScope(channel.community.id, channel.channelId)
+    if (missing.length > 0) await this.sync.caughtUp([{ scope, older: 0, births: missing }])
   }
 
   async takeBack(reactions: Parameters<typeof takeBack.args.write>[1]) {

@@ -13,6 +13,8 @@ import type { Said } from './said'
 import { type Device, Sealing } from './sealing'
 import { put, remove, type Store, under } from './store'
 
+const emptyRun: Run = { from: 0, newest: 0, ahead: false }
+
 export interface Arrived {
   readonly channel: ChannelCopy
   readonly said: Said
@@ -70,7 +72,7 @@ export class NodeCopy {
     for (const { key, value } of rows) {
       const [name = '', kind, ...id] = key.slice(`${this.#folder}row/`.length).split('/')
       const scope = name.replace('.', '/')
-      this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? { from: 0, newest: 0 })
+      this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
     }
     this.latest = latest ?? 0
     const unread = [...this.channels.values()].filter((one) => one.run.newest > this.readUpTo(one))
@@ -98,7 +100,7 @@ export class NodeCopy {
       for (const { kind, id, value } of settings) {
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
         stored.push(value ? put(key, bytes, value) : remove(key))
-        if (this.#hold(scope, kind, id, value, { from, newest: 0 }) && scope === this.device.accountId) own.add(kind)
+        if (this.#hold(scope, kind, id, value, { ...emptyRun, from }) && scope === this.device.accountId) own.add(kind)
       }
       const copy = this.channels.get(scope)
       if (copy && channelId !== undefined) {

@@ -3,7 +3,7 @@ import type { RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { dealWith, type News } from '../node_operations'
 import type { Community } from '../rights'
-import { blocked, channelScope, invitation, membership, otherNode, readMark } from '../rows'
+import { blocked, channel, channelScope, invitation, membership, otherNode, readMark } from '../rows'
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
 import type { Events } from './events'
@@ -23,6 +23,8 @@ export interface CommunityPlace {
 export interface ChannelPlace extends CommunityPlace {
   readonly channel: ChannelCopy
 }
+
+const patienceMs = 1000
 
 /** Changes of these concern everything that is shown. */
 const concernsAll = new Set([membership, invitation, blocked, readMark].map(({ number }) => number))
@@ -94,6 +96,10 @@ export class Session {
     return community ? nameIn(community, userId) : ''
   }
 
+  channelName({ community, channelId }: ChannelCopy) {
+    return community.get(channel, channelId)?.name ?? ''
+  }
+
   isBlocked(userId: string) {
     return this.home.copy.own.get(blocked, userId) !== undefined
   }
@@ -106,6 +112,15 @@ export class Session {
   /** The time on the nodes' clocks, which timeouts and slow mode go by. */
   get now() {
     return Date.now() + this.#clockAhead
+  }
+
+  /**
+   * Waits a moment for what a read lacks; the read then answers with what is there, and an event tells when more has come.
+   */
+  async inTime(communityId: string, work: Promise<void>) {
+    const late = new Promise<'late'>((resolve) => setTimeout(resolve, patienceMs, 'late'))
+    if ((await Promise.race([work.catch(() => {}), late])) !== 'late') return
+    work.then(() => this.events.emit(communityId)).catch(() => {})
   }
 
   end() {
@@ -136,7 +151,10 @@ export class Session {
     const copy = new NodeCopy(address, this.account.device, this.store)
     const node = new NodeClient(copy, this.account.connections, {
       take: (news) => this.#take(node, news),
-      returned: () => this.#sendWaiting(),
+      returned: () => {
+        for (const channel of copy.channels.values()) channel.forgetSought()
+        this.#sendWaiting()
+      },
     })
     this.nodes.set(address, node)
     await copy.load()

@@ -1,6 +1,6 @@
 /** Keeps the copy of one node up to date: asks for news again and again, and comes back by itself after a lost connection. */
 import type { Link } from '../../src/core_bridge/link'
-import { type CopyStart, hurry, type News, news } from '../node_operations'
+import { type CopyStart, hurry, type News, news, type Wanted } from '../node_operations'
 import type { Connections } from './connections'
 
 const firstPauseMs = 200
@@ -70,10 +70,10 @@ export class Sync {
     this.#wake()
   }
 
-  /** Ends when the copy has everything up to now, older messages that were asked for too; fails without the node. */
-  async caughtUp(older: readonly { readonly scope: string; readonly count: number }[] = []) {
+  /** Ends when the copy has everything up to now, what was wanted beyond it too; fails without the node. */
+  async caughtUp(wanted: readonly Wanted[] = []) {
     this.#wake()
-    await this.reached(await this.connections.call(this.copy.address, hurry, { older }))
+    await this.reached(await this.connections.call(this.copy.address, hurry, { wanted }))
   }
 
   /** Ends when the copy has taken an answer. */

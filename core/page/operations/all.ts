@@ -5,6 +5,7 @@ import { wordsOf } from '../recovery_words'
 import type { Session } from '../session'
 import { serveConnection } from './connection'
 import { serveFeeds } from './feeds'
+import { serveFinding } from './finding'
 import { serveInvitations } from './invitations'
 import { serveLimits } from './limits'
 import { serveModeration } from './moderation'
@@ -20,6 +21,7 @@ export const sessionOperations = () => {
   serveInvitations(table)
   serveFeeds(table)
   serveSending(table)
+  serveFinding(table)
   serveModeration(table)
   servePeople(table)
   serveLimits(table)

@@ -3,19 +3,13 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { type Codec, encode, fields, list, optional, text } from '../../../src/core_bridge/wire'
 import { keepReadMark } from '../../node_operations'
-import { blocked, channel as channelKind, channelScope, readMark } from '../../rows'
+import { blocked, channelScope, readMark } from '../../rows'
 import { fingerprint } from '../fingerprint'
 import { callsMe, communityName, communityView, inOrder, isUnread } from '../records/communities'
 import type { BuiltLine } from '../records/lines'
 import { memberViews, moderationView } from '../records/members'
 import { nameIn } from '../records/people'
 import type { Session } from '../session'
-
-/** A read waits so long for what the copy lacks, then answers with what is there. */
-const patienceMs = 1000
-
-const waited = (work: Promise<unknown>) =>
-  Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, patienceMs))])
 
 /** A value that is there in the bytes it travels in. */
 const encoded: Codec<Uint8Array> = { type: '', write: (out, value) => out.raw(value), read: (from) => from.rest() }
@@ -41,13 +35,10 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     async ({ communityId, channelId, limit, token }, session) => {
       const { node, channel } = session.channel(communityId, channelId)
       const count = limit ?? Number.POSITIVE_INFINITY
-      if (!(await channel.reach(count))) {
-        const scope = channelScope(communityId, channelId)
-        const missing = Math.min(count - channel.latest(count).length, 0xffffffff)
-        await waited(node.sync.caughtUp([{ scope, count: missing }]))
-      }
+      await session.inTime(communityId, node.copyBack(channel, count))
       const said = channel.latest(count)
-      await channel.reachQuoted(said)
+      const answered = said.map(({ content }) => content.replyBorn)
+      await session.inTime(communityId, node.copySingle(channel, answered))
       return linesAnswer(
         said.map((one) => session.lines.build(channel, one)),
         token,
@@ -85,7 +76,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(core.sync, async (_args, session) => {
     const others = [...session.nodes.values()].filter((node) => node !== session.home)
     // another node that is away keeps nobody from the rest
-    await Promise.all([session.home.sync.caughtUp(), ...others.map(({ sync }) => waited(sync.caughtUp()))])
+    await Promise.all([session.home.sync.caughtUp(), ...others.map(({ sync }) => session.inTime('', sync.caughtUp()))])
   })
 
   table.serve(core.syncCommunity, ({ communityId }, session) =>
@@ -102,6 +93,16 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     session.account.connections.call(node.copy.address, keepReadMark, { scope, upTo }).catch(() => {})
   })
 
+  table.serve(core.prefetchRecent, async ({ amount }, session) => {
+    const copying = [...session.nodes.values()].map(async ({ copy, sync }) => {
+      const behind = [...copy.channels].filter(([, { run }]) => run.from > 0 && !run.ahead)
+      for (const [, channel] of behind) channel.run = { ...channel.run, ahead: true }
+      if (behind.length > 0) await sync.caughtUp(behind.map(([scope]) => ({ scope, older: amount, births: [] })))
+      return behind.length
+    })
+    return (await Promise.all(copying)).reduce((all, count) => all + count, 0)
+  })
+
   table.serve(core.newMessages, (_args, session) => {
     const arrived = session.arrived
     session.arrived = []
@@ -114,7 +115,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         communityId: community.id,
         channelId,
         communityName: communityName(community, session.me),
-        channelName: community.get(channelKind, channelId)?.name ?? '',
+        channelName: session.channelName(channel),
         authorName: nameIn(community, said.authorId),
         text: said.content.text,
         mentionsMe: callsMe(session, channel, said),

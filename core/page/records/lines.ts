@@ -48,7 +48,7 @@ export class Lines {
       kept.version = community.version
       return kept
     }
-    const bytes = encode(LineView, this.#view(channel, said, reactions, replied))
+    const bytes = encode(LineView, this.view(channel, said))
     const built = { bytes, fingerprint: fingerprint(bytes), madeFrom, people, version: community.version }
     this.#kept.set(said, built)
     return built
@@ -72,8 +72,10 @@ export class Lines {
     ]
   }
 
-  #view(channel: ChannelCopy, said: Said, reactions: readonly Reacted[], replied: Said | undefined): LineView {
+  view(channel: ChannelCopy, said: Said): LineView {
     const { session } = this
+    const reactions = channel.reactions(said)
+    const replied = channel.get(said.content.replyTo)
     const { me } = session
     const { community, channelId } = channel
     const { id, authorId, sentAt, editedAt, withdrawn, content } = said
