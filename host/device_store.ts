@@ -13,6 +13,7 @@ import { replaceFile } from './files'
 const schemaVersion = 1
 const nonceLength = 12
 const tagLength = 16
+const emptyPagesKept = 5000
 
 const seal = (key: Uint8Array, name: string, value: Uint8Array) => {
   const nonce = randomBytes(nonceLength)
@@ -89,6 +90,14 @@ export class DeviceStore {
     }
     replaceFile(this.#keyPath, key)
     this.#key = key
+  }
+
+  /** What its content takes on the disk. Where much has been erased, the disk gets it back first. */
+  size() {
+    const read = (name: string) => this.#database.pragma(name, { simple: true }) as number
+    const empty = read('freelist_count')
+    if (empty > emptyPagesKept && empty * 2 > read('page_count')) this.#database.exec('VACUUM')
+    return (read('page_count') - read('freelist_count')) * read('page_size')
   }
 
   erase() {

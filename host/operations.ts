@@ -1,5 +1,4 @@
 /** What the host does for its page. */
-import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { CoreError } from '../src/core_bridge/native_core'
 import { OperationTable } from '../src/core_bridge/serve'
@@ -7,29 +6,29 @@ import * as host from '../src/platform/host_operations'
 import type { DeviceStore } from './device_store'
 import { downloadsDirectory } from './downloads'
 import { replaceFile } from './files'
+import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
+import { fetchFromWeb } from './web'
 
 const startFiles = new Set(['language', 'appearance.json'])
 
-const openers: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
-  darwin: ['open'],
-  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
-}
-
-/** Hands a web address to the person's browser, without a shell between. */
+/** Hands a web address to the person's browser. */
 const openAddress = (address: string) => {
   const url = URL.canParse(address) ? new URL(address) : undefined
-  if (url?.protocol !== 'http:' && url?.protocol !== 'https:') return false
-  const [program = 'xdg-open', ...args] = openers[process.platform] ?? ['xdg-open']
-  return new Promise<boolean>((resolve) => {
-    const opener = spawn(program, [...args, url.href], { detached: true, stdio: 'ignore' })
-    opener.on('error', () => resolve(false))
-    opener.on('spawn', () => resolve(true))
-    opener.unref()
-  })
+  return url?.protocol === 'http:' || url?.protocol === 'https:' ? openWithSystem(url.href) : false
+}
+
+/** A page that doesn't answer is no preview. */
+const webPatienceMs = 10_000
+
+const fetchPublic = async (address: string, mostBytes: number) => {
+  const admitsPrivate = process.env.VELWYN_DEV_ALLOW_LOCAL === '1'
+  const answer = await fetchFromWeb(address, { mostBytes, patienceMs: webPatienceMs, admitsPrivate }).catch(() => {})
+  return answer?.ok ? answer : undefined
 }
 
 export const hostOperations = (dataDirectory: string, store: DeviceStore) => {
   const table = new OperationTable()
+  const opened = new OpenedFiles(dataDirectory)
   table.serve(host.writeStartFile, ({ name, content }) => {
     if (!startFiles.has(name)) throw new CoreError('not a start-up file')
     replaceFile(join(dataDirectory, name), content)
@@ -37,11 +36,15 @@ export const hostOperations = (dataDirectory: string, store: DeviceStore) => {
   table.serve(host.openAddress, ({ address }) => openAddress(address))
   table.serve(host.printLine, ({ line }) => console.log(line))
   table.serve(host.downloadsDirectory, () => downloadsDirectory())
+  table.serve(host.saveNewFile, ({ directory, name, content }) => saveFile(directory, name, content))
+  table.serve(host.openHarmlessFile, ({ name, content }) => opened.open(name, content))
+  table.serve(host.fetchPublic, ({ address, mostBytes }) => fetchPublic(address, mostBytes))
   table.serve(host.storeRead, ({ keys }) => store.read(keys))
   table.serve(host.storeRange, (range) => store.range(range))
   table.serve(host.storeWrite, ({ changes, erased }) => store.write(changes, erased))
   table.serve(host.storeLockCopy, ({ secret }) => store.keepLockedCopy(secret))
   table.serve(host.storeUnlock, ({ secret }) => store.unlock(secret))
+  table.serve(host.storeSize, () => store.size())
   table.serve(host.storeErase, () => store.erase())
   return table
 }

@@ -1,6 +1,6 @@
 /** What the page asks of its host, and the host answers. */
 import { remoteOperation } from '../core_bridge/link'
-import { bool, bytes, fields, list, nothing, optional, text, u32, type Value } from '../core_bridge/wire'
+import { bool, bytes, fields, list, nothing, optional, text, u32, u64, type Value } from '../core_bridge/wire'
 
 /** Replaces one of the start-up files, whole or not at all. */
 export const writeStartFile = remoteOperation(1, 'writeStartFile', { name: text, content: text }, nothing)
@@ -13,6 +13,20 @@ export const printLine = remoteOperation(3, 'printLine', { line: text }, nothing
 
 /** The folder for downloads, which may not be there yet. */
 export const downloadsDirectory = remoteOperation(4, 'downloadsDirectory', {}, text)
+
+/** Saves a file from somebody else under the first free name; the answer is its path. */
+export const saveNewFile = remoteOperation(5, 'saveNewFile', { directory: text, name: text, content: bytes }, text)
+
+/** Shows a file from somebody else in the program that the system has for it, where that can do no harm. */
+export const openHarmlessFile = remoteOperation(6, 'openHarmlessFile', { name: text, content: bytes }, nothing)
+
+/** Fetches a public web address; nothing where that fails. */
+export const fetchPublic = remoteOperation(
+  7,
+  'fetchPublic',
+  { address: text, mostBytes: u32 },
+  optional(fields({ address: text, type: text, content: bytes, isWhole: bool })),
+)
 
 const storedValue = fields({ key: text, value: bytes })
 const storedChange = fields({ key: text, value: optional(bytes) })
@@ -48,3 +62,6 @@ export const storeUnlock = remoteOperation(14, 'storeUnlock', { secret: bytes },
 
 /** Erases everything on this device. */
 export const storeErase = remoteOperation(15, 'storeErase', {}, nothing)
+
+/** How many bytes the device's store takes on the disk, and gives room back where much of it has become empty. */
+export const storeSize = remoteOperation(16, 'storeSize', {}, u64)

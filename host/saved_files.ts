@@ -1,0 +1,95 @@
+/** Files that people got from others: saved where they want them, or opened with the program that their system has for them. */
+import { spawn } from 'node:child_process'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { isAbsolute, join } from 'node:path'
+import { CoreError } from '../src/core_bridge/native_core'
+import { safeFileName, splitFileName } from '../src/platform/file_name'
+
+const mostOfOneName = 1000
+
+/** Writes a new file under the first free name, whole or not at all. */
+const writeNew = (directory: string, wanted: string, content: Uint8Array) => {
+  const { stem, ending } = splitFileName(safeFileName(wanted))
+  for (let i = 1; i <= mostOfOneName; i++) {
+    const path = join(directory, i === 1 ? stem + ending : `${stem} (${i})${ending}`)
+    try {
+      writeFileSync(path, content, { flag: 'wx' })
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue
+      rmSync(path, { force: true })
+      throw error
+    }
+  }
+  throw new Error(`${stem}${ending} is there ${mostOfOneName} times`)
+}
+
+export const saveFile = (directory: string, name: string, content: Uint8Array) => {
+  try {
+    if (!isAbsolute(directory)) throw new Error(`not a whole path: ${directory}`)
+    mkdirSync(directory, { recursive: true })
+    return writeNew(directory, name, content)
+  } catch (error) {
+    throw new CoreError(`The file couldn't be saved: ${(error as Error).message}`)
+  }
+}
+
+/** Viewers show these. Whatever a program could run, or follow into the web, is for the person to save and judge. */
+const harmless = new Set(
+  [
+    ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'heic', 'tif', 'tiff'],
+    ['mp4', 'webm', 'mkv', 'mov', 'avi', 'm4v', 'mp3', 'ogg', 'opus', 'wav', 'flac', 'm4a', 'aac'],
+    ['pdf', 'txt', 'md', 'log', 'csv'],
+  ].flat(),
+)
+
+const openers: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
+  darwin: ['open'],
+  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
+}
+
+/** An opener that finds no program says so at once. */
+const complaintMs = 1500
+
+/** Hands a path or web address to the system, without a shell between; false when nothing could open it. */
+export const openWithSystem = (target: string) => {
+  const [program = 'xdg-open', ...args] = openers[process.platform] ?? []
+  return new Promise<boolean>((resolve) => {
+    const opener = spawn(program, [...args, target], { detached: true, stdio: 'ignore' })
+    opener.on('error', () => resolve(false))
+    opener.on('exit', (code) => resolve(code === 0))
+    setTimeout(resolve, complaintMs, true).unref()
+    opener.unref()
+  })
+}
+
+/** Files lie readable on the disk for as long as programs may look at them: until the host ends. */
+export class OpenedFiles {
+  readonly #folder: string
+  #used = false
+
+  constructor(dataDirectory: string) {
+    this.#folder = join(dataDirectory, 'opened')
+    this.#erase()
+  }
+
+  async open(name: string, content: Uint8Array) {
+    if (!harmless.has(splitFileName(safeFileName(name)).ending.slice(1).toLowerCase())) {
+      throw new CoreError('Save this file to open it.')
+    }
+    if (!this.#used) process.on('exit', () => this.#erase())
+    this.#used = true
+    let path: string
+    try {
+      mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
+      path = writeNew(this.#folder, name, content)
+    } catch (error) {
+      throw new CoreError(`The file couldn't be opened: ${(error as Error).message}`)
+    }
+    if (!(await openWithSystem(path))) throw new CoreError('No program on this computer opens this file.')
+  }
+
+  #erase() {
+    rmSync(this.#folder, { recursive: true, force: true })
+  }
+}

@@ -1,0 +1,92 @@
+/**
+ * Fetches from the web what somebody else named. Names are resolved first and private addresses refused, after each
+ * redirect again; time and size are capped, and the other side learns nothing about who asks.
+ */
+import { lookup } from 'node:dns'
+import { type IncomingMessage, request as requestHttp } from 'node:http'
+import { request as requestHttps } from 'node:https'
+import { BlockList, isIP, type LookupFunction } from 'node:net'
+
+const mostRedirects = 5
+
+const blocks = (family: 'ipv4' | 'ipv6', ...ranges: readonly string[]) => {
+  const list = new BlockList()
+  for (const range of ranges) {
+    const [network = '', bits] = range.split('/')
+    list.addSubnet(network, Number(bits), family)
+  }
+  return list
+}
+
+const reserved = blocks(
+  'ipv4',
+  ...['0.0.0.0/8', '10.0.0.0/8', '100.64.0.0/10', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12', '192.0.0.0/24'],
+  ...['192.0.2.0/24', '192.88.99.0/24', '192.168.0.0/16', '198.18.0.0/15', '198.51.100.0/24', '203.0.113.0/24'],
+  '224.0.0.0/3',
+)
+const open = blocks('ipv6', '2000::/3')
+/** Parts of it that are for examples, or lead back to IPv4. */
+const closed = blocks('ipv6', '2001::/23', '2001:db8::/32', '2002::/16')
+
+export const isPublicAddress = (ip: string) =>
+  isIP(ip) === 6 ? open.check(ip, 'ipv6') && !closed.check(ip, 'ipv6') : isIP(ip) === 4 && !reserved.check(ip)
+
+/** The connection goes to the very address that was checked. */
+const lookupPublic: LookupFunction = (name, options, callback) =>
+  lookup(name, { ...options, all: true }, (error, found = []) => {
+    const [first] = found
+    if (error || !first) callback(error ?? new Error(`${name} has no address`), '')
+    else if (found.some(({ address }) => !isPublicAddress(address))) {
+      callback(new Error(`${name} has no public address`), '')
+    } else if (options.all) callback(null, found)
+    else callback(null, first.address, first.family)
+  })
+
+const ask = (address: string, admitsPrivate: boolean, signal: AbortSignal) => {
+  const url = new URL(address)
+  const host = url.hostname.replace(/^\[|\]$/g, '')
+  const request = { 'http:': requestHttp, 'https:': requestHttps }[url.protocol]
+  if (!request) throw new Error(`not a web address: ${address}`)
+  // a number needs no look-up
+  if (!admitsPrivate && isIP(host) && !isPublicAddress(host)) throw new Error(`${host} is no public address`)
+  return new Promise<IncomingMessage>((resolve, reject) => {
+    // a compressed answer could unfold without end
+    const headers = { 'User-Agent': 'Velwyn', Accept: '*/*', 'Accept-Encoding': 'identity' }
+    request(url, { agent: false, headers, signal, lookup: admitsPrivate ? undefined : lookupPublic }, resolve)
+      .on('error', reject)
+      .end()
+  })
+}
+
+export interface Limits {
+  readonly mostBytes: number
+  readonly patienceMs: number
+  /** Also fetches from this machine and its network. */
+  readonly admitsPrivate?: boolean
+}
+
+/** A whole answer, or its first bytes where it is larger than wanted. */
+export const fetchFromWeb = async (wanted: string, { mostBytes, patienceMs, admitsPrivate = false }: Limits) => {
+  const signal = AbortSignal.timeout(patienceMs)
+  let address = wanted
+  for (let i = 0; i <= mostRedirects; i++) {
+    const response = await ask(address, admitsPrivate, signal)
+    const { statusCode = 0, headers } = response
+    if (statusCode >= 300 && statusCode < 400 && headers.location) {
+      response.destroy()
+      address = new URL(headers.location, address).href
+      continue
+    }
+    const pieces: Buffer[] = []
+    let length = 0
+    for await (const piece of response) {
+      pieces.push(piece)
+      length += piece.length
+      if (length > mostBytes) break
+    }
+    const content = Buffer.concat(pieces).subarray(0, mostBytes)
+    const isWhole = length <= mostBytes && !headers['content-encoding']
+    return { address, ok: statusCode === 200, type: headers['content-type'] ?? '', content, isWhole }
+  }
+  throw new Error(`${wanted} leads in circles`)
+}
