@@ -248,6 +248,9 @@ export const LayerHost = observer(() => {
         message={notice?.content}
         autoHideDuration={(notice?.seconds ?? 0) * 1000}
         transitionDuration={motionOf('menu')}
+        anchorOrigin={{ vertical: 'bottom', horizontal: 'center' }}
+        className={style.notice}
+        slotProps={{ content: { className: style.noticeText } }}
         onClose={(_event, reason) => {
           if (reason !== 'clickaway') layers.endNotice()
         }}

@@ -33,7 +33,7 @@ export const joinByLink = async (home: HomeScreenState) => {
   const communityId = await showJoinLinkDialog()
   if (communityId === undefined) return
   await home.place.openCommunity(communityId)
-  home.place.notice = tr.communityJoined
+  home.say(tr.communityJoined)
 }
 
 /** Shows the invitations that wait, after asking for new ones, and accepts the chosen one. */

@@ -115,7 +115,7 @@ const showNotifyLevels = ({ communityId, name }: core.CommunityView, at: Point |
 const changePicture = async (home: HomeScreenState, communityId: string) => {
   const picture = await pickImageBytes()
   if (!picture) return
-  home.place.notice = tr.communityPictureSaving
+  home.say(tr.communityPictureSaving)
   await runChange(
     home,
     async () => {
@@ -131,7 +131,7 @@ const move = async (home: HomeScreenState, { communityId, name, serverAddress }:
   const target = await showMoveDialog(name, serverAddress)
   if (target === undefined) return
   const places = { community: name, server: serverName(target) }
-  home.place.notice = tr.communityMoving(places)
+  home.say(tr.communityMoving(places))
   await runChange(
     home,
     async () => {

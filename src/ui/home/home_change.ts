@@ -1,4 +1,4 @@
-/** Runs a change that the person asked for: its outcome stands in the chat's header, and the screen follows the core. */
+/** Runs a change that the person asked for: its outcome is told, and the screen follows the core. */
 import { errorText } from '../../l10n/errors'
 import type { HomeScreenState } from './home_screen_state'
 
@@ -17,7 +17,7 @@ export const runChange = async (
     notice = failed(errorText(error))
   }
   if (home.ended) return false
-  if (notice !== undefined) home.place.notice = notice
+  if (notice !== undefined) home.say(notice)
   await home.data.reload()
   return worked
 }

@@ -60,12 +60,15 @@ export class HomeData {
     const { community: wasCommunity, channel: wasChannel } = place
     await this.#markRead()
     const communities = await this.#readCommunities()
-    const community = communities.find(({ communityId }) => communityId === wasCommunity) ?? communities[0]
+    const community =
+      communities.find(({ communityId }) => communityId === wasCommunity) ?? this.#elsewhere(communities)
     const channel = pickChannel(community, wasChannel)
     const answers = await this.#readPlace(community?.communityId, channel, place.pageSize)
     if (this.home.ended || place.community !== wasCommunity || place.channel !== wasChannel) return
     runInAction(() => {
       place.settle(community?.communityId, channel)
+      // a conversation is only found in the list of conversations
+      if (community && community.kind !== 'community') place.inDirect = true
       answers()
     })
     this.refreshTypers()
@@ -101,6 +104,12 @@ export class HomeData {
   /** A person's name, as far as the open community knows it. */
   nameOf(userId: string) {
     return this.members.find((member) => member.userId === userId)?.name ?? userId.slice(0, 8)
+  }
+
+  /** Where the person goes when nothing is open, or when what was open has gone. */
+  #elsewhere(communities: readonly core.CommunityView[]) {
+    const { inDirect } = this.home.place
+    return communities.find(({ kind }) => (kind !== 'community') === inDirect) ?? communities[0]
   }
 
   /** Tells the core what has been seen; a failure is made good by the next reload. */

@@ -14,7 +14,7 @@ export class HomePlace {
   @observable accessor friendsOpen = false
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
-  /** What the last action came to, in the channel's header. */
+  /** What keeps news from coming, in the channel's header. */
   @observable accessor notice: string | undefined = undefined
   /** How many of the channel's newest lines are asked for. */
   @observable accessor pageSize = pageOfLines

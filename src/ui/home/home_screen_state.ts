@@ -103,8 +103,9 @@ export class HomeScreenState extends ViewState {
     if (this.props.notice !== undefined) this.say(this.props.notice)
   }
 
+  /** A short notice, there for as long as it takes to read it. */
   say(text: string) {
-    if (!this.ended) showNotice(text)
+    if (!this.ended) showNotice(text, Math.max(4, text.length / 15))
   }
 
   /** On narrow screens the panel is a drawer. */

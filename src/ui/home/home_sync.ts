@@ -29,8 +29,6 @@ export class HomeSync extends ViewState {
   @observableRef accessor invites: readonly core.InviteView[] = []
   #fetching = false
   readonly #waiting = new Set<string>()
-  /** What the last failed fetch said, to take it back when one succeeds. */
-  #problem: string | undefined
 
   constructor(private readonly home: HomeScreenState) {
     super()
@@ -87,14 +85,13 @@ export class HomeSync extends ViewState {
       Pictures.forget()
       this.notices.onNewMessages(notifiableMessages(news))
       this.notices.tellReminders()
-      if (this.#problem !== undefined && place.notice === this.#problem) place.notice = undefined
+      place.notice = undefined
     } catch (error) {
       if (String(error).includes('DEVICE_REMOVED')) {
         this.home.props.onRemoved()
         return
       }
-      this.#problem = tr.syncFailed(errorText(error))
-      place.notice = this.#problem
+      place.notice = tr.syncFailed(errorText(error))
     } finally {
       this.#fetching = false
     }

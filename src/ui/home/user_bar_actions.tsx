@@ -34,7 +34,7 @@ export const statusMenu = async (home: HomeScreenState, at: Point | Element) => 
       return removePicture(home)
     default:
       await core.setStatus({ status: choice }).catch((error) => {
-        home.place.notice = tr.actionFailed(errorText(error))
+        home.say(tr.actionFailed(errorText(error)))
       })
       await Presence.refresh()
   }
@@ -104,14 +104,14 @@ const renameSelf = async (home: HomeScreenState) => {
   const name = await showDialog<string>((close) => <RenameDialog currentName={home.myName} close={close} />)
   if (name === undefined || home.ended) return
   home.myName = name
-  home.place.notice = tr.displayNameChanged
+  home.say(tr.displayNameChanged)
   await home.data.reload()
 }
 
 const changePicture = async (home: HomeScreenState) => {
   const picture = await pickImageBytes()
   if (!picture) return
-  home.place.notice = tr.ownPictureSaving
+  home.say(tr.ownPictureSaving)
   await runChange(
     home,
     async () => {

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { make } from '../../../tests/records'
+import { CategoryView, ChannelView, CommunityView } from '../../core_bridge/core'
+import { type ChannelPlace, channelsOf, last, placeBeside, placeBeyond } from './channel_order'
+
+const channel = (name: string, categoryId?: number, canView = true) =>
+  make(ChannelView, { channelId: name, name, categoryId, canView })
+
+const community = make(CommunityView, {
+  categories: [make(CategoryView, { categoryId: 1 }), make(CategoryView, { categoryId: 2 })],
+  channels: [channel('top'), channel('a', 1), channel('hidden', 1, false), channel('b', 1), channel('lost', 9)],
+})
+const named = (name: string) => community.channels.find((known) => known.name === name) ?? channel(name)
+
+test('a channel of an unknown category stands at the top', () => {
+  expect(channelsOf(community, undefined).map(({ name }) => name)).toEqual(['top', 'lost'])
+})
+
+test.each<[name: string, step: 1 | -1, place: ChannelPlace | undefined]>([
+  // over the hidden one, which keeps its place
+  ['a', 1, { categoryId: 1, position: 2 }],
+  ['b', -1, { categoryId: 1, position: 0 }],
+  // into the next category, and out of the first one
+  ['b', 1, { categoryId: 2, position: 0 }],
+  ['a', -1, { categoryId: undefined, position: last }],
+  ['top', -1, undefined],
+])('%s moves by %i', (name, step, place) => {
+  const channel = named(name)
+  expect(placeBeyond(community, channel, step)).toEqual(place)
+  const staysInside = place?.categoryId === channel.categoryId
+  expect(placeBeside(community, channel, step)).toEqual(staysInside ? place : undefined)
+})

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { make } from '../../../tests/records'
+import { CommunityView } from '../../core_bridge/core'
+import { conversationsOf } from './home_conversation_order'
+
+const conversation = (communityId: string, known: Partial<CommunityView>) =>
+  make(CommunityView, { communityId, kind: 'direct', unreadCount: 1, ...known })
+
+test('a person is listed once, with the conversation that everybody accepted and all that is unread', () => {
+  const conversations = conversationsOf([
+    conversation('waiting', { userIds: ['bob'], pendingNames: ['Bob'] }),
+    conversation('hike', { kind: 'group', userIds: ['bob', 'eve'] }),
+    conversation('garden', { kind: 'community' }),
+    conversation('second', { userIds: ['bob'] }),
+    conversation('first', { userIds: ['bob'] }),
+  ])
+  expect(conversations.map(({ view, unread }) => [view.communityId, unread])).toEqual([
+    ['first', 3],
+    ['hike', 1],
+  ])
+})

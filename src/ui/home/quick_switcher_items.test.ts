@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { make } from '../../../tests/records'
+import { ChannelView, CommunityView } from '../../core_bridge/core'
+import { rankSwitchItems, switchItems, switchScore } from './quick_switcher_items'
+
+test.each([
+  ['gen', '#general', 1592],
+  ['gen', 'general', 2593],
+  ['G e N', 'general', 2593],
+  ['  ', 'general', 0],
+  ['neg', 'general', undefined],
+])('%j scores against %j', (query, text, score) => {
+  expect(switchScore(query, text)).toBe(score)
+})
+
+const channel = (name: string, known: Partial<ChannelView> = {}) =>
+  make(ChannelView, { channelId: name, name, canView: true, ...known })
+
+const places = switchItems([
+  make(CommunityView, {
+    communityId: 'home',
+    name: 'Home',
+    kind: 'community',
+    channels: [channel('general'), channel('staff', { canView: false }), channel('Garage', { isVoice: true })],
+  }),
+  make(CommunityView, { communityId: 'geo', name: 'Geology', kind: 'community' }),
+  make(CommunityView, { communityId: 'bob', name: 'Bob', kind: 'direct' }),
+])
+const titles = (query: string) => rankSwitchItems(query, places).map(({ title }) => title)
+
+test('everything that can be opened is found, the best match first', () => {
+  expect(titles('')).toEqual(['Home', '#general', 'Garage', 'Geology', 'Bob'])
+  expect(titles('ge')).toEqual(['Geology', '#general', 'Garage'])
+  expect(titles('gen home')).toEqual(['#general'])
+  expect(titles('xyz')).toEqual([])
+})
