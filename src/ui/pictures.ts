@@ -5,6 +5,7 @@
 import { observableRef } from 'mobx'
 import { useEffect } from 'react'
 import * as core from '../core_bridge/core'
+import { isHarmlessPicture } from '../platform/picture_header'
 
 type Bytes = Uint8Array | undefined
 
@@ -43,7 +44,8 @@ class Picture {
     this.#current = true
     const asked = ++this.#asked
     // without an answer, what was known stays until it is forgotten
-    const bytes = await this.fetch().catch(() => this.bytes)
+    const fetched = await this.fetch().catch(() => this.bytes)
+    const bytes = fetched && isHarmlessPicture(fetched) ? fetched : undefined
     if (asked === this.#asked && !sameBytes(bytes, this.bytes)) this.bytes = bytes
   }
 }

@@ -45,6 +45,16 @@ export const theme = createTheme({
       },
     },
     MuiInputLabel: { styleOverrides: { root: { color: 'var(--muted-text)' } } },
+    MuiSwitch: {
+      styleOverrides: {
+        switchBase: {
+          color: 'var(--secondary-text)',
+          '&.Mui-checked + .MuiSwitch-track': { backgroundColor: 'var(--accent)', opacity: 0.5 },
+          '&.Mui-disabled + .MuiSwitch-track': { opacity: 0.4 },
+        },
+        track: { backgroundColor: 'var(--strong-outline)', opacity: 1 },
+      },
+    },
     MuiTooltip: {
       defaultProps: { disableInteractive: true, enterDelay: 400 },
       styleOverrides: {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { drawPicture } from '../../../tests/pictures'
 import { draw } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { LinkCard } from './link_card'
@@ -34,7 +35,7 @@ test.each([
 })
 
 test('the picture of a link is fetched once, and only where there is one', async () => {
-  const fake = connectFakeCore({ linkPicture: new Uint8Array([1]) })
+  const fake = connectFakeCore({ linkPicture: await drawPicture(100, 50) })
   const card = { address: 'https://a.example', title: 'A', description: '', siteName: '', pictureHeight: 50 }
   const cardOf = (messageId: string, pictureWidth: number) => (
     <LinkCard communityId="c" channelId="d" messageId={messageId} card={{ ...card, pictureWidth }} />

@@ -1,0 +1,151 @@
+/**
+ * Shows something that can be looked at closely: it zooms with the wheel, two fingers or the keys + and -, and moves by
+ * dragging or with the arrow keys.
+ */
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect } from 'react'
+import type { Point } from './launchers'
+import { useViewState, ViewState } from './view_state'
+import style from './zoom_surface.module.css'
+
+const largest = 8
+const keyFactor = 1.25
+const keyStep = 60
+/** A hand that holds still moves this much. */
+const tremble = 4
+
+const clamp = (value: number, most: number) => Math.max(-most, Math.min(most, value))
+
+const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
+
+/** It changes with every move of a finger and so writes to the one element that shows it. */
+class ZoomState extends ViewState {
+  surface: HTMLElement | null = null
+  content: HTMLElement | null = null
+  /** The fingers now touch, or have last touched, to move it rather than to press. */
+  dragged = false
+  #scale = 1
+  #x = 0
+  #y = 0
+  readonly #fingers = new Map<number, Point>()
+
+  /** What is at that point of the window stays there. */
+  zoom(factor: number, at?: Point) {
+    if (!this.surface) return
+    const { left, top, width, height } = this.surface.getBoundingClientRect()
+    const x = at ? at.x - left - width / 2 : 0
+    const y = at ? at.y - top - height / 2 : 0
+    const scale = Math.min(largest, Math.max(1, this.#scale * factor))
+    const grown = scale / this.#scale
+    this.#scale = scale
+    this.#moveTo(x - (x - this.#x) * grown, y - (y - this.#y) * grown)
+  }
+
+  move(x: number, y: number) {
+    this.#moveTo(this.#x + x, this.#y + y)
+  }
+
+  touch(finger: number, at: Point) {
+    this.dragged = this.#fingers.size > 0
+    this.#fingers.set(finger, at)
+  }
+
+  drag(finger: number, at: Point) {
+    const start = this.#fingers.get(finger)
+    if (!start || (!this.dragged && distance(start, at) < tremble)) return
+    this.dragged = true
+    const before = this.#grip()
+    this.#fingers.set(finger, at)
+    const after = this.#grip()
+    this.move(after.x - before.x, after.y - before.y)
+    if (before.spread > 0) this.zoom(after.spread / before.spread, after)
+  }
+
+  release(finger: number) {
+    this.#fingers.delete(finger)
+  }
+
+  /** The middle between the fingers, and how far they are apart. */
+  #grip() {
+    const [first = { x: 0, y: 0 }, second = first] = this.#fingers.values()
+    return { x: (first.x + second.x) / 2, y: (first.y + second.y) / 2, spread: distance(first, second) }
+  }
+
+  /** Its edges can't be moved into the surface. */
+  #moveTo(x: number, y: number) {
+    if (!this.surface || !this.content) return
+    const { clientWidth, clientHeight } = this.surface
+    this.#x = clamp(x, ((this.#scale - 1) * clientWidth) / 2)
+    this.#y = clamp(y, ((this.#scale - 1) * clientHeight) / 2)
+    this.content.style.transform = `translate(${this.#x}px, ${this.#y}px) scale(${this.#scale})`
+  }
+}
+
+const arrows: Readonly<Record<string, readonly [x: number, y: number]>> = {
+  ArrowLeft: [keyStep, 0],
+  ArrowRight: [-keyStep, 0],
+  ArrowUp: [0, keyStep],
+  ArrowDown: [0, -keyStep],
+}
+
+interface ZoomSurfaceProps {
+  readonly children: ReactNode
+  /** A press that neither moved nor zoomed. */
+  readonly onPress?: () => void
+}
+
+const pointOf = ({ clientX, clientY }: { readonly clientX: number; readonly clientY: number }): Point => ({
+  x: clientX,
+  y: clientY,
+})
+
+export const ZoomSurface = ({ children, onPress }: ZoomSurfaceProps) => {
+  const state = useViewState(() => new ZoomState())
+  useEffect(() => {
+    // React's own wheel events can't keep the window from zooming
+    const turn = (event: WheelEvent) => {
+      event.preventDefault()
+      state.zoom(Math.exp(-event.deltaY / 400), pointOf(event))
+    }
+    const { surface } = state
+    surface?.addEventListener('wheel', turn, { passive: false })
+    return () => surface?.removeEventListener('wheel', turn)
+  }, [state])
+  const pressKey = (event: KeyboardEvent) => {
+    const arrow = arrows[event.key]
+    if (arrow) state.move(...arrow)
+    else if (event.key === '+' || event.key === '=') state.zoom(keyFactor)
+    else if (event.key === '-') state.zoom(1 / keyFactor)
+    else return
+    event.preventDefault()
+  }
+  const release = ({ pointerId }: PointerEvent) => state.release(pointerId)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: what it shows says what it is; the keys only look closer
+    <div
+      ref={(element) => {
+        state.surface = element
+      }}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys need a place to go to
+      tabIndex={0}
+      className={style.surface}
+      onKeyDown={pressKey}
+      onPointerDown={(event) => {
+        event.currentTarget.setPointerCapture(event.pointerId)
+        state.touch(event.pointerId, pointOf(event))
+      }}
+      onPointerMove={(event) => state.drag(event.pointerId, pointOf(event))}
+      onPointerUp={release}
+      onPointerCancel={release}
+      onClick={() => !state.dragged && onPress?.()}
+    >
+      <div
+        ref={(element) => {
+          state.content = element
+        }}
+        className={style.content}
+      >
+        {children}
+      </div>
+    </div>
+  )
+}

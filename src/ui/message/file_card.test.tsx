@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { make } from '../../../tests/records'
+import { draw } from '../../../tests/views'
+import { FileView } from '../../core_bridge/core'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { FileCard } from './file_card'
+
+const sent = { communityId: 'c', channelId: 'd', messageId: 'm', fileIndex: 2 }
+
+test('a file is saved and says where; a failure is said and the button comes back', async () => {
+  let full = true
+  const fake = connectFakeCore({
+    saveFile: () => {
+      if (full) throw new CoreError("The file couldn't be saved: the disk is full")
+      return '/home/ada/Downloads/notes.pdf'
+    },
+  })
+  draw(<FileCard file={make(FileView, { name: 'notes.pdf', kind: 'pdf', size: 1536 })} sent={sent} />)
+  await expect.element(page.getByText('File notes.pdf, 1.5 KB')).toBeInTheDocument()
+  const save = page.getByTestId('file-save')
+  await save.click()
+  await expect.element(page.getByText("The file couldn't be saved: the disk is full")).toBeVisible()
+  full = false
+  await save.click()
+  await expect.element(page.getByText('Saved to /home/ada/Downloads/notes.pdf')).toBeVisible()
+  expect(fake.asked('saveFile')[1]).toEqual({ ...sent, directory: '' })
+})
+
+test('a name can not hide what kind of file it is, and only harmless kinds open', async () => {
+  connectFakeCore({})
+  draw(<FileCard file={make(FileView, { name: 'holiday\u202egpj.exe', kind: 'file' })} sent={sent} />)
+  await expect.element(page.getByText('holidaygpj.exe', { exact: true })).toBeVisible()
+  await expect.element(page.getByTestId('file-save')).toBeVisible()
+  await expect.element(page.getByTestId('file-open')).not.toBeInTheDocument()
+})

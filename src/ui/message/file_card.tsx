@@ -1,0 +1,108 @@
+/** A file of a message: what it is, how large, and the ways to get it. */
+import SaveIcon from '@mui/icons-material/DownloadRounded'
+import OpenIcon from '@mui/icons-material/OpenInNewRounded'
+import CircularProgress from '@mui/material/CircularProgress'
+import { useState } from 'react'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { downloadsDirectory } from '../../platform/host'
+import { showNotice } from '../../toolkit/launchers'
+import { formatByteSize } from './byte_size'
+import style from './file_card.module.css'
+import { fileKindIcon } from './file_kind_icon'
+import { formatAudioLength } from './times'
+
+/** Names a file among all messages. */
+interface FileOfMessage {
+  readonly communityId: string
+  readonly channelId: string
+  readonly messageId: string
+  readonly fileIndex: number
+}
+
+interface FileCardProps {
+  readonly file: core.FileView
+  /** Absent while the file is still on its way to the others. */
+  readonly sent?: FileOfMessage
+  /** It is being sent. */
+  readonly sending?: boolean
+}
+
+const save = async (file: FileOfMessage) => {
+  const path = await core.saveFile({ ...file, directory: await downloadsDirectory() })
+  showNotice(tr.fileSavedTo(path))
+}
+
+/** Kinds that a viewer shows and nothing runs. */
+const opens: readonly string[] = ['image', 'video', 'audio', 'pdf', 'text']
+
+const FileActions = ({ file, kind }: { readonly file: FileOfMessage; readonly kind: string }) => {
+  const l = useL()
+  const [busy, setBusy] = useState(false)
+  if (busy) return <Busy />
+  const run = async (action: (file: FileOfMessage) => Promise<void>) => {
+    setBusy(true)
+    try {
+      await action(file)
+    } catch (error) {
+      // the core's words say what it couldn't do with the file
+      showNotice(errorText(error))
+    }
+    setBusy(false)
+  }
+  return (
+    <>
+      {opens.includes(kind) && (
+        <button
+          type="button"
+          data-key="file-open"
+          aria-label={l.streamOpen}
+          title={l.streamOpen}
+          onClick={() => run(core.openFile)}
+        >
+          <OpenIcon fontSize="small" />
+        </button>
+      )}
+      <button
+        type="button"
+        data-key="file-save"
+        aria-label={l.fileSaveToDownloads}
+        title={l.fileSaveToDownloads}
+        onClick={() => run(save)}
+      >
+        <SaveIcon fontSize="small" />
+      </button>
+    </>
+  )
+}
+
+/** Characters that turn the reading direction would let "gpj.exe" look like "exe.jpg". */
+const turning = /[\p{Cc}\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
+
+const Busy = () => <CircularProgress size={20} className={style.busy} />
+
+export const FileCard = ({ file, sent, sending }: FileCardProps) => {
+  const l = useL()
+  const { size, kind, durationMs } = file
+  const name = file.name.replace(turning, '')
+  const sizeText = formatByteSize(l, size)
+  const Icon = fileKindIcon(kind)
+  return (
+    <div data-key="file" className={style.card}>
+      <Icon className={style.icon} />
+      <div className={style.texts}>
+        <div className="visually-hidden">{l.fileDescribed({ fileName: name, sizeText })}</div>
+        <div aria-hidden className={style.name} title={name}>
+          {name}
+        </div>
+        <div aria-hidden className={style.size}>
+          {durationMs === undefined ? sizeText : `${formatAudioLength(durationMs)} · ${sizeText}`}
+        </div>
+      </div>
+      {sent && <FileActions file={sent} kind={kind} />}
+      {sending && <Busy />}
+    </div>
+  )
+}

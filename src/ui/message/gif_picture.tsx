@@ -1,0 +1,42 @@
+/** A GIF of the GIF service, in messages and in the picker. The core fetches it, so the service never sees who looks. */
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
+import { SizedPicture } from '../sized_picture'
+import style from './message_picture.module.css'
+import { placeFor } from './picture_place'
+
+/** By the GIF's address. */
+const gifs = new FetchedPictures(16 * 1024 * 1024, 60)
+
+interface GifPictureViewProps {
+  readonly address: string
+  /** In pixels, or 0 where they aren't known. */
+  readonly width: number
+  readonly height: number
+  readonly mostSide: number
+}
+
+export const GifPictureView = ({ address, width, height, mostSide }: GifPictureViewProps) => {
+  const l = useL()
+  const { bytes, broken, giveUp } = useFetchedPicture(gifs, address, () => core.gifBytes({ address }))
+  const place = placeFor(width, height, mostSide)
+  if (broken) {
+    return (
+      <span className={style.missing} style={{ width: place.width }}>
+        {l.gifUnavailable}
+      </span>
+    )
+  }
+  return (
+    <span className={style.place} style={place}>
+      {bytes && <SizedPicture bytes={bytes} fit="contain" label={l.mediaGif} onBroken={giveUp} />}
+    </span>
+  )
+}
+
+export const MessageGif = ({ gif }: { readonly gif: core.GifView }) => (
+  <div title={gif.title}>
+    <GifPictureView {...gif} mostSide={300} />
+  </div>
+)

@@ -1,0 +1,46 @@
+/** The picture of a message. A press shows it as large as the window. */
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
+import { SizedPicture } from '../sized_picture'
+import style from './message_picture.module.css'
+import { placeFor } from './picture_place'
+import { showPicture } from './picture_viewer'
+
+interface MessageImageProps {
+  readonly communityId: string
+  readonly channelId: string
+  readonly messageId: string
+  readonly image: core.ImageView
+}
+
+/** By the message's id. */
+export const messageImages = new FetchedPictures(24 * 1024 * 1024, 64)
+
+export const MessageImage = ({ communityId, channelId, messageId, image }: MessageImageProps) => {
+  const l = useL()
+  const { bytes, broken, giveUp } = useFetchedPicture(messageImages, messageId, () =>
+    core.lineImage({ communityId, channelId, messageId }),
+  )
+  const place = placeFor(image.width, image.height, 360)
+  if (broken) {
+    return (
+      <p className={style.missing} style={{ width: place.width }}>
+        {l.imageLoadFailed}
+      </p>
+    )
+  }
+  return (
+    <button
+      type="button"
+      data-key="message-image"
+      className={style.place}
+      style={place}
+      disabled={!bytes}
+      aria-label={l.imageLabel}
+      onClick={() => bytes && showPicture(bytes)}
+    >
+      {bytes && <SizedPicture bytes={bytes} onBroken={giveUp} />}
+    </button>
+  )
+}

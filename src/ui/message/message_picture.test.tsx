@@ -1,0 +1,137 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { drawPicture } from '../../../tests/pictures'
+import { draw } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { showGifPicker } from './gif_picker'
+import { MessageImage, messageImages } from './message_image'
+
+const place = { communityId: 'c', channelId: 'd' }
+
+beforeEach(() => messageImages.clear())
+
+const drawImages = (...sizes: readonly (readonly [width: number, height: number])[]) =>
+  draw(
+    <main>
+      {sizes.map(([width, height]) => (
+        <MessageImage
+          key={`${width}/${height}`}
+          {...place}
+          messageId={`${width}/${height}`}
+          image={{ width, height, unused3: 0 }}
+        />
+      ))}
+    </main>,
+  )
+
+const shownSizes = () =>
+  [...document.querySelectorAll('[data-key=message-image]')].map((image) => {
+    const { width, height } = image.getBoundingClientRect()
+    return [Math.round(width), Math.round(height)]
+  })
+
+test('pictures have their place before they come, whatever size they claim', async () => {
+  let deliver = (_bytes: Uint8Array) => {}
+  connectFakeCore({
+    lineImage: () =>
+      new Promise((resolve) => {
+        deliver = resolve
+      }),
+  })
+  drawImages([1000, 500], [200, 100], [500, 2000], [0, 0], [4_000_000_000, 1])
+  const places = [
+    [360, 180],
+    [200, 100],
+    [90, 360],
+    [360, 360],
+    [360, 24],
+  ]
+  await expect.poll(shownSizes).toEqual(places)
+  deliver(await drawPicture(30, 30))
+  await expect.poll(() => document.querySelectorAll('img').length).toBe(1)
+  expect(shownSizes()).toEqual(places)
+})
+
+test('a picture is fetched once for all who show it, and opens over the whole window', async () => {
+  const picture = await drawPicture(220, 110)
+  const fake = connectFakeCore({ lineImage: picture })
+  const image = <MessageImage {...place} messageId="220/110" image={{ width: 220, height: 110, unused3: 0 }} />
+  draw(
+    <main>
+      {image}
+      {image}
+    </main>,
+  )
+  await vi.waitFor(() => expect(document.querySelectorAll('img')).toHaveLength(2))
+  expect(fake.asked('lineImage')).toEqual([{ ...place, messageId: '220/110' }])
+
+  await page.getByRole('button', { name: 'Image' }).first().click()
+  const large = page.getByRole('dialog', { name: 'Image' })
+  await expect.element(large).toBeVisible()
+  const surface = large.getByRole('img')
+  const width = () => surface.element().getBoundingClientRect().width
+  const before = width()
+  surface
+    .element()
+    .dispatchEvent(
+      new WheelEvent('wheel', { deltaY: -400, clientX: 600, clientY: 400, bubbles: true, cancelable: true }),
+    )
+  expect(width()).toBeGreaterThan(before * 2)
+  await surface.click()
+  await expect.element(large).not.toBeInTheDocument()
+})
+
+test('what is no picture, or a trap, is said to be missing', async () => {
+  const trap = await drawPicture(8, 8)
+  new DataView(trap.buffer).setUint32(16, 60_000)
+  new DataView(trap.buffer).setUint32(20, 60_000)
+  const damaged = (await drawPicture(8, 8)).fill(255, 33)
+  const answers: Readonly<Record<string, Uint8Array>> = { '1/1': trap, '2/2': new Uint8Array([1]), '3/3': damaged }
+  connectFakeCore({
+    lineImage: ({ messageId }) => {
+      const answer = answers[messageId]
+      if (!answer) throw new CoreError('no such image')
+      return answer
+    },
+  })
+  drawImages([1, 1], [2, 2], [3, 3], [4, 4])
+  await expect.poll(() => page.getByText('The image could not be loaded').elements().length).toBe(4)
+})
+
+test('of several GIF searches only the last one shows, also when it is answered first', async () => {
+  const gif = { id: 'g', address: 'large', preview: 'small', width: 100, height: 50 }
+  const answers = new Map<string, () => void>()
+  const picture = await drawPicture(100, 50)
+  const fake = connectFakeCore({
+    gifBytes: picture,
+    gifSearch: ({ query, stickers }) =>
+      new Promise((resolve) => {
+        const title = `${stickers ? 'sticker' : 'gif'} ${query}`
+        answers.set(title, () => resolve({ items: [{ ...gif, title, preview: title }], more: false }))
+      }),
+  })
+  draw(null)
+  const choice = showGifPicker()
+  await page.getByPlaceholder('Search GIFs').fill(' wave ')
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'Stickers' }).click()
+  await expect.poll(() => answers.size).toBe(3)
+  for (const title of ['sticker wave', 'gif wave', 'gif ']) answers.get(title)?.()
+  await expect.element(page.getByTitle('sticker wave')).toBeVisible()
+  expect(page.getByTestId('gif').elements()).toHaveLength(1)
+  await page.getByTestId('gif').click()
+  expect((await choice)?.address).toBe('large')
+  expect(fake.asked('gifSearch')).toHaveLength(3)
+})
+
+test('a GIF search that is refused says why', async () => {
+  connectFakeCore({
+    gifSearch: () => {
+      throw new CoreError("GIFs aren't set up on this node")
+    },
+  })
+  draw(null)
+  showGifPicker()
+  await expect.element(page.getByRole('alert')).toHaveTextContent("GIFs aren't set up on this node")
+})

@@ -1,0 +1,50 @@
+/** One picture over the whole window, to be looked at closely. A press anywhere puts it away. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import Dialog from '@mui/material/Dialog'
+import IconButton from '@mui/material/IconButton'
+import { useL } from '../../l10n/use_l'
+import { launch } from '../../toolkit/launchers'
+import { motionOf } from '../../toolkit/motion'
+import { ZoomSurface } from '../../toolkit/zoom_surface'
+import { SizedPicture } from '../sized_picture'
+import style from './picture_viewer.module.css'
+
+interface PictureViewerProps {
+  readonly bytes: Uint8Array
+  readonly open: boolean
+  readonly close: () => void
+  readonly gone: () => void
+}
+
+const PictureViewer = ({ bytes, open, close, gone }: PictureViewerProps) => {
+  const l = useL()
+  return (
+    <Dialog
+      fullScreen
+      open={open}
+      onClose={close}
+      transitionDuration={motionOf('dialog')}
+      slotProps={{
+        transition: { onExited: gone },
+        paper: { className: style.viewer, 'aria-label': l.imageLabel },
+        backdrop: { className: style.backdrop },
+      }}
+    >
+      <ZoomSurface onPress={close}>
+        <SizedPicture bytes={bytes} fit="scale-down" label={l.imageLabel} />
+      </ZoomSurface>
+      <IconButton
+        data-key="picture-close"
+        className={style.close}
+        aria-label={l.actionClose}
+        title={l.actionClose}
+        onClick={close}
+      >
+        <CloseIcon />
+      </IconButton>
+    </Dialog>
+  )
+}
+
+export const showPicture = (bytes: Uint8Array) =>
+  launch<void>((close, open, gone) => <PictureViewer bytes={bytes} open={open} close={close} gone={gone} />)

@@ -1,0 +1,74 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { PollCard } from './poll_card'
+import { showPollDialog } from './poll_dialog'
+
+const channel = { communityId: 'c', channelId: 'd' }
+
+const pollOf = (multiple: boolean, votes: readonly number[], chosen: readonly number[]) => ({
+  question: 'When?',
+  multiple,
+  options: votes.map((voteCount, index) => ({ text: `day ${index}`, voteCount, chosen: chosen.includes(index) })),
+  voteCount: 0,
+})
+
+test.each([
+  { multiple: true, chosen: [0, 2], pressed: 1, sent: [0, 2, 1] },
+  { multiple: true, chosen: [0, 2], pressed: 2, sent: [0] },
+  { multiple: false, chosen: [1], pressed: 1, sent: [] },
+  { multiple: false, chosen: [1], pressed: 2, sent: [2] },
+])('a press on $pressed with $chosen chosen votes for $sent', async ({ multiple, chosen, pressed, sent }) => {
+  const fake = connectFakeCore({ vote: undefined })
+  const onVoted = vi.fn()
+  draw(<PollCard {...channel} messageId="m" poll={pollOf(multiple, [1, 1, 6], chosen)} onVoted={onVoted} />)
+  const option = page.getByRole('button', { name: `day ${pressed}` })
+  await expect.element(option).toHaveTextContent(pressed === 2 ? '75%' : '13%')
+  await option.click()
+  await vi.waitFor(() => expect(onVoted).toHaveBeenCalled())
+  expect(fake.asked('vote')).toEqual([{ ...channel, messageId: 'm', chosenIndexes: Uint8Array.from(sent) }])
+  await expect.element(option).toBeEnabled()
+})
+
+test('a vote that fails is said, and can be tried again', async () => {
+  connectFakeCore({
+    vote: () => {
+      throw new CoreError('no such message')
+    },
+  })
+  draw(<PollCard {...channel} messageId="m" poll={pollOf(false, [0, 0], [])} onVoted={() => {}} />)
+  const option = page.getByRole('button', { name: 'day 0' })
+  await option.click()
+  await expect.element(page.getByText(/^Could not vote: /)).toBeVisible()
+  await expect.element(option).toBeEnabled()
+})
+
+test('a new poll has two to ten answers; one that is refused keeps what was written', async () => {
+  const fake = connectFakeCore({
+    sendPoll: ({ question }) => {
+      if (question === '') throw new CoreError('a poll needs a question')
+    },
+  })
+  draw(null)
+  const posted = showPollDialog(channel)
+  const removals = () => page.getByRole('button', { name: 'Remove' }).elements().length
+  await page.getByLabelText('Alternative 1').fill('Monday')
+  expect(removals()).toBe(0)
+  for (let i = 0; i < 8; i++) await page.getByTestId('poll-add').click()
+  expect(removals()).toBe(10)
+  await expect.element(page.getByTestId('poll-add')).not.toBeInTheDocument()
+  for (let i = 0; i < 8; i++) await page.getByRole('button', { name: 'Remove' }).nth(1).click()
+  await page.getByTestId('poll-post').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('A poll needs a question')
+  await page.getByLabelText('Question').fill('When?')
+  await page.getByTestId('poll-post').click()
+  expect(await posted).toBe(true)
+  expect(fake.asked('sendPoll')[1]).toEqual({
+    ...channel,
+    question: 'When?',
+    options: ['Monday', ''],
+    multiple: false,
+  })
+})

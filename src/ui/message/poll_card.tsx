@@ -1,0 +1,71 @@
+/** The poll of a message: how people voted, and the person's own vote with one press. */
+import { useState } from 'react'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { showNotice } from '../../toolkit/launchers'
+import style from './poll_card.module.css'
+
+interface PollCardProps {
+  readonly communityId: string
+  readonly channelId: string
+  readonly messageId: string
+  readonly poll: core.PollView
+  /** Shows what has changed. */
+  readonly onVoted: () => unknown
+}
+
+/** The choices after a press on one of them. The only choice is taken back by a second press. */
+const chosenAfter = ({ options, multiple }: core.PollView, pressed: number): readonly number[] => {
+  const chosen = options.flatMap((option, index) => (option.chosen ? index : []))
+  if (chosen.includes(pressed)) return chosen.filter((index) => index !== pressed)
+  return multiple ? [...chosen, pressed] : [pressed]
+}
+
+export const PollCard = ({ communityId, channelId, messageId, poll, onVoted }: PollCardProps) => {
+  const l = useL()
+  const [busy, setBusy] = useState(false)
+  const { question, multiple, options, voteCount } = poll
+  const total = options.reduce((sum, option) => sum + option.voteCount, 0)
+  const vote = async (pressed: number) => {
+    setBusy(true)
+    try {
+      const chosenIndexes = Uint8Array.from(chosenAfter(poll, pressed))
+      await core.vote({ communityId, channelId, messageId, chosenIndexes })
+      await onVoted()
+    } catch (error) {
+      showNotice(tr.pollVoteFailed(errorText(error)))
+    }
+    setBusy(false)
+  }
+  return (
+    <section data-key="poll" aria-label={l.pollLabel} className={style.card}>
+      <h4 className={style.question}>{question}</h4>
+      <p className={style.note}>{multiple ? l.pollPickSeveral : l.pollPickOne}</p>
+      <div className={style.options} aria-busy={busy}>
+        {options.map((option, index) => {
+          const share = total === 0 ? 0 : option.voteCount / total
+          return (
+            <button
+              // biome-ignore lint/suspicious/noArrayIndexKey: votes name the options by their place
+              key={index}
+              type="button"
+              data-key={`poll-option-${index}`}
+              className={multiple ? `${style.option} ${style.several}` : style.option}
+              aria-pressed={option.chosen}
+              disabled={busy}
+              onClick={() => vote(index)}
+            >
+              <span className={style.bar} style={{ width: `${share * 100}%` }} />
+              <span className={style.mark} />
+              <span className={style.text}>{option.text}</span>
+              <span className={style.share}>{Math.round(share * 100)}%</span>
+            </button>
+          )
+        })}
+      </div>
+      <p className={style.note}>{l.pollVotes(voteCount)}</p>
+    </section>
+  )
+}
