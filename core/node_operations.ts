@@ -133,6 +133,8 @@ export const write = remoteOperation(
     box: bytes,
     signature: bytes,
     newKey: optional(NewKey),
+    /** What was stored to go with a new message. */
+    files: optional(list(text)),
   },
   fields({ taken: bool, answer }),
 )

@@ -17,6 +17,7 @@ import {
   u64,
   type Value,
 } from '../src/core_bridge/wire'
+import { attached } from './attached'
 import { field, growing } from './growing'
 import { KnownProfile } from './profile'
 
@@ -188,6 +189,10 @@ export const Reaction = growing({ ...written, messageId: field(text, ''), sentAt
 export type Reaction = Value<typeof Reaction>
 export const reaction = kind(62, Reaction)
 
+/** What one person votes in the poll of a message. Another vote takes its place. */
+export const vote = kind(63, Reaction)
+export const voteId = (messageId: string, userId: string) => `${messageId}.${userId}`
+
 /** Rows that a copy holds only from a certain birth on; all others of a scope are always copied. */
 export const isHistory = (kindNumber: number) => kindNumber >= message.number
 
@@ -199,16 +204,13 @@ export const Content = growing({
   replyBorn: field(u64, 0),
   replyAuthorId: field(text, ''),
   missedCall: field(bool, false),
+  ...attached,
 })
 export type Content = Value<typeof Content>
 
-export const textContent = (text: string): Content => ({
-  text,
-  replyTo: '',
-  replyBorn: 0,
-  replyAuthorId: '',
-  missedCall: false,
-})
+const noContent = decode(Content, new Uint8Array(1))
+
+export const textContent = (text: string): Content => ({ ...noContent, text })
 
 // Rows that a node keeps for itself.
 

@@ -27,6 +27,24 @@ const steps = [
   CREATE TABLE latest (change INTEGER NOT NULL);
   INSERT INTO latest VALUES (0);
   CREATE TABLE answers (id TEXT PRIMARY KEY, reply BLOB NOT NULL, at INTEGER NOT NULL) WITHOUT ROWID;`,
+
+  `CREATE TABLE files (
+    number INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    community TEXT NOT NULL,
+    channel TEXT NOT NULL,
+    account TEXT NOT NULL,
+    belongs_to TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    stored INTEGER NOT NULL,
+    content BLOB NOT NULL
+  );
+  CREATE INDEX files_by_place ON files (community, belongs_to, size);
+  CREATE TABLE storage (
+    community TEXT PRIMARY KEY,
+    oldest_first INTEGER NOT NULL,
+    keep_days INTEGER NOT NULL
+  ) WITHOUT ROWID;`,
 ]
 
 export type NodeDatabase = Database.Database

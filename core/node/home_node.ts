@@ -3,13 +3,14 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { Action, type Operation } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
 import { hurry, news, passOn } from '../node_operations'
-import { type LogEntry, logEntry } from '../rows'
+import { about, type LogEntry, logEntry } from '../rows'
 import { Accounts } from './accounts'
 import { Changes } from './changes'
 import { Communities } from './communities'
 import type { Connection, SignedIn } from './connection'
 import { serveConversations } from './conversations'
 import type { NodeDatabase } from './database'
+import { Files } from './files'
 import { serveInvitations } from './invitations'
 import { serveMembers } from './members'
 import { News } from './news'
@@ -17,8 +18,10 @@ import { serveOwnRows } from './own_rows'
 import { officeScope, People } from './people'
 import { Presence } from './presence'
 import { Rows } from './rows'
+import { settingsFrom } from './settings'
 import { serveSignIn } from './sign_in'
 import { serveStructure } from './structure'
+import { serveTransfers } from './transfers'
 import { serveWriting } from './writing'
 
 type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
@@ -37,6 +40,7 @@ export class HomeNode {
   /** What pages ask on their connections. */
   readonly table = new OperationTable<Connection>()
   readonly rows: Rows
+  readonly files: Files
   readonly accounts: Accounts
   readonly communities: Communities
   readonly people: People
@@ -50,16 +54,19 @@ export class HomeNode {
   constructor(
     private readonly database: NodeDatabase,
     readonly address: string,
-    /** Off where a program writes as fast as it can, to test or to measure. */
-    readonly limitsPace = true,
+    readonly settings = settingsFrom({}),
   ) {
     this.rows = new Rows(database)
+    this.files = new Files(database, settings.storageBytes)
     this.accounts = new Accounts(database)
     this.communities = new Communities(this.rows)
     this.people = new People(this.rows, this.accounts, this.communities)
     this.news = new News(this.rows, this.communities, (reader, communityId) => this.#presence.met(reader, communityId))
     this.changes = new Changes(database, this.rows, {
-      written: (row) => this.communities.written(row),
+      written: (row) => {
+        this.communities.written(row)
+        if (row.kind === about.number && !row.value) this.files.removeAll(row.scope)
+      },
       undone: (rows) => {
         for (const { scope } of rows) this.communities.forget(scope)
       },
@@ -74,6 +81,7 @@ export class HomeNode {
     serveStructure(this)
     serveMembers(this)
     serveWriting(this)
+    serveTransfers(this)
     serveOwnRows(this)
     database.prepare('DELETE FROM answers WHERE at < ?').run(Date.now() - answersKeptMs)
   }

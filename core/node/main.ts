@@ -10,6 +10,7 @@ import { runProgram, StartProblem } from '../../host/start_problem'
 import { openDatabase } from './database'
 import { HomeNode } from './home_node'
 import { NodeServer } from './server'
+import { settingsFrom } from './settings'
 
 const lingerMs = 5 * 60_000
 
@@ -31,7 +32,7 @@ await runProgram(async () => {
   replaceFile(portFile, String(server.port))
 
   const address = `http://127.0.0.1:${server.port}`
-  server.serve(new HomeNode(openDatabase(directory), address, process.env.VELWYN_NODE_PACE !== 'any'))
+  server.serve(new HomeNode(openDatabase(directory), address, settingsFrom(process.env)))
   announceServing(directory, address)
   if (stays) console.log(`The home node is at ${address}`)
 

@@ -1,6 +1,7 @@
 /** What people write: messages, replies in threads, reactions, and what becomes of them. */
 import * as core from '../../src/core_bridge/core'
 import { decode } from '../../src/core_bridge/wire'
+import { isAttaching } from '../attached'
 import { isId } from '../ids'
 import { takeBack, type Writing, write } from '../node_operations'
 import {
@@ -12,7 +13,19 @@ import {
   mayPin,
   presentRights,
 } from '../rights'
-import { Content, channel, channelScope, type Message, message, pin, Reaction, reaction, reply } from '../rows'
+import {
+  Content,
+  channel,
+  channelScope,
+  type Message,
+  message,
+  pin,
+  Reaction,
+  reaction,
+  reply,
+  vote,
+  voteId,
+} from '../rows'
 import { ChannelKeys } from './channel_keys'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
@@ -23,11 +36,13 @@ const longestText = 4000
 const largestBox = 64 * 1024
 const mostPins = 50
 const mostReactions = 20
+/** Five files, a picture, and that of a link. */
+const mostFiles = 7
 /** Nobody writes more, also who was without the node for a while. */
 const messagesAMinute = 120
 
 export const serveWriting = (node: HomeNode) => {
-  const { rows, communities, changes, news } = node
+  const { rows, communities, changes, files, news } = node
   const keys = new ChannelKeys(rows)
   const rates = new Rates()
 
@@ -56,16 +71,24 @@ export const serveWriting = (node: HomeNode) => {
 
   /** Checks what the node can read: the content of open channels. */
   const checkOpen = (community: Community, channelId: string, { accountId }: SignedIn, box: Uint8Array) => {
-    const { text } = decode(Content, box)
+    const content = decode(Content, box)
+    const { text } = content
     demand(text.length <= longestText, 'message too long (at most 4000 characters)')
     demand(
       !text.includes('<@everyone>') || mayInChannel(community, channelId, accountId, ChannelRight.mentionEveryone),
       'You may not mention @everyone in this community.',
     )
+    demand(
+      !isAttaching(content) || mayInChannel(community, channelId, accountId, ChannelRight.attach),
+      "You can't attach files in this channel.",
+    )
   }
 
   const checkPace = (community: Community, scope: string, seconds: number, { accountId }: SignedIn) => {
-    demand(!node.limitsPace || rates.allow(accountId, messagesAMinute, 60_000), "you're sending messages too fast")
+    demand(
+      !node.settings.limitsPace || rates.allow(accountId, messagesAMinute, 60_000),
+      "you're sending messages too fast",
+    )
     if (seconds === 0 || managesMessages(community, accountId)) return
     const slow = `${scope}/${accountId}`
     const wait = rates.waitMs(slow)
@@ -75,14 +98,17 @@ export const serveWriting = (node: HomeNode) => {
 
   /** False when it was sealed for others than the channel's present readers. */
   const put = (writing: Writing, who: SignedIn): boolean => {
-    const { communityId, channelId, id, belongsTo, box, signature } = writing
+    const { communityId, channelId, id, belongsTo, box, signature, files: attached = [] } = writing
     const { community, place, scope } = seenChannel(communityId, channelId, who)
     const isReaction = writing.kind === reaction.number
-    const known = findMessage(scope, isReaction ? belongsTo : id)
+    const isVote = writing.kind === vote.number
+    const isAnswer = isReaction || isVote
+    const known = findMessage(scope, isAnswer ? belongsTo : id)
     const written = { authorId: who.accountId, device: who.deviceId, keys: writing.keys, box, signature }
-    demand(isId(id) && box.length <= largestBox, 'message too big')
+    demand(isVote ? id === voteId(belongsTo, who.accountId) : isId(id), 'bad message id')
+    demand(box.length <= largestBox, 'message too big')
 
-    if (!isReaction && known && !writing.edits) {
+    if (!isAnswer && known && !writing.edits) {
       demand(known.content.authorId === who.accountId, 'bad message id')
       return true
     }
@@ -95,19 +121,19 @@ export const serveWriting = (node: HomeNode) => {
       demand(first === undefined || writing.keys[0] === first, 'payload does not match the channel mode')
     } else {
       demand(writing.keys.length === 0, 'payload does not match the channel mode')
-      if (!isReaction) checkOpen(community, channelId, who, box)
+      if (!isAnswer) checkOpen(community, channelId, who, box)
     }
 
-    if (isReaction) {
+    if (isAnswer) {
       demandRight(community, channelId, who, ChannelRight.react, "You can't add reactions in this channel.")
       if (!known || known.content.withdrawn) return refuse('no such message')
       const others = rows
         .history(scope, known.born, known.born + 1)
         .flatMap(({ kind, value }) => (kind === reaction.number && value ? [decode(Reaction, value)] : []))
       const own = others.filter(({ authorId }) => authorId === who.accountId)
-      demand(own.length < mostReactions, 'A message can have at most 20 different reactions.')
+      demand(isVote || own.length < mostReactions, 'A message can have at most 20 different reactions.')
       const extra = { born: known.born, sealedWith: writing.keys[0] }
-      rows.put(scope, reaction, id, { ...written, messageId: belongsTo, sentAt: Date.now() }, extra)
+      rows.put(scope, isVote ? vote : reaction, id, { ...written, messageId: belongsTo, sentAt: Date.now() }, extra)
       return true
     }
 
@@ -123,6 +149,9 @@ export const serveWriting = (node: HomeNode) => {
     demand(!inThread || findMessage(scope, belongsTo)?.kind === message, 'no such message')
     const fresh: Message = { ...written, sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }
     rows.put(scope, inThread ? reply : message, id, fresh, { sealedWith: writing.keys[0] })
+    demand(attached.length <= mostFiles, 'Up to 5 files can go with one message.')
+    const areThere = files.attach(attached, id, who.accountId, communityId, channelId)
+    demand(areThere, 'That file is no longer there.')
     return true
   }
 
@@ -148,8 +177,10 @@ export const serveWriting = (node: HomeNode) => {
     demand(authorId === who.accountId || mayInChannel(community, channelId, who.accountId, ChannelRight.manageMessages))
     for (const { kind, id } of rows.history(scope, known.born, known.born + 1)) {
       if (kind === reaction.number) rows.remove(scope, reaction, id)
+      if (kind === vote.number) rows.remove(scope, vote, id)
     }
     rows.remove(scope, pin, messageId)
+    files.detach(communityId, messageId)
     const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0 }
     rows.put(scope, known.kind, messageId, { authorId, device, sentAt, threadId, withdrawn: true, ...empty })
   })

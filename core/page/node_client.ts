@@ -27,6 +27,8 @@ interface Written extends Place {
   /** Changes the content of a message that is there. */
   readonly edits?: boolean
   readonly messageKey?: string
+  /** What was stored on the node to go with it. */
+  readonly files?: readonly string[]
 }
 
 export class NodeClient {
@@ -61,6 +63,11 @@ export class NodeClient {
     return answer
   }
 
+  /** Asks for something that changes nothing in the copy. */
+  call<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
+    return this.#patiently(() => this.connections.call(this.copy.address, operation, args))
+  }
+
   async change<A, R>(operation: Pick<Operation<A, R>, 'number' | 'args' | 'result'>, args: A): Promise<R> {
     const reply = await this.passOn(operation.number, encode(operation.args, args))
     return decodeReply({ result: operation.result, fails: true }, reply)
@@ -72,11 +79,11 @@ export class NodeClient {
   }
 
   /** Writes something into a channel, sealed for exactly those who may read there when it arrives. */
-  async write({ kind, content, edits = false, messageKey, ...place }: Written) {
+  async write({ kind, content, edits = false, messageKey, files, ...place }: Written) {
     const { community, channelId, id, belongsTo } = place
     for (let i = 0; i < mostSealings; i++) {
       const sealed = await this.copy.sealing.seal(place, content, messageKey)
-      const about = { communityId: community.id, channelId, kind: kind.number, id, edits, belongsTo }
+      const about = { communityId: community.id, channelId, kind: kind.number, id, edits, belongsTo, files }
       const { taken, answer } = await this.#patiently(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )

@@ -1,0 +1,181 @@
+/**
+ * The files that a node keeps for its communities: what is posted in their channels, sealed, and their own pictures. Each
+ * is there whole or not at all.
+ */
+import { statfsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { NodeDatabase } from './database'
+import { refuse } from './rules'
+
+export interface StoredFile {
+  readonly id: string
+  readonly communityId: string
+  /** Empty for what belongs to the community itself. */
+  readonly channelId: string
+  /** Who stored it. */
+  readonly accountId: string
+  /** Its message or emoji; empty until there is one. */
+  readonly belongsTo: string
+  readonly size: number
+}
+
+export interface StorageRules {
+  /** Where there is no room, the oldest files go. */
+  readonly oldestFirst: boolean
+  /** How many days files stay; 0 is for ever. */
+  readonly keepDays: number
+}
+
+const dayMs = 24 * 3600_000
+/** Files leave this much of the disk to what people write. */
+const reservedBytes = 200 * 1024 ** 2
+
+const columns = `id, community AS communityId, channel AS channelId, account AS accountId, belongs_to AS belongsTo, size`
+const inChannels = "channel <> ''"
+
+const sizeText = (size: number) => {
+  const [unit, bytes] = size < 1024 ** 3 ? ['MB', 1024 ** 2] : ['GB', 1024 ** 3]
+  return `${Number((size / bytes).toFixed(1))} ${unit}`
+}
+
+export class Files {
+  readonly #find
+  readonly #put
+  readonly #read
+  readonly #attach
+  readonly #detach
+  readonly #used
+  readonly #oldest
+  readonly #remove
+  readonly #rules
+  readonly #setRules
+
+  constructor(
+    private readonly database: NodeDatabase,
+    /** What one community may use. */
+    private readonly quota: number,
+  ) {
+    this.#find = database.prepare<[string], StoredFile>(`SELECT ${columns} FROM files WHERE id = ?`)
+    this.#put = database.prepare(
+      `INSERT INTO files (id, community, channel, account, belongs_to, size, stored, content)
+       VALUES (@id, @communityId, @channelId, @accountId, @belongsTo, @size, @stored, @content)`,
+    )
+    this.#read = database.prepare<[number, number, string], { piece: Buffer }>(
+      'SELECT substr(content, ?, ?) AS piece FROM files WHERE id = ?',
+    )
+    this.#attach = database.prepare('UPDATE files SET belongs_to = ? WHERE id = ?')
+    this.#detach = database.prepare('DELETE FROM files WHERE community = ? AND belongs_to = ?')
+    this.#used = database.prepare<[string], { size: number | null }>(
+      'SELECT sum(size) AS size FROM files WHERE community = ?',
+    )
+    this.#oldest = database.prepare<[string], { number: number; size: number }>(
+      `SELECT number, size FROM files WHERE community = ? AND ${inChannels} ORDER BY number`,
+    )
+    this.#remove = database.prepare('DELETE FROM files WHERE number = ?')
+    this.#rules = database.prepare<[string], { oldestFirst: number; keepDays: number }>(
+      'SELECT oldest_first AS oldestFirst, keep_days AS keepDays FROM storage WHERE community = ?',
+    )
+    this.#setRules = database.prepare(
+      `INSERT INTO storage (community, oldest_first, keep_days) VALUES (?, ?, ?)
+       ON CONFLICT DO UPDATE SET oldest_first = excluded.oldest_first, keep_days = excluded.keep_days`,
+    )
+  }
+
+  find(id: string) {
+    return this.#find.get(id)
+  }
+
+  /** Refuses early what wouldn't fit. */
+  demandRoom(communityId: string, size: number) {
+    const limit = this.limit(communityId)
+    const fits = this.used(communityId) + size <= limit
+    if (!fits && (!this.rules(communityId).oldestFirst || size > limit)) this.#refuseFull(limit)
+  }
+
+  /** Stores a whole file, within a change. */
+  put(file: Omit<StoredFile, 'size'>, content: Uint8Array) {
+    const { communityId } = file
+    this.#makeRoom(communityId, content.length)
+    try {
+      this.#put.run({ ...file, size: content.length, stored: Date.now(), content })
+    } catch (error) {
+      if ((error as { code?: string }).code === 'SQLITE_FULL') this.#refuseFull(this.used(communityId))
+      throw error
+    }
+  }
+
+  read(id: string, from: number, length: number): Uint8Array {
+    return this.#read.get(from + 1, length, id)?.piece ?? new Uint8Array()
+  }
+
+  /** Gives somebody's uploads to the message that they wrote with them; false when one isn't there. */
+  attach(ids: readonly string[], messageId: string, accountId: string, communityId: string, channelId: string) {
+    for (const id of ids) {
+      const file = this.find(id)
+      const isTheirs = file?.accountId === accountId && file.communityId === communityId && file.channelId === channelId
+      if (!isTheirs || (file.belongsTo !== '' && file.belongsTo !== messageId)) return false
+      this.#attach.run(messageId, id)
+    }
+    return true
+  }
+
+  /** Deletes what belongs to a message or emoji. */
+  detach(communityId: string, belongsTo: string) {
+    this.#detach.run(communityId, belongsTo)
+  }
+
+  removeAll(communityId: string) {
+    this.database.prepare('DELETE FROM files WHERE community = ?').run(communityId)
+    this.database.prepare('DELETE FROM storage WHERE community = ?').run(communityId)
+  }
+
+  used(communityId: string) {
+    return this.#used.get(communityId)?.size ?? 0
+  }
+
+  /** What a community can use at most: less than its quota where the disk has no more. */
+  limit(communityId: string) {
+    const { bavail, bsize } = statfsSync(dirname(this.database.name))
+    const read = (name: string) => this.database.pragma(name, { simple: true }) as number
+    const free = bavail * bsize + read('freelist_count') * read('page_size') - reservedBytes
+    return Math.min(this.quota, this.used(communityId) + Math.max(0, free))
+  }
+
+  rules(communityId: string): StorageRules {
+    const { oldestFirst = 0, keepDays = 0 } = this.#rules.get(communityId) ?? {}
+    return { oldestFirst: oldestFirst !== 0, keepDays }
+  }
+
+  setRules(communityId: string, { oldestFirst, keepDays }: StorageRules) {
+    this.#setRules.run(communityId, oldestFirst ? 1 : 0, keepDays)
+    this.clean()
+  }
+
+  /** Deletes what was kept long enough, and uploads that no message came for. */
+  clean(now = Date.now()) {
+    this.database
+      .prepare(
+        `DELETE FROM files WHERE number IN (
+           SELECT number FROM files LEFT JOIN storage USING (community) WHERE ${inChannels} AND
+           ((belongs_to = '' AND stored < @yesterday) OR (keep_days > 0 AND stored < @now - keep_days * ${dayMs})))`,
+      )
+      .run({ now, yesterday: now - dayMs })
+  }
+
+  #makeRoom(communityId: string, size: number) {
+    this.demandRoom(communityId, size)
+    let missing = this.used(communityId) + size - this.limit(communityId)
+    if (missing <= 0) return
+    for (const file of this.#oldest.all(communityId)) {
+      this.#remove.run(file.number)
+      missing -= file.size
+      if (missing <= 0) return
+    }
+  }
+
+  #refuseFull(quota: number) {
+    refuse(
+      `this community has used all its storage (${sizeText(quota)}); its owner can make room by deleting old files`,
+    )
+  }
+}
