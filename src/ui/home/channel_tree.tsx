@@ -73,7 +73,6 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   )
   // one flat list: a row that moves to another category stays the same row and keeps the focus
   const rows = [
-    heading,
     ...channelsIn(),
     ...(folded ? categories : []).flatMap((category, position) => [
       place(
@@ -90,11 +89,15 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
       ...(folded?.has(category.categoryId) ? [] : channelsIn(category.categoryId)),
     ]),
   ]
-  return (
-    <div role="tree" aria-label={l.channelListTitle} className={style.tree} {...listKeys}>
-      {mayDrag(community) ? <ChannelDragArea>{rows}</ChannelDragArea> : rows}
-    </div>
+  const tree = (
+    <>
+      {heading}
+      <div role="tree" aria-label={l.channelListTitle} className={style.tree} {...listKeys}>
+        {rows}
+      </div>
+    </>
   )
+  return <div className={style.scroll}>{mayDrag(community) ? <ChannelDragArea>{tree}</ChannelDragArea> : tree}</div>
 })
 
 /** A channel becomes the first of the category; another category takes its place. */
@@ -140,7 +143,7 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
           if (canManage) showCategoryMenu(home, category, { x: event.clientX, y: event.clientY })
         }}
       >
-        <Arrow sx={{ fontSize: 16 }} />
+        <Arrow sx={{ fontSize: '1rem' }} />
         <span className={style.categoryName}>{name}</span>
       </button>
       {canManage && (
@@ -148,6 +151,7 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
           dataKey={`category-menu-${categoryId}`}
           label={l.categoryOptions}
           Icon={MoreIcon}
+          tabIndex={-1}
           onClick={({ currentTarget }) => showCategoryMenu(home, category, currentTarget)}
         />
       )}
@@ -160,10 +164,19 @@ interface SmallButtonProps {
   readonly label: string
   readonly Icon: typeof AddIcon
   readonly onClick: (event: MouseEvent<HTMLElement>) => void
+  readonly tabIndex?: number
 }
 
-const SmallButton = ({ dataKey, label, Icon, onClick }: SmallButtonProps) => (
-  <button type="button" data-key={dataKey} className={style.small} aria-label={label} title={label} onClick={onClick}>
-    <Icon sx={{ fontSize: 18 }} />
+const SmallButton = ({ dataKey, label, Icon, onClick, tabIndex }: SmallButtonProps) => (
+  <button
+    type="button"
+    data-key={dataKey}
+    className={style.small}
+    aria-label={label}
+    title={label}
+    tabIndex={tabIndex}
+    onClick={onClick}
+  >
+    <Icon sx={{ fontSize: '1.125rem' }} />
   </button>
 )

@@ -74,7 +74,7 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
     >
       {person === undefined ? (
         <span className={style.group}>
-          <GroupIcon sx={{ fontSize: 18 }} />
+          <GroupIcon sx={{ fontSize: '1.125rem' }} />
         </span>
       ) : (
         <StatusAvatar id={person} name={name} size={32} />

@@ -1,6 +1,7 @@
 /** What the core knows about the open place, kept through feeds that answer only what changed since their last token. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { pickChannel } from './home_place'
 import type { HomeScreenState } from './home_screen_state'
 
 /** The newest lines of the channels that were open last: going back to one shows them at once. */
@@ -182,12 +183,4 @@ export class HomeData {
     const found = await core.lazyLines({ communityId }).catch(() => false)
     if (found && !this.home.ended) await this.reload()
   }
-}
-
-/** The open channel, or where a community is entered: "general", else the first that the person sees. */
-const pickChannel = (community: core.CommunityView | undefined, open: string | undefined) => {
-  if (!community) return undefined
-  if (community.channels.some(({ channelId }) => channelId === open)) return open
-  const seen = community.channels.filter(({ canView }) => canView)
-  return (seen.find(({ name }) => name === 'general') ?? seen[0])?.channelId
 }

@@ -60,12 +60,17 @@ export class HomePlace {
     if (this.community !== undefined) await this.open(this.community, channelId, { inDirect: this.inDirect })
   }
 
-  /** Everything that belongs to the open channel changes with it at once; what the core knows follows. */
+  /**
+   * Everything that belongs to the open channel changes with it at once; what the core knows follows. Without a channel the
+   * one that is open there stays, or the community's first is opened.
+   */
   async open(community: string, channel: string | undefined, { inDirect }: { inDirect: boolean }) {
+    const known = this.home.data.communities.find(({ communityId }) => communityId === community)
+    const open = community === this.community ? this.channel : undefined
     runInAction(() => {
       this.inDirect = inDirect
       this.friendsOpen = false
-      this.settle(community, channel)
+      this.settle(community, channel ?? pickChannel(known, open))
       if (channel !== undefined || inDirect) this.home.closeDrawers()
     })
     await this.home.data.reload()
@@ -134,4 +139,12 @@ export class HomePlace {
     }
     return key === this.key ? data.lines.find(isWanted) : undefined
   }
+}
+
+/** The open channel, or where a community is entered: "general", else the first that the person sees. */
+export const pickChannel = (community: CommunityView | undefined, open: string | undefined) => {
+  if (!community) return undefined
+  if (community.channels.some(({ channelId }) => channelId === open)) return open
+  const seen = community.channels.filter(({ canView }) => canView)
+  return (seen.find(({ name }) => name === 'general') ?? seen[0])?.channelId
 }

@@ -68,6 +68,10 @@ export const MemberPanel = observer(({ home }: PanelProps) => {
   )
 })
 
+/** A role's colour, as text that stands out from either theme's background. */
+const toned = (color: number | undefined) =>
+  color === undefined ? undefined : `color-mix(in srgb, ${colorFromRgb(color)}, var(--name-tone))`
+
 interface MemberRowProps extends PanelProps {
   readonly member: MemberView
   readonly away: boolean
@@ -82,7 +86,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
     <>
       <StatusAvatar id={userId} name={name} size={32} />
       <span className={style.words}>
-        <span className={style.name} style={{ color: colorFromRgb(nameColor) }}>
+        <span className={style.name} style={{ color: toned(nameColor) }}>
           {isSelf ? l.memberYouSuffix(name) : name}
         </span>
         {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}
@@ -113,7 +117,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
       }}
     >
       {words}
-      <MoreIcon className={style.more} sx={{ fontSize: 18 }} />
+      <MoreIcon className={style.more} sx={{ fontSize: '1.125rem' }} />
     </button>
   )
 })

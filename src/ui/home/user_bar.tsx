@@ -45,7 +45,7 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
       <PanelButton
         dataKey="copy-address"
         label={l.accountAddressCopy}
-        icon={<CopyIcon sx={{ fontSize: 18 }} />}
+        icon={<CopyIcon sx={{ fontSize: '1.125rem' }} />}
         onClick={copyAddress}
       />
     </section>
