@@ -20,7 +20,7 @@ export default defineConfig({
         optimizeDeps: { entries: ['src/**/*.tsx', 'tests/views.tsx'] },
         test: {
           name: 'views',
-          include: ['src/**/*.test.tsx'],
+          include: ['{src,core}/**/*.test.tsx'],
           setupFiles: ['tests/speak_english.ts'],
           browser: {
             enabled: true,

@@ -7,8 +7,8 @@ import type { StoredChange } from '../../src/platform/host_operations'
 import { field, growing } from '../growing'
 import type { NewRow } from '../node_operations'
 import type { Community } from '../rights'
-import { RowSet, reaction } from '../rows'
-import { openReacted, openSaid, Reacted, Said } from './said'
+import { RowSet } from '../rows'
+import { isAnswer, openReacted, openSaid, Reacted, Said } from './said'
 import type { Sealing } from './sealing'
 import { put, remove, type Store } from './store'
 
@@ -154,7 +154,7 @@ export class ChannelCopy {
         if (one.born >= this.#loaded) this.#react(one.born, one.id, one)
       }
       for (const { kind, id, born, value } of rows) {
-        if (value || kind !== reaction.number) continue
+        if (value || !isAnswer(kind)) continue
         stored.push(remove(this.#reactedKey(born, id)))
         this.#react(born, id, undefined)
       }

@@ -5,6 +5,8 @@
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bool, encode, optional, text, u64, type Value } from '../../src/core_bridge/wire'
+import type { StoredChange } from '../../src/platform/host_operations'
+import { filesIn } from '../attached'
 import { field, growing } from '../growing'
 import { Content, channelScope, message, textContent } from '../rows'
 import type { Session } from './session'
@@ -44,7 +46,14 @@ export class Outbox {
 
   async add(entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'>) {
     const newest = this.queued.at(-1)?.queuedAt ?? 0
-    await this.#keep({ ...entry, queuedAt: Math.max(Date.now(), newest + 1), error: undefined, failed: false })
+    const queued = { ...entry, queuedAt: Math.max(Date.now(), newest + 1), error: undefined, failed: false }
+    try {
+      await this.#keep(queued, this.session.files.stored(filesIn(entry.content)))
+    } catch (error) {
+      this.#queued.delete(entry.localId)
+      this.session.files.forgotten(filesIn(entry.content))
+      throw error
+    }
   }
 
   /** Ends when the message is delivered, after those of its channel that were written before it. */
@@ -74,7 +83,8 @@ export class Outbox {
   async discard(localId: string) {
     const entry = this.#queued.get(localId)
     this.#queued.delete(localId)
-    if (entry) await this.session.store.write([remove(keyOf(entry))])
+    if (entry)
+      await this.session.store.write([remove(keyOf(entry)), ...this.session.files.forgotten(filesIn(entry.content))])
   }
 
   async #sendUpTo(localId: string, scope: string) {
@@ -99,11 +109,16 @@ export class Outbox {
   async #deliver({ communityId, channelId, localId, content }: Queued) {
     const { node, community } = this.session.channel(communityId, channelId)
     const place = { community, channelId, id: localId, belongsTo: '' }
-    await node.write({ ...place, kind: message, content: encode(Content, content) })
+    const files = filesIn(content)
+    await this.session.files.upload(node, communityId, channelId, files)
+    const fileIds = files.map(({ fileId }) => fileId)
+    await node.write({ ...place, kind: message, content: encode(Content, content), files: fileIds })
+    // a full disk is no reason to send it again
+    await this.session.files.keep(content).catch(() => {})
   }
 
-  async #keep(entry: Queued) {
+  async #keep(entry: Queued, files: readonly StoredChange[] = []) {
     this.#queued.set(entry.localId, entry)
-    await this.session.store.write([put(keyOf(entry), Queued, entry)])
+    await this.session.store.write([put(keyOf(entry), Queued, entry), ...files])
   }
 }

@@ -7,12 +7,14 @@ import { blocked, channel, channelScope, invitation, membership, otherNode, read
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
 import type { Events } from './events'
+import { KeptFiles } from './kept_files'
 import { NodeClient } from './node_client'
 import { type Arrived, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
 import { Presence } from './presence'
 import { Lines } from './records/lines'
 import { nameIn } from './records/people'
+import { SealedFiles } from './sealed_files'
 import type { Store } from './store'
 
 export interface CommunityPlace {
@@ -33,6 +35,8 @@ export class Session {
   readonly nodes = new Map<string, NodeClient>()
   readonly outbox: Outbox
   readonly presence: Presence
+  readonly kept: KeptFiles
+  readonly files: SealedFiles
   readonly lines = new Lines(this)
   /** Messages that came since they were last asked for. */
   arrived: Arrived[] = []
@@ -44,6 +48,8 @@ export class Session {
     readonly store: Store,
     readonly events: Events,
   ) {
+    this.kept = new KeptFiles(store)
+    this.files = new SealedFiles(store, this.kept)
     this.outbox = new Outbox(this)
     this.presence = new Presence(account.device.accountId)
   }
@@ -59,6 +65,10 @@ export class Session {
 
   get me() {
     return this.account.device.accountId
+  }
+
+  get host() {
+    return this.store.host
   }
 
   get home() {

@@ -23,7 +23,7 @@ export const remove = (key: string): StoredChange => ({ key })
 export const under = (prefix: string): KeyRange => ({ from: prefix, to: `${prefix}\uffff` })
 
 export class Store {
-  constructor(private readonly host: CallHost) {}
+  constructor(readonly host: CallHost) {}
 
   async read<T>(key: string, codec: Codec<T>): Promise<T | undefined> {
     const [found] = await this.host(storeRead, { keys: [key] })

@@ -3,6 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { OperationTable } from '../../../src/core_bridge/serve'
 import { wordsOf } from '../recovery_words'
 import type { Session } from '../session'
+import { serveAttachments } from './attachments'
 import { serveConnection } from './connection'
 import { serveFeeds } from './feeds'
 import { serveFinding } from './finding'
@@ -21,6 +22,7 @@ export const sessionOperations = () => {
   serveInvitations(table)
   serveFeeds(table)
   serveSending(table)
+  serveAttachments(table)
   serveFinding(table)
   serveModeration(table)
   servePeople(table)

@@ -5,6 +5,7 @@ import { type Codec, encode, fields, list, optional, text } from '../../../src/c
 import { keepReadMark } from '../../node_operations'
 import { blocked, channelScope, readMark } from '../../rows'
 import { fingerprint } from '../fingerprint'
+import { toldText } from '../records/attached'
 import { callsMe, communityName, communityView, inOrder, isUnread } from '../records/communities'
 import type { BuiltLine } from '../records/lines'
 import { memberViews, moderationView } from '../records/members'
@@ -117,7 +118,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         communityName: communityName(community, session.me),
         channelName: session.channelName(channel),
         authorName: nameIn(community, said.authorId),
-        text: said.content.text,
+        text: toldText(said.content),
         mentionsMe: callsMe(session, channel, said),
         direct: community.about?.kind === 'direct',
         missedCall: said.content.missedCall,

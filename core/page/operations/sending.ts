@@ -6,6 +6,8 @@ import { encode } from '../../../src/core_bridge/wire'
 import { randomId } from '../../ids'
 import { ChannelRight, mayInChannel } from '../../rights'
 import { Content, message, reaction, reply, textContent } from '../../rows'
+import { attachAll } from '../attaching'
+import { fileViews } from '../records/attached'
 import { mentionedIn } from '../records/people'
 import type { ChannelPlace, Session } from '../session'
 
@@ -15,7 +17,7 @@ const mostReactions = 20
 const utf8 = new TextEncoder()
 
 /** Refuses here what a node can't see in an encrypted channel. */
-const checkText = ({ me }: Session, { community, channel }: ChannelPlace, text: string) => {
+export const checkText = ({ me }: Session, { community, channel }: ChannelPlace, text: string) => {
   if (text.length > longestText) throw new CoreError('message too long (at most 4000 characters)')
   const mayCallAll = mayInChannel(community, channel.channelId, me, ChannelRight.mentionEveryone)
   if (mentionedIn(text).includes('everyone') && !mayCallAll) {
@@ -23,7 +25,7 @@ const checkText = ({ me }: Session, { community, channel }: ChannelPlace, text: 
   }
 }
 
-const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
+export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
   const said = channel.get(messageId)
   if (!said || said.withdrawn) throw new CoreError('no such message')
   return said
@@ -31,14 +33,14 @@ const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
 
 export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.queueMessage, async (args, session) => {
-    const { communityId, channelId, text, replyMessageId, picture, gif, files } = args
-    if (picture || gif || files.length > 0) throw new CoreError('unsupported request')
+    const { communityId, channelId, text, replyMessageId } = args
     const place = session.channel(communityId, channelId)
     checkText(session, place, text)
     const replied = replyMessageId === undefined ? undefined : findMessage(place, replyMessageId)
     const answers = replied && { replyTo: replied.id, replyBorn: replied.born, replyAuthorId: replied.authorId }
+    const content = { ...textContent(text), ...answers, ...(await attachAll(session, place, args)) }
     const localId = randomId()
-    await session.outbox.add({ localId, communityId, channelId, content: { ...textContent(text), ...answers } })
+    await session.outbox.add({ localId, communityId, channelId, content })
     return localId
   })
 
@@ -47,19 +49,21 @@ export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.flushOutbox, (_args, session) => session.outbox.flush())
 
   table.serve(core.outbox, (_args, session) =>
-    session.outbox.queued.map(({ localId, communityId, channelId, content, error, failed }) => ({
-      localId,
-      communityId,
-      channelId,
-      text: content.text,
-      picture: undefined,
-      gif: undefined,
-      files: [],
-      replyAuthorName: content.replyTo === '' ? undefined : session.nameOf(communityId, content.replyAuthorId),
-      voice: undefined,
-      error,
-      failed,
-    })),
+    Promise.all(
+      session.outbox.queued.map(async ({ localId, communityId, channelId, content, error, failed }) => ({
+        localId,
+        communityId,
+        channelId,
+        text: content.text,
+        picture: content.picture && (await session.files.waiting(content.picture).catch(() => undefined)),
+        gif: content.gif && { id: '', preview: content.gif.address, ...content.gif },
+        files: fileViews(content),
+        replyAuthorName: content.replyTo === '' ? undefined : session.nameOf(communityId, content.replyAuthorId),
+        voice: content.voice,
+        error,
+        failed,
+      })),
+    ),
   )
 
   table.serve(core.sendReply, async ({ communityId, channelId, threadId, text }, session) => {
@@ -103,7 +107,7 @@ export const serveSending = (table: OperationTable<Session>) => {
     }
     if (own.length > 0) return
     if (emoji === '' || [...emoji].length > 40 || /\s/.test(emoji)) throw new CoreError('A reaction is one emoji.')
-    const different = new Set([...all.map((one) => one.emoji), emoji])
+    const different = new Set([emoji, ...all.flatMap((one) => one.emoji || [])])
     if (different.size > mostReactions) throw new CoreError('A message can have at most 20 different reactions.')
     await place.node.writeOnce(`reaction/${messageId}/${emoji}`, {
       community: place.community,

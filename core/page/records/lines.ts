@@ -10,6 +10,7 @@ import type { ChannelCopy } from '../channel_copy'
 import { fingerprint } from '../fingerprint'
 import type { Reacted, Said } from '../said'
 import type { Session } from '../session'
+import { attachedViews, quotedKind } from './attached'
 import { callsMe } from './communities'
 import { colorIn, mentionedIn, nameIn } from './people'
 
@@ -99,10 +100,7 @@ export class Lines {
         mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
       id,
       sentAt: session.shownTime(sentAt),
-      image: undefined,
-      files: [],
-      poll: undefined,
-      gif: undefined,
+      ...attachedViews(content, reactions, me),
       replyCount: channel.replyCount(id),
       unused18: 0,
       edited: editedAt > 0,
@@ -112,25 +110,23 @@ export class Lines {
       canDelete: !withdrawn && (mine || manages),
       reactions: this.#reactions(channel, reactions),
       reply: content.replyTo === '' ? undefined : this.#reply(channel, said, replied),
-      linkCard: undefined,
       pinned: channel.pins.get(pin, id) !== undefined,
       canPin: !withdrawn && mayPin(community, channelId, me),
       hidden: false,
       missedCall: content.missedCall,
-      voice: undefined,
       botKind: '',
       buttons: [],
       fromFollowedChannel: false,
       unused35: '',
       tagIds: [],
-      sticker: undefined,
     }
   }
 
   /** Emoji in the order in which they were first used, each person once. */
   #reactions({ community }: ChannelCopy, reactions: readonly Reacted[]): readonly ReactionView[] {
     const people = new Map<string, Set<string>>()
-    for (const { emoji, authorId } of reactions) people.set(emoji, (people.get(emoji) ?? new Set()).add(authorId))
+    for (const { emoji, authorId } of reactions)
+      if (emoji !== '') people.set(emoji, (people.get(emoji) ?? new Set()).add(authorId))
     return [...people].map(([emoji, ids]) => ({
       emoji,
       count: ids.size,
@@ -147,7 +143,7 @@ export class Lines {
       authorName: nameIn(community, authorId),
       authorColor: colorIn(community, authorId),
       text: replied?.content.text ?? '',
-      kind: !replied ? 'missing' : replied.withdrawn ? 'deleted' : 'text',
+      kind: !replied ? 'missing' : replied.withdrawn ? 'deleted' : quotedKind(replied.content),
     }
   }
 }

@@ -1,0 +1,68 @@
+/** What a person adds to a message, checked and made ready to go with it. */
+import type { GifItemView, LinkPreviewView, NewFileView } from '../../src/core_bridge/core'
+import { CoreError } from '../../src/core_bridge/native_core'
+import { readPictureHeader } from '../../src/platform/picture_header'
+import type { Attached, AttachedPicture, Gif, LinkCard } from '../attached'
+import { ChannelRight, presentRights } from '../rights'
+import { fitPicture, type PictureNeeds } from './fit_picture'
+import { mostFiles } from './records/attached'
+import type { ChannelPlace, Session } from './session'
+
+export const mostFileBytes = 5 * 1024 ** 2
+const mostLinkBytes = 256 * 1024
+const mostLinkText = 2000
+
+const inMessages: PictureNeeds = {
+  mostWidth: 2560,
+  mostHeight: 2560,
+  mostBytes: 1024 ** 2,
+  unreadable: "That isn't an image Velwyn can read (use PNG, JPEG, WebP or GIF).",
+  tooBig: "That image can't be made small enough.",
+}
+
+export const demandAttaching = (session: Session, { community, channel }: ChannelPlace, refusal: string) => {
+  const rights = presentRights(community, channel.channelId, session.me, session.now)
+  if ((rights & ChannelRight.attach) === 0) throw new CoreError(refusal)
+}
+
+export const attachedPicture = async (session: Session, picture: Uint8Array): Promise<AttachedPicture> => {
+  const { content, width, height } = await fitPicture(picture, inMessages)
+  return { ...session.files.add(content), width, height }
+}
+
+export const attachedGif = ({ address, width, height, title }: GifItemView): Gif => ({ address, width, height, title })
+
+const linkCard = (session: Session, { picture, ...link }: LinkPreviewView): LinkCard => {
+  const { address, title, description, siteName } = link
+  const isLong = [address, title, description, siteName].some((text) => text.length > mostLinkText)
+  if (isLong || picture.length > mostLinkBytes) throw new CoreError('The link preview is too big.')
+  const header = readPictureHeader(picture)
+  const shown = header && { ...session.files.add(picture), width: header.width, height: header.height }
+  return { address, title, description, siteName, picture: shown }
+}
+
+const checkFiles = (files: readonly NewFileView[]) => {
+  if (files.length > mostFiles) throw new CoreError('Up to 5 files can go with one message.')
+  if (files.some(({ bytes }) => bytes.length === 0)) throw new CoreError('That file is empty.')
+  if (files.some(({ bytes }) => bytes.length > mostFileBytes)) throw new CoreError('Files can be at most 5 MB.')
+}
+
+interface Added {
+  readonly picture?: Uint8Array
+  readonly gif?: GifItemView
+  readonly linkPreview?: LinkPreviewView
+  readonly files: readonly NewFileView[]
+}
+
+export const attachAll = async (session: Session, place: ChannelPlace, added: Added): Promise<Partial<Attached>> => {
+  const { picture, gif, linkPreview, files } = added
+  if (picture || gif) demandAttaching(session, place, "You can't post pictures in this channel.")
+  if (files.length > 0) demandAttaching(session, place, "You can't attach files in this channel.")
+  checkFiles(files)
+  return {
+    picture: picture && (await attachedPicture(session, picture)),
+    gif: gif && attachedGif(gif),
+    link: linkPreview && linkCard(session, linkPreview),
+    files: files.map(({ name, bytes }) => ({ ...session.files.add(bytes), name, size: bytes.length })),
+  }
+}

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import { readPictureHeader } from '../../src/platform/picture_header'
+import { blinkingGif, drawPicture } from '../../tests/pictures'
+import { joined } from '../keys'
+import { fitPicture, type PictureNeeds, stillOf } from './fit_picture'
+
+const needs: PictureNeeds = {
+  mostWidth: 800,
+  mostHeight: 800,
+  mostBytes: 100_000,
+  unreadable: 'no picture',
+  tooBig: 'too big',
+}
+const emoji = { ...needs, mostWidth: 128, mostHeight: 128, square: 'whole', mostFrames: 300 } as const
+
+/** Says that the camera was held upright, and where. */
+const photoData = new Uint8Array([
+  ...[0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0MM'), 0, 42, 0, 0, 0, 8],
+  ...[0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0],
+])
+
+const framesOf = async (content: Uint8Array) => {
+  const decoder = new ImageDecoder({ data: new Uint8Array(content), type: 'image/webp' })
+  await decoder.tracks.ready
+  await decoder.completed
+  const { frameCount = 0, repetitionCount } = decoder.tracks.selectedTrack ?? {}
+  const canvas = new OffscreenCanvas(1, 1)
+  const context = canvas.getContext('2d', { willReadFrequently: true })
+  const frames = []
+  for (let i = 0; i < frameCount; i++) {
+    const { image } = await decoder.decode({ frameIndex: i })
+    context?.drawImage(image, 0, 0, 1, 1)
+    const [red = 0, , blue = 0] = context?.getImageData(0, 0, 1, 1).data ?? []
+    frames.push({ color: red > blue ? 'red' : 'blue', ms: (image.duration ?? 0) / 1000 })
+    image.close()
+  }
+  return { frames, repetitionCount }
+}
+
+test('a photo is made small and upright, and no longer tells where it was taken', async () => {
+  const plain = await drawPicture(1600, 1000, 'image/jpeg')
+  const photo = joined(plain.subarray(0, 2), photoData, plain.subarray(2))
+  const { content, width, height } = await fitPicture(photo, needs)
+  expect([width, height]).toEqual([500, 800])
+  expect(readPictureHeader(content)).toMatchObject({ kind: 'webp', width: 500, height: 800 })
+  expect(new TextDecoder('latin1').decode(content)).not.toContain('Exif')
+  expect((await fitPicture(photo, { ...needs, mostBytes: 2000 })).content.length).toBeLessThanOrEqual(2000)
+})
+
+test('what fits goes as it is', async () => {
+  const picture = await drawPicture(300, 200)
+  expect((await fitPicture(picture, needs)).content).toBe(picture)
+})
+
+test('a moving picture still moves when it is made to fit', async () => {
+  const { content, ...size } = await fitPicture(blinkingGif(), emoji)
+  expect(size).toEqual({ width: 1, height: 1 })
+  expect(readPictureHeader(content)).toMatchObject({ kind: 'webp', mayMove: true })
+  expect(await framesOf(content)).toEqual({
+    frames: [
+      { color: 'red', ms: 100 },
+      { color: 'blue', ms: 100 },
+    ],
+    repetitionCount: Number.POSITIVE_INFINITY,
+  })
+  expect(readPictureHeader(await stillOf(content))?.mayMove).toBe(false)
+  await expect(fitPicture(blinkingGif(), { ...emoji, mostFrames: 1 })).rejects.toThrow('too long: at most 1 frames')
+})
+
+test('an emoji is square, with its whole picture in the middle', async () => {
+  const { content, ...size } = await fitPicture(await drawPicture(400, 100), emoji)
+  expect(size).toEqual({ width: 128, height: 128 })
+  const bitmap = await createImageBitmap(new Blob([new Uint8Array(content)]))
+  const context = new OffscreenCanvas(128, 128).getContext('2d')
+  context?.drawImage(bitmap, 0, 0)
+  const opacityAt = (y: number) => context?.getImageData(64, y, 1, 1).data[3]
+  expect([opacityAt(10), opacityAt(64), opacityAt(118)]).toEqual([0, 255, 0])
+})
+
+test('a picture that claims to be huge is not decoded, and anything else is no picture', async () => {
+  const huge = await drawPicture(10, 10)
+  new DataView(huge.buffer).setUint32(16, 60_000)
+  new DataView(huge.buffer).setUint32(20, 60_000)
+  await expect(fitPicture(huge, needs)).rejects.toThrow('too big')
+  await expect(fitPicture(new TextEncoder().encode('<svg/>'), needs)).rejects.toThrow('no picture')
+  const cutOff = (await drawPicture(900, 900)).slice(0, 200)
+  await expect(fitPicture(cutOff, needs)).rejects.toThrow('no picture')
+})

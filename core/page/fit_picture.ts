@@ -1,0 +1,175 @@
+/**
+ * Makes pictures as small as the place that they are for wants them. What fits goes as it is, unless it may tell more than it
+ * shows, such as where a photo was taken. Sizes are checked before anything is decoded.
+ */
+import { CoreError } from '../../src/core_bridge/native_core'
+import { type PictureHeader, readPictureHeader } from '../../src/platform/picture_header'
+import { animatedWebp, type Frame } from './animated_webp'
+
+export interface PictureNeeds {
+  readonly mostWidth: number
+  readonly mostHeight: number
+  readonly mostBytes: number
+  /** Square: with empty margins, or cut to size. */
+  readonly square?: 'whole' | 'cut'
+  /** Moving pictures with more are refused; without a number, long ones skip some. */
+  readonly mostFrames?: number
+  /** Shown where it isn't a picture, and where it can't be made small enough. */
+  readonly unreadable: string
+  readonly tooBig: string
+}
+
+export interface FittedPicture {
+  readonly content: Uint8Array
+  readonly width: number
+  readonly height: number
+}
+
+/** What the largest cameras make. */
+const mostPixels = 110_000_000
+const stillQuality = 0.85
+const movingQuality = 0.7
+const mostFramesKept = 100
+/** A moving picture isn't made smaller than this. */
+const leastMovingSide = 40
+
+const latin1 = new TextDecoder('latin1')
+const hasMetadata = (content: Uint8Array) => /exif/i.test(latin1.decode(content))
+
+type Size = Pick<FittedPicture, 'width' | 'height'>
+
+const sizeFor = ({ width, height }: Size, { mostWidth, mostHeight, square }: PictureNeeds, scale: number): Size => {
+  if (square) {
+    const side = Math.max(1, Math.round(Math.min(mostWidth, Math.max(width, height)) * scale))
+    return { width: side, height: side }
+  }
+  const factor = Math.min(1, mostWidth / width, mostHeight / height) * scale
+  return { width: Math.max(1, Math.round(width * factor)), height: Math.max(1, Math.round(height * factor)) }
+}
+
+const draw = async (
+  source: CanvasImageSource,
+  from: Size,
+  to: Size,
+  square: PictureNeeds['square'],
+  quality: number,
+) => {
+  const canvas = new OffscreenCanvas(to.width, to.height)
+  const context = canvas.getContext('2d')
+  if (!context) throw new CoreError("can't encode the picture: there is nothing to draw on")
+  context.imageSmoothingQuality = 'high'
+  const scales = [to.width / from.width, to.height / from.height] as const
+  const scale = square === 'cut' ? Math.max(...scales) : Math.min(...scales)
+  const [width, height] = square ? [from.width * scale, from.height * scale] : [to.width, to.height]
+  context.drawImage(source, (to.width - width) / 2, (to.height - height) / 2, width, height)
+  const picture = await canvas.convertToBlob({ type: 'image/webp', quality })
+  return new Uint8Array(await picture.arrayBuffer())
+}
+
+/** The size of a picture follows its area, more or less. */
+const smaller = (scale: number, size: number, wanted: number) => scale * Math.min(0.9, Math.sqrt(wanted / size) * 0.97)
+
+const fitStill = async (content: Uint8Array, needs: PictureNeeds): Promise<FittedPicture> => {
+  const bitmap = await createImageBitmap(new Blob([new Uint8Array(content)])).catch(() => {
+    throw new CoreError(needs.unreadable)
+  })
+  try {
+    for (let scale = 1; scale > 0.02; ) {
+      const size = sizeFor(bitmap, needs, scale)
+      const drawn = await draw(bitmap, bitmap, size, needs.square, stillQuality)
+      if (drawn.length <= needs.mostBytes) return { content: drawn, ...size }
+      scale = smaller(scale, drawn.length, needs.mostBytes)
+    }
+  } finally {
+    bitmap.close()
+  }
+  throw new CoreError(needs.tooBig)
+}
+
+/** Draws every `step`th frame anew; gives up early where they get too large, and says how large they would be. */
+const drawFrames = async (
+  decoder: ImageDecoder,
+  frameCount: number,
+  step: number,
+  needs: PictureNeeds,
+  scale: number,
+) => {
+  const frames: Frame[] = []
+  let bytes = 0
+  let size: Size = { width: 0, height: 0 }
+  for (let i = 0; i < frameCount; i += step) {
+    const { image } = await decoder.decode({ frameIndex: i })
+    const from = { width: image.displayWidth, height: image.displayHeight }
+    size = sizeFor(from, needs, scale)
+    const picture = await draw(image, from, size, needs.square, movingQuality)
+    // browsers show very short frames for a tenth of a second
+    const ms = Math.round((image.duration ?? 0) / 1000)
+    image.close()
+    frames.push({ picture, ms: (ms <= 10 ? 100 : ms) * Math.min(step, frameCount - i) })
+    bytes += picture.length + 32
+    const expected = (bytes / (i + step)) * frameCount
+    if (bytes > needs.mostBytes || (frames.length > 4 && expected > needs.mostBytes * 1.5)) {
+      return { frames: undefined, size, expected }
+    }
+  }
+  return { frames, size, expected: bytes }
+}
+
+/** Nothing where it doesn't move after all, or can't be made small enough. */
+const fitMoving = async (
+  content: Uint8Array,
+  { kind }: PictureHeader,
+  needs: PictureNeeds,
+): Promise<FittedPicture | undefined> => {
+  const decoder = new ImageDecoder({ data: new Uint8Array(content), type: `image/${kind}` })
+  try {
+    await decoder.tracks.ready
+    await decoder.completed
+    const { frameCount = 1, repetitionCount = 0 } = decoder.tracks.selectedTrack ?? {}
+    if (frameCount === 1) return undefined
+    if (needs.mostFrames !== undefined && frameCount > needs.mostFrames) {
+      throw new CoreError(`The animation is too long: at most ${needs.mostFrames} frames.`)
+    }
+    const step = needs.mostFrames === undefined ? Math.ceil(frameCount / mostFramesKept) : 1
+    const repeats = Number.isFinite(repetitionCount) ? repetitionCount + 1 : 0
+    for (let scale = 1; ; ) {
+      const { frames, size, expected } = await drawFrames(decoder, frameCount, step, needs, scale)
+      if (frames) return { content: animatedWebp(size.width, size.height, frames, repeats), ...size }
+      scale = smaller(scale, expected, needs.mostBytes)
+      if (Math.max(size.width, size.height) < leastMovingSide) return undefined
+    }
+  } catch (error) {
+    throw error instanceof CoreError ? error : new CoreError(needs.unreadable)
+  } finally {
+    decoder.close()
+  }
+}
+
+export const fitPicture = async (content: Uint8Array, needs: PictureNeeds): Promise<FittedPicture> => {
+  const header = readPictureHeader(content)
+  if (!header) throw new CoreError(needs.unreadable)
+  const { kind, width, height, mayMove } = header
+  const fits =
+    width <= needs.mostWidth &&
+    height <= needs.mostHeight &&
+    content.length <= needs.mostBytes &&
+    (!needs.square || width === height)
+  const isChecked = !mayMove || needs.mostFrames === undefined
+  // photos may be stored lying on their side
+  if (fits && isChecked && kind !== 'jpeg' && !hasMetadata(content)) return { content, width, height }
+  if (width * height > mostPixels) throw new CoreError(needs.tooBig)
+  const moving = mayMove ? await fitMoving(content, header, needs) : undefined
+  return moving ?? fitStill(content, needs)
+}
+
+/** The first picture of one that moves. */
+export const stillOf = async (content: Uint8Array) => {
+  const header = readPictureHeader(content)
+  if (!header?.mayMove) return content
+  const bitmap = await createImageBitmap(new Blob([new Uint8Array(content)]))
+  try {
+    return await draw(bitmap, bitmap, bitmap, undefined, stillQuality)
+  } finally {
+    bitmap.close()
+  }
+}

@@ -1,0 +1,114 @@
+/**
+ * Pictures, files and GIFs that were looked at stay on the device, so that they show at once and without the node. Each kind
+ * has its limit; what was looked at longest ago goes first.
+ */
+import { bytes, u32, u64, type Value } from '../../src/core_bridge/wire'
+import { field, growing } from '../growing'
+import { put, remove, type Store, under } from './store'
+
+const kinds = ['picture', 'file', 'gif', 'icon'] as const
+export type KeptKind = (typeof kinds)[number]
+
+const Entry = growing({ size: field(u32, 0), usedAt: field(u64, 0) })
+
+interface Kept extends Value<typeof Entry> {
+  readonly kind: KeptKind
+}
+
+const defaultLimits = { pictureMib: 500, gifMib: 100 }
+const Limits = growing({
+  pictureMib: field(u32, defaultLimits.pictureMib),
+  gifMib: field(u32, defaultLimits.gifMib),
+})
+export type Limits = Value<typeof Limits>
+
+const mebibyte = 1024 ** 2
+/** How exact the time of the last look is over a restart. */
+const dayMs = 24 * 3600_000
+
+const entryFolder = 'kept-entry/'
+const contentFolder = 'kept/'
+const limitsKey = 'kept-limits'
+
+export class KeptFiles {
+  /** By kind and id. */
+  readonly #kept = new Map<string, Kept>()
+  #limits: Limits = defaultLimits
+  #loading: Promise<void> | undefined
+
+  constructor(private readonly store: Store) {}
+
+  async get(kind: KeptKind, id: string) {
+    await this.#load()
+    const name = `${kind}/${id}`
+    const known = this.#kept.get(name)
+    if (!known) return undefined
+    const used = { ...known, usedAt: Date.now() }
+    this.#kept.set(name, used)
+    if (used.usedAt - known.usedAt > dayMs) await this.store.write([put(entryFolder + name, Entry, used)])
+    return this.store.read(contentFolder + name, bytes)
+  }
+
+  async put(kind: KeptKind, id: string, content: Uint8Array) {
+    await this.#load()
+    const name = `${kind}/${id}`
+    const kept = { kind, size: content.length, usedAt: Date.now() }
+    this.#kept.set(name, kept)
+    await this.store.write([put(contentFolder + name, bytes, content), put(entryFolder + name, Entry, kept)])
+    await this.#makeRoom()
+  }
+
+  /** How many bytes there are of each kind. */
+  async sizes() {
+    await this.#load()
+    const sizes = { picture: 0, file: 0, gif: 0, icon: 0 }
+    for (const { kind, size } of this.#kept.values()) sizes[kind] += size
+    return sizes
+  }
+
+  async limits() {
+    await this.#load()
+    return this.#limits
+  }
+
+  async setLimits(limits: Limits) {
+    await this.#load()
+    await this.store.write([put(limitsKey, Limits, limits)])
+    this.#limits = limits
+    await this.#makeRoom()
+  }
+
+  async clear() {
+    await this.#load()
+    await this.store.write([], [under(contentFolder), under(entryFolder)])
+    this.#kept.clear()
+  }
+
+  #load() {
+    this.#loading ??= (async () => {
+      for (const kind of kinds) {
+        const found = await this.store.range(under(`${entryFolder}${kind}/`), Entry)
+        for (const { key, value } of found) this.#kept.set(key.slice(entryFolder.length), { ...value, kind })
+      }
+      this.#limits = (await this.store.read(limitsKey, Limits)) ?? defaultLimits
+    })()
+    return this.#loading
+  }
+
+  /** Files share the limit of the pictures; icons are few and small. */
+  async #makeRoom() {
+    const { pictureMib, gifMib } = this.#limits
+    let pictureRoom = pictureMib * mebibyte
+    let gifRoom = gifMib * mebibyte
+    const gone: string[] = []
+    for (const [name, { kind, size }] of [...this.#kept].sort(([, a], [, b]) => b.usedAt - a.usedAt)) {
+      if (kind === 'icon') continue
+      if (kind === 'gif') gifRoom -= size
+      else pictureRoom -= size
+      if ((kind === 'gif' ? gifRoom : pictureRoom) < 0) gone.push(name)
+    }
+    if (gone.length === 0) return
+    for (const name of gone) this.#kept.delete(name)
+    await this.store.write(gone.flatMap((name) => [remove(contentFolder + name), remove(entryFolder + name)]))
+  }
+}

@@ -1,0 +1,67 @@
+/** What goes with a message besides its text, as the application shows it. Others wrote it: nothing is taken on trust. */
+import type { FileView, LineView, PollView } from '../../../src/core_bridge/core'
+import { safeFileName } from '../../../src/platform/file_name'
+import type { Attached, Poll } from '../../attached'
+import type { Content } from '../../rows'
+import { fileKindOf } from '../file_kinds'
+import type { Reacted } from '../said'
+
+export const mostFiles = 5
+export const mostOptions = 10
+
+const pollView = ({ question, multiple, options }: Poll, answers: readonly Reacted[], me: string): PollView => {
+  const chosenBy = options.slice(0, mostOptions).map(() => new Set<string>())
+  for (const { authorId, choices } of answers) {
+    for (const choice of multiple ? choices : choices.slice(0, 1)) chosenBy[choice]?.add(authorId)
+  }
+  return {
+    question,
+    multiple,
+    options: chosenBy.map((people, i) => ({ text: options[i] ?? '', voteCount: people.size, chosen: people.has(me) })),
+    voteCount: chosenBy.reduce((all, { size }) => all + size, 0),
+  }
+}
+
+export const fileViews = ({ files }: Attached): readonly FileView[] =>
+  files.slice(0, mostFiles).map(({ name, size }) => ({
+    name: safeFileName(name),
+    size,
+    unused3: '',
+    kind: fileKindOf(name),
+    unused5: false,
+    durationMs: undefined,
+  }))
+
+type AttachedViews = Pick<LineView, 'image' | 'files' | 'poll' | 'gif' | 'linkCard' | 'voice' | 'sticker'>
+
+export const attachedViews = (content: Attached, answers: readonly Reacted[], me: string): AttachedViews => {
+  const { picture, poll, gif, link, voice, sticker } = content
+  return {
+    image: picture && { width: picture.width, height: picture.height, unused3: 0 },
+    files: fileViews(content),
+    poll: poll && pollView(poll, answers, me),
+    gif,
+    linkCard: link && { ...link, pictureWidth: link.picture?.width ?? 0, pictureHeight: link.picture?.height ?? 0 },
+    voice,
+    sticker,
+  }
+}
+
+/** What a quote of the message shows beside its text. */
+export const quotedKind = ({ picture, gif, poll, voice, files, sticker }: Attached) => {
+  if (picture) return 'picture'
+  if (gif) return 'gif'
+  if (poll) return 'poll'
+  if (voice) return 'voice'
+  if (files.length > 0) return 'file'
+  return sticker ? 'sticker' : 'text'
+}
+
+/** Where only text can be told, such as in notices. */
+export const toldText = ({ text, poll, files, gif, sticker, picture }: Content) =>
+  text ||
+  poll?.question ||
+  files.map(({ name }) => safeFileName(name)).join(', ') ||
+  gif?.title ||
+  sticker?.name ||
+  (picture ? '🖼️' : '')

@@ -1,0 +1,85 @@
+/**
+ * The files and pictures of messages. Each is sealed with a key of its own that only its message has; until the message has
+ * gone, they wait in the device's store.
+ */
+import { CoreError } from '../../src/core_bridge/native_core'
+import { bytes } from '../../src/core_bridge/wire'
+import type { StoredChange } from '../../src/platform/host_operations'
+import type { Attached, SealedFile } from '../attached'
+import { readPiece } from '../file_operations'
+import { randomId } from '../ids'
+import { joined, randomBytes, seal, unseal } from '../keys'
+import type { KeptFiles, KeptKind } from './kept_files'
+import type { NodeClient } from './node_client'
+import { put, remove, type Store } from './store'
+import { download, upload } from './transfers'
+
+const waitingKey = (fileId: string) => `waiting-file/${fileId}`
+
+export class SealedFiles {
+  /** Those of messages that wait, by their ids. */
+  readonly #waiting = new Map<string, Uint8Array>()
+
+  constructor(
+    private readonly store: Store,
+    private readonly kept: KeptFiles,
+  ) {}
+
+  /** Makes a file ready to go with a message, in whose content the answer belongs. */
+  add(content: Uint8Array): SealedFile {
+    const file = { fileId: randomId(), key: randomBytes(32) }
+    this.#waiting.set(file.fileId, content)
+    return file
+  }
+
+  /** What has them outlast a restart. */
+  stored(files: readonly SealedFile[]): readonly StoredChange[] {
+    return files.flatMap(({ fileId }) => {
+      const content = this.#waiting.get(fileId)
+      return content ? put(waitingKey(fileId), bytes, content) : []
+    })
+  }
+
+  /** The content of a file that waits. */
+  async waiting({ fileId }: SealedFile) {
+    const content = this.#waiting.get(fileId) ?? (await this.store.read(waitingKey(fileId), bytes))
+    if (!content) throw new CoreError('That file is no longer there.')
+    this.#waiting.set(fileId, content)
+    return content
+  }
+
+  async upload(node: NodeClient, communityId: string, channelId: string, files: readonly SealedFile[]) {
+    for (const file of files) {
+      const sealed = await seal(joined(file.key), await this.waiting(file), file.fileId)
+      await upload(node, { communityId, channelId }, file.fileId, sealed)
+    }
+  }
+
+  /** What was sent from here shows at once. */
+  async keep({ picture, link, files, voice }: Attached) {
+    const keep = async (kind: KeptKind, file: SealedFile | undefined) => {
+      if (file) await this.kept.put(kind, file.fileId, await this.waiting(file))
+    }
+    for (const one of [picture, link?.picture]) await keep('picture', one)
+    for (const one of [...files, voice]) await keep('file', one)
+  }
+
+  /** What erases them when their message has gone, or never will. */
+  forgotten(files: readonly SealedFile[]): readonly StoredChange[] {
+    for (const { fileId } of files) this.#waiting.delete(fileId)
+    return files.map(({ fileId }) => remove(waitingKey(fileId)))
+  }
+
+  async open(node: NodeClient, { fileId, key }: SealedFile, kind: KeptKind) {
+    const known = this.#waiting.get(fileId) ?? (await this.kept.get(kind, fileId))
+    if (known) return known
+    const sealed = await download((from) => node.call(readPiece, { fileId, from }))
+    if (key.length !== 32) throw new CoreError('bad file key')
+    const content = await unseal(joined(key), sealed, fileId).catch(() => {
+      throw new CoreError("the file can't be decrypted")
+    })
+    // shown all the same where the disk is full
+    await this.kept.put(kind, fileId, content).catch(() => {})
+    return content
+  }
+}

@@ -1,0 +1,29 @@
+/** A picture without a browser: noise, which no format makes small. */
+import { randomFillSync } from 'node:crypto'
+import { crc32, deflateSync } from 'node:zlib'
+
+const chunk = (name: string, content: Uint8Array) => {
+  const named = Buffer.concat([Buffer.from(name), content])
+  const whole = Buffer.alloc(named.length + 8)
+  whole.writeUInt32BE(content.length)
+  named.copy(whole, 4)
+  whole.writeUInt32BE(crc32(named), named.length + 4)
+  return whole
+}
+
+export const noisyPng = (width: number, height: number) => {
+  const head = Buffer.alloc(13)
+  head.writeUInt32BE(width, 0)
+  head.writeUInt32BE(height, 4)
+  head.set([8, 2], 8)
+  const rows = randomFillSync(Buffer.alloc((width * 3 + 1) * height))
+  for (let y = 0; y < height; y++) rows[y * (width * 3 + 1)] = 0
+  const signature = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]
+  const picture = [
+    Buffer.from(signature),
+    chunk('IHDR', head),
+    chunk('IDAT', deflateSync(rows)),
+    chunk('IEND', head.subarray(13)),
+  ]
+  return new Uint8Array(Buffer.concat(picture))
+}
