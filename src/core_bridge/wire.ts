@@ -229,6 +229,7 @@ export const list = <T>(inner: Codec<T>): Codec<readonly T[]> => ({
   },
   read(from) {
     const count = from.i32()
+    if (count < 0) throw new RangeError('a list of less than nothing')
     const values: T[] = []
     // pushed one by one: a forged count ends at the end of the message, before it costs memory
     for (let i = 0; i < count; i++) values.push(inner.read(from))
