@@ -5,6 +5,7 @@
 import { observableRef } from 'mobx'
 import { useEffect } from 'react'
 import * as core from '../core_bridge/core'
+import { bytesOf, pickFiles } from '../platform/pick_files'
 import { isHarmlessPicture } from '../platform/picture_header'
 
 type Bytes = Uint8Array | undefined
@@ -106,17 +107,10 @@ export const Pictures = {
   },
 }
 
+export const pictureTypes = 'image/png,image/jpeg,image/webp,image/gif'
+
 /** Lets the person choose a picture; nothing when they choose none. */
-export const pickImageBytes = () =>
-  new Promise<Bytes>((resolve, reject) => {
-    const field = document.createElement('input')
-    field.type = 'file'
-    field.accept = 'image/png,image/jpeg,image/webp,image/gif'
-    field.onchange = () => {
-      const [file] = field.files ?? []
-      if (file) file.arrayBuffer().then((content) => resolve(new Uint8Array(content)), reject)
-      else resolve(undefined)
-    }
-    field.oncancel = () => resolve(undefined)
-    field.click()
-  })
+export const pickImageBytes = async () => {
+  const [file] = await pickFiles({ accept: pictureTypes })
+  return file && bytesOf(file)
+}

@@ -3,5 +3,7 @@ import type { ReactNode } from 'react'
 
 export const emojiToken = /:([A-Za-z0-9_]{2,32}):/
 
+export const isWholeEmojiToken = (text: string) => emojiToken.exec(text)?.[0] === text
+
 /** Draws the emoji of that name, `size` pixels wide, or nothing where the community has none: its token stays as text. */
 export type EmojiOf = (name: string, size: number) => ReactNode

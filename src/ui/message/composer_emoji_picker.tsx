@@ -8,6 +8,7 @@ import { useEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
+import { isWholeEmojiToken } from './community_emoji'
 import style from './composer_emoji_picker.module.css'
 import { EmojiPicker } from './emoji_picker'
 
@@ -24,6 +25,7 @@ const insertText = (field: Field, text: string) => {
 
 interface ComposerPanelProps {
   readonly field: Field
+  readonly communityId: string | undefined
   readonly open: boolean
   readonly close: () => void
   readonly gone: () => void
@@ -31,7 +33,7 @@ interface ComposerPanelProps {
 
 let isShown = false
 
-const ComposerPanel = ({ field, open, close, gone }: ComposerPanelProps) => {
+const ComposerPanel = ({ field, communityId, open, close, gone }: ComposerPanelProps) => {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     isShown = true
@@ -55,7 +57,10 @@ const ComposerPanel = ({ field, open, close, gone }: ComposerPanelProps) => {
       <Grow in={open} timeout={motionOf('menu')} onExited={gone}>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: a press inside leaves the focus in the composer */}
         <div ref={panel} className={style.panel} onMouseDown={(event) => event.preventDefault()}>
-          <EmojiPicker onPick={(emoji) => insertText(field, emoji)} />
+          <EmojiPicker
+            communityId={communityId}
+            onPick={(emoji) => insertText(field, isWholeEmojiToken(emoji) ? `${emoji} ` : emoji)}
+          />
         </div>
       </Grow>
     </ClickAwayListener>,
@@ -64,7 +69,9 @@ const ComposerPanel = ({ field, open, close, gone }: ComposerPanelProps) => {
 }
 
 /** The button that opened it also closes it: that press is one outside of the panel. */
-export const showComposerEmojiPicker = async (field: Field) => {
+export const showComposerEmojiPicker = async (field: Field, communityId?: string) => {
   if (isShown) return
-  await launch<void>((close, open, gone) => <ComposerPanel field={field} open={open} close={close} gone={gone} />)
+  await launch<void>((close, open, gone) => (
+    <ComposerPanel field={field} communityId={communityId} open={open} close={close} gone={gone} />
+  ))
 }

@@ -1,59 +1,71 @@
-/** A panel of emoji in groups. */
+/** A panel of emoji in groups. In a community its own ones come first. */
+import CommunityIcon from '@mui/icons-material/StarBorderRounded'
 import Tab from '@mui/material/Tab'
 import Tabs from '@mui/material/Tabs'
-import { type KeyboardEvent, useState } from 'react'
+import { observer } from 'mobx-react-lite'
+import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
+import { CommunityEmojiGrid } from '../emoji/community_emoji_grid'
+import { CommunityEmojis } from '../emoji/community_emojis'
 import style from './emoji_picker.module.css'
 import { emojiGroups } from './emoji_table'
+import { moveInGrid } from './grid_focus'
 
-const columns = 9
-
-const steps: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns }
-
-/** One press of Tab passes the whole group; arrow keys move inside of it. */
-const moveFocus = (event: KeyboardEvent) => {
-  const step = steps[event.key]
-  if (step === undefined) return
-  event.preventDefault()
-  const cells: readonly (Element | null)[] = [...event.currentTarget.children]
-  const next = cells[cells.indexOf(document.activeElement) + step]
-  if (next instanceof HTMLElement) next.focus()
+interface EmojiPickerProps {
+  /** Gets an emoji, or the ":name:" of a community's own. */
+  readonly onPick: (emoji: string) => void
+  readonly communityId?: string
 }
 
-export const EmojiPicker = ({ onPick }: { readonly onPick: (emoji: string) => void }) => {
+const own = 'community'
+
+export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerProps) => {
   const l = useL()
-  const [shown, setShown] = useState(0)
-  const group = emojiGroups[shown]
+  const isCommunity = CommunityEmojis.view(communityId) !== undefined
+  const [shown, setShown] = useState(() =>
+    CommunityEmojis.itemsOfKind(communityId, 'emoji').length > 0 ? own : emojiGroups[0]?.key,
+  )
+  const group = emojiGroups.find(({ key }) => key === shown)
+  const tabs = emojiGroups.map(({ key, label, Icon }) => ({ key, label: l[label], Icon }))
+  if (isCommunity) tabs.unshift({ key: own, label: l.thisCommunity, Icon: CommunityIcon })
   return (
     <div data-key="emoji-picker" className={style.picker}>
       <Tabs
         className={style.tabs}
         variant="fullWidth"
         value={shown}
-        onChange={(_event, chosen: number) => setShown(chosen)}
+        onChange={(_event, chosen: string) => setShown(chosen)}
         aria-label={l.composerEmoji}
       >
-        {emojiGroups.map(({ key, label, Icon }) => (
+        {tabs.map(({ key, label, Icon }) => (
           <Tab
             key={key}
+            value={key}
             data-key={`emoji-tab-${key}`}
             className={style.tab}
             icon={<Icon sx={{ fontSize: 18 }} />}
-            aria-label={l[label]}
-            title={l[label]}
+            aria-label={label}
+            title={label}
           />
         ))}
       </Tabs>
-      {group && (
+      {group ? (
         // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys
-        <div key={group.key} className={style.emoji} onKeyDown={moveFocus}>
+        <div key={group.key} className={style.emoji} onKeyDown={moveInGrid}>
           {group.emoji.map((emoji, index) => (
             <button key={emoji} type="button" tabIndex={index === 0 ? 0 : -1} onClick={() => onPick(emoji)}>
               {emoji}
             </button>
           ))}
         </div>
+      ) : (
+        <CommunityEmojiGrid
+          communityId={communityId}
+          kind="emoji"
+          tile={40}
+          onPick={({ name }) => onPick(`:${name}:`)}
+        />
       )}
     </div>
   )
-}
+})

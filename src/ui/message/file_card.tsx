@@ -7,6 +7,7 @@ import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { safeFileName } from '../../platform/file_name'
 import { downloadsDirectory } from '../../platform/host'
 import { showNotice } from '../../toolkit/launchers'
 import { formatByteSize } from './byte_size'
@@ -78,15 +79,12 @@ const FileActions = ({ file, kind }: { readonly file: FileOfMessage; readonly ki
   )
 }
 
-/** Characters that turn the reading direction would let "gpj.exe" look like "exe.jpg". */
-const turning = /[\p{Cc}\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
-
 const Busy = () => <CircularProgress size={20} className={style.busy} />
 
 export const FileCard = ({ file, sent, sending }: FileCardProps) => {
   const l = useL()
   const { size, kind, durationMs } = file
-  const name = file.name.replace(turning, '')
+  const name = safeFileName(file.name)
   const sizeText = formatByteSize(l, size)
   const Icon = fileKindIcon(kind)
   return (

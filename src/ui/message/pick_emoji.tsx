@@ -3,4 +3,5 @@ import { showDialog } from '../../toolkit/launchers'
 import { EmojiPicker } from './emoji_picker'
 
 /** Nothing when the person chose none. */
-export const showEmojiPicker = () => showDialog<string>((close) => <EmojiPicker onPick={close} />, { floating: true })
+export const showEmojiPicker = (communityId?: string) =>
+  showDialog<string>((close) => <EmojiPicker communityId={communityId} onPick={close} />, { floating: true })

@@ -39,11 +39,11 @@ export const QuickReactionRow = ({ onPick }: QuickReactionRowProps) => {
 }
 
 /** Asks for the emoji where the person wanted another one than the quick ones. */
-export const finishReaction = async (choice: string | undefined) =>
-  choice === anotherReaction ? showEmojiPicker() : choice
+export const finishReaction = async (choice: string | undefined, communityId?: string) =>
+  choice === anotherReaction ? showEmojiPicker(communityId) : choice
 
 /** Asks for a reaction at a point of the window; nothing when the person chose none. */
-export const pickReaction = async (at: Point) => {
+export const pickReaction = async (at: Point, communityId?: string) => {
   const choice = await launch<string>((close, open, gone) => (
     <Popover
       open={open}
@@ -56,5 +56,5 @@ export const pickReaction = async (at: Point) => {
       <QuickReactionRow onPick={close} />
     </Popover>
   ))
-  return finishReaction(choice)
+  return finishReaction(choice, communityId)
 }

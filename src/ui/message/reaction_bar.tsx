@@ -1,7 +1,7 @@
 /** The reactions under a message; pressing one joins or leaves it. */
 import type { ReactionView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { type EmojiOf, emojiToken } from './community_emoji'
+import { type EmojiOf, isWholeEmojiToken } from './community_emoji'
 import style from './reaction_bar.module.css'
 
 interface ReactionBarProps {
@@ -12,8 +12,7 @@ interface ReactionBarProps {
 }
 
 const drawEmoji = (emoji: string, emojiOf?: EmojiOf) => {
-  const [token, name] = emojiToken.exec(emoji) ?? []
-  return (token === emoji && name && emojiOf?.(name, 18)) || emoji
+  return (isWholeEmojiToken(emoji) && emojiOf?.(emoji.slice(1, -1), 18)) || emoji
 }
 
 export const ReactionBar = ({ reactions, onToggle, emojiOf }: ReactionBarProps) => {

@@ -1,5 +1,5 @@
 /** Completes what is being typed in front of the cursor: the name behind an "@", the emoji behind a ":". */
-import type { MemberView } from '../../core_bridge/core'
+import type { EmojiItemView, MemberView } from '../../core_bridge/core'
 import { labelMention, type MentionIds } from './mentions'
 
 /** A field's text and where its cursor stands. */
@@ -44,6 +44,19 @@ export const mentionSuggestions = (
     ...people.filter(begins),
     ...people.filter((person) => !begins(person)),
   ].slice(0, mostSuggestions)
+}
+
+export const emojiQueryAt = ({ text, cursor }: Typed): Query | undefined => {
+  const [, , query] = /(^|\s):([A-Za-z0-9_]{2,32})$/.exec(text.slice(0, cursor)) ?? []
+  return query === undefined ? undefined : { query, start: cursor - query.length - 1 }
+}
+
+/** Of emoji in the order of their names, those whose name begins with the query come first. */
+export const emojiSuggestions = (query: string, emoji: readonly EmojiItemView[]): readonly EmojiItemView[] => {
+  const wanted = query.toLowerCase()
+  const found = emoji.filter(({ name }) => name.toLowerCase().includes(wanted))
+  const begins = ({ name }: EmojiItemView) => name.toLowerCase().startsWith(wanted)
+  return [...found.filter(begins), ...found.filter((item) => !begins(item))].slice(0, mostSuggestions)
 }
 
 const complete = ({ text, cursor }: Typed, start: number, word: string): Typed => ({

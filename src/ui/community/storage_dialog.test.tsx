@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { showStorageDialog } from './storage_dialog'
+
+const community = { communityId: 'c', name: 'Gardeners' }
+const storage = { usedBytes: 95, limitBytes: 100, oldestFirst: false, keepDays: 45, canEdit: true }
+
+test('changed settings are saved; what is refused stays to be tried again', async () => {
+  let allowed = false
+  const fake = connectFakeCore({
+    communityStorage: storage,
+    setCommunityStorage: () => {
+      if (!allowed) throw new CoreError("Only its owner can change the community's storage settings.")
+    },
+  })
+  draw(null)
+  const saved = showStorageDialog(community)
+  await expect.element(page.getByText('95 B of 100 B used')).toBeVisible()
+  await expect.element(page.getByRole('progressbar', { name: 'Storage used: 95 percent' })).toBeVisible()
+  const save = page.getByTestId('storage-save')
+  const makeRoom = page.getByRole('switch')
+  await makeRoom.click()
+  await expect.element(save).toBeEnabled()
+  await makeRoom.click()
+  await expect.element(save).toBeDisabled()
+  await page.getByRole('combobox').click()
+  const choices = page.getByRole('option').elements()
+  expect(choices.map(({ textContent }) => textContent)).toEqual([
+    'Never',
+    '30 days',
+    '45 days',
+    '90 days',
+    '180 days',
+    '365 days',
+  ])
+  await page.getByRole('option', { name: '90 days' }).click()
+  await save.click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Only its owner')
+  allowed = true
+  await save.click()
+  expect(await saved).toBe(true)
+  expect(fake.asked('setCommunityStorage')[1]).toEqual({ communityId: 'c', oldestFirst: false, keepDays: 90 })
+})
+
+test('whoever may not change the settings only sees them; a failed look ends the waiting', async () => {
+  connectFakeCore({ communityStorage: { ...storage, canEdit: false } })
+  draw(null)
+  showStorageDialog(community)
+  await expect.element(page.getByRole('switch')).toBeDisabled()
+  await expect.element(page.getByTestId('storage-save')).not.toBeInTheDocument()
+
+  connectFakeCore({
+    communityStorage: () => {
+      throw new CoreError('the connection is gone')
+    },
+  })
+  showStorageDialog({ ...community, name: 'Others' })
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  expect(document.querySelector('.MuiCircularProgress-root')).toBeNull()
+})

@@ -1,0 +1,145 @@
+/** How much room the files of a community take, and what happens when it is used up. */
+import Button from '@mui/material/Button'
+import CircularProgress from '@mui/material/CircularProgress'
+import LinearProgress from '@mui/material/LinearProgress'
+import MenuItem from '@mui/material/MenuItem'
+import Switch from '@mui/material/Switch'
+import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
+import type { CommunityStorageView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../app_dialog'
+import { formatByteSize } from '../message/byte_size'
+import style from './storage_dialog.module.css'
+import { StorageDialogState } from './storage_dialog_state'
+
+interface StoringCommunity {
+  readonly communityId: string
+  readonly name: string
+}
+
+interface StorageDialogProps extends StoringCommunity {
+  readonly close: (saved: boolean) => void
+}
+
+const nearlyFull = 0.9
+
+const Usage = ({ storage }: { readonly storage: CommunityStorageView }) => {
+  const l = useL()
+  const { usedBytes, limitBytes } = storage
+  const usage = limitBytes === 0 ? 0 : Math.min(1, usedBytes / limitBytes)
+  return (
+    <div className={style.usage}>
+      <div className={style.used}>
+        {l.communityStorageUsed({ used: formatByteSize(l, usedBytes), total: formatByteSize(l, limitBytes) })}
+      </div>
+      <LinearProgress
+        className={style.bar}
+        variant="determinate"
+        color={usage > nearlyFull ? 'warning' : 'primary'}
+        value={usage * 100}
+        aria-label={l.communityStorageUsedPercent(Math.round(usage * 100))}
+      />
+    </div>
+  )
+}
+
+interface SettingsProps {
+  readonly state: StorageDialogState
+  readonly storage: CommunityStorageView
+}
+
+const Settings = observer(({ state, storage }: SettingsProps) => {
+  const l = useL()
+  const fixed = state.busy || !storage.canEdit
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is inside */}
+      <label className={style.choice}>
+        <span>
+          {l.communityStorageMakeRoom}
+          <span className={style.note}>{l.communityStorageMakeRoomExplain}</span>
+        </span>
+        <Switch
+          data-key="storage-oldest-first"
+          checked={state.oldestFirst}
+          disabled={fixed}
+          onChange={({ target }) => {
+            state.oldestFirst = target.checked
+          }}
+        />
+      </label>
+      <TextField
+        select
+        data-key="storage-keep-days"
+        label={l.communityStorageDeleteAfter}
+        value={state.keepDays}
+        disabled={fixed}
+        onChange={({ target }) => {
+          state.keepDays = Number(target.value)
+        }}
+      >
+        {state.keepChoices.map((days) => (
+          <MenuItem key={days} value={days}>
+            {days === 0 ? l.communityStorageNever : l.communityStorageDays(days)}
+          </MenuItem>
+        ))}
+      </TextField>
+      {!storage.canEdit && <p className={style.note}>{l.communityStorageOwnerOnly}</p>}
+    </>
+  )
+})
+
+const StorageDialog = observer(({ communityId, name, close }: StorageDialogProps) => {
+  const state = useViewState(() => new StorageDialogState(communityId, close))
+  const l = useL()
+  const { storage, loaded, busy, error } = state
+  return (
+    <AppDialog
+      title={l.storageTitle}
+      actions={
+        <>
+          <Button disabled={busy} onClick={() => close(false)}>
+            {l.actionCancel}
+          </Button>
+          {storage?.canEdit && (
+            <Button
+              data-key="storage-save"
+              variant="contained"
+              disabled={busy || !state.changed}
+              onClick={() => state.save()}
+            >
+              {busy ? l.actionSaving : l.actionSave}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className={style.body}>
+        <p className={style.name}>{name}</p>
+        {!loaded && <CircularProgress className={style.loading} />}
+        {storage && (
+          <>
+            <p className={style.explanation}>{l.communityStorageExplain}</p>
+            <Usage storage={storage} />
+            <Settings state={state} storage={storage} />
+          </>
+        )}
+        {loaded && !storage && error === undefined && (
+          <p className={style.explanation}>{l.communityStorageOldServer}</p>
+        )}
+        {error !== undefined && (
+          <p role="alert" className={style.error}>
+            {error}
+          </p>
+        )}
+      </div>
+    </AppDialog>
+  )
+})
+
+/** True when the settings were changed. */
+export const showStorageDialog = async (community: StoringCommunity) =>
+  (await showDialog<boolean>((close) => <StorageDialog {...community} close={close} />)) === true

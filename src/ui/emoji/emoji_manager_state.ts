@@ -1,0 +1,82 @@
+/** Changes a community's emoji, stickers and sounds. The list is everybody's: whatever changes here shows everywhere. */
+import { observable } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { bytesOf, pickFiles } from '../../platform/pick_files'
+import { runBusy } from '../../toolkit/busy'
+import { ViewState } from '../../toolkit/view_state'
+import { confirm } from '../message/confirmation'
+import { CommunityEmojis } from './community_emojis'
+import { askEmojiName } from './emoji_name_dialog'
+
+export type EmojiKind = 'emoji' | 'sticker' | 'sound'
+
+const pictures = '.png,.webp,.gif,.jpg,.jpeg'
+const acceptedFiles: Readonly<Record<EmojiKind, string>> = {
+  emoji: pictures,
+  sticker: pictures,
+  sound: '.ogg,.opus,.wav',
+}
+
+export class EmojiManagerState extends ViewState {
+  @observable accessor kind: EmojiKind = 'emoji'
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+
+  constructor(private readonly communityId: string) {
+    super()
+  }
+
+  get view() {
+    return CommunityEmojis.view(this.communityId)
+  }
+
+  override async start() {
+    try {
+      await CommunityEmojis.load(this.communityId)
+    } catch {
+      this.error = tr.emojiLoadFailed
+    }
+  }
+
+  async add() {
+    const { communityId, kind } = this
+    const [file] = await pickFiles({ accept: acceptedFiles[kind] })
+    if (!file || this.ended) return
+    const name = await askEmojiName(tr.emojiNameFor(file.name), core.emojiNameFromFile({ fileName: file.name }))
+    if (name === undefined) return
+    await this.#change(async () => core.addCommunityEmoji({ communityId, kind, name, bytes: await bytesOf(file) }))
+  }
+
+  async rename({ id, name }: core.EmojiItemView) {
+    const newName = await askEmojiName(tr.renameEmojiItem(name), name)
+    if (newName === undefined || newName === name) return
+    await this.#change(() => core.renameCommunityEmoji({ communityId: this.communityId, itemId: id, name: newName }))
+  }
+
+  async remove({ id, name }: core.EmojiItemView) {
+    const sure = await confirm({
+      title: tr.removeEmojiItemQuestion(name),
+      explanation: tr.removeEmojiItemWarning,
+      yes: tr.removeEmojiItem(name),
+      danger: true,
+    })
+    if (sure) await this.#change(() => core.removeCommunityEmoji({ communityId: this.communityId, itemId: id }))
+  }
+
+  async hear({ id }: core.EmojiItemView) {
+    try {
+      await core.soundboardPreview({ communityId: this.communityId, soundId: id })
+    } catch (error) {
+      this.error = errorText(error)
+    }
+  }
+
+  #change(change: () => Promise<unknown>) {
+    return runBusy(this, async () => {
+      await change()
+      await CommunityEmojis.load(this.communityId)
+    })
+  }
+}

@@ -1,0 +1,46 @@
+/** An emoji or sticker of a community. It is there before its picture has come, so that no text moves. */
+import BrokenIcon from '@mui/icons-material/BrokenImageOutlined'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { motionReduced } from '../../toolkit/motion'
+import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
+import type { EmojiOf } from '../message/community_emoji'
+import { SizedPicture } from '../sized_picture'
+import style from './emoji_picture.module.css'
+
+/** By the item's id, and whether it was asked to stand still. */
+const pictures = new FetchedPictures(24 * 1024 * 1024, 300)
+
+interface EmojiPictureProps {
+  readonly communityId: string
+  readonly item: core.EmojiItemView
+  /** Its width in pixels. */
+  readonly size: number
+}
+
+export const EmojiPicture = observer(({ communityId, item, size }: EmojiPictureProps) => {
+  const { id, kind, name, animated } = item
+  const still = animated && motionReduced()
+  const { bytes, broken, giveUp } = useFetchedPicture(pictures, `${id}:${still}`, () =>
+    core.emojiPicture({ communityId, itemId: id, still }),
+  )
+  const label = kind === 'sticker' ? name : `:${name}:`
+  return (
+    <span role="img" aria-label={label} title={label} className={style.emoji} style={{ width: size, height: size }}>
+      {broken ? (
+        <BrokenIcon sx={{ fontSize: size * 0.7, color: 'var(--muted-text)' }} />
+      ) : (
+        bytes && <SizedPicture bytes={bytes} width={size} height={size} fit="contain" onBroken={giveUp} />
+      )}
+    </span>
+  )
+})
+
+/** Draws the emoji that texts and reactions name. */
+export const emojiDrawer = (communityId: string, view: core.CommunityEmojiView): EmojiOf => {
+  const items = new Map(view.items.flatMap((item) => (item.kind === 'emoji' ? [[item.name, item]] : [])))
+  return (name, size) => {
+    const item = items.get(name)
+    return item && <EmojiPicture key={item.id} communityId={communityId} item={item} size={size} />
+  }
+}
