@@ -102,6 +102,8 @@ export const About = growing({
   name: field(text, ''),
   ownerId: field(text, ''),
   createdAt: field(u64, 0),
+  /** A file of the node. */
+  picture: field(text, ''),
 })
 export type About = Value<typeof About>
 /** What the community is; the row is named after it. */
@@ -138,6 +140,16 @@ export const profile = kind(24, KnownProfile)
 
 /** Somebody who was asked to come and hasn't answered. */
 export const invited = kind(25, growing({ by: field(text, '') }))
+
+export const Emoji = growing({
+  /** "emoji", "sticker" or "sound" */
+  kind: field(text, 'emoji'),
+  name: field(text, ''),
+  animated: field(bool, false),
+  fileId: field(text, ''),
+})
+export type Emoji = Value<typeof Emoji>
+export const emoji = kind(26, Emoji)
 
 // Rows of a channel, read by those who see it.
 
@@ -242,7 +254,7 @@ export const inviteLink = kind(83, InviteLink)
 const copied = new Map<number, Kind<unknown>>(
   [
     ...[membership, otherNode, invitation, readMark, blocked, chosenStatus, sealedKey],
-    ...[about, category, role, member, profile, invited],
+    ...[about, category, role, member, profile, invited, emoji],
     ...[channel, pin],
   ].map((kind) => [kind.number, kind]),
 )

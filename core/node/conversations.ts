@@ -35,7 +35,7 @@ export const serveConversations = (node: HomeNode) => {
   const { rows, communities, people, changes } = node
 
   const open = (id: string, kind: 'direct' | 'group', name: string, ownerId: string) => {
-    rows.put(id, about, id, { kind, name, ownerId, createdAt: Date.now() })
+    rows.put(id, about, id, { kind, name, ownerId, createdAt: Date.now(), picture: '' })
     const permissions = permissionBits({ send: true, invite: kind === 'group', mentionEveryone: kind === 'group' })
     rows.put(id, role, String(everyone), { name: 'everyone', rank: 0, permissions, color: undefined })
     for (const place of [emptyChannel, { ...emptyChannel, name: 'voice', isVoice: true, position: 1 }]) {

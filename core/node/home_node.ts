@@ -10,6 +10,7 @@ import { Communities } from './communities'
 import type { Connection, SignedIn } from './connection'
 import { serveConversations } from './conversations'
 import type { NodeDatabase } from './database'
+import { serveEmoji } from './emoji'
 import { Files } from './files'
 import { serveInvitations } from './invitations'
 import { serveMembers } from './members'
@@ -82,6 +83,7 @@ export class HomeNode {
     serveMembers(this)
     serveWriting(this)
     serveTransfers(this)
+    serveEmoji(this)
     serveOwnRows(this)
     database.prepare('DELETE FROM answers WHERE at < ?').run(Date.now() - answersKeptMs)
   }

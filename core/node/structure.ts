@@ -30,6 +30,7 @@ export const serveStructure = (node: HomeNode) => {
       name: checkedName(name, 100, 'name too long'),
       ownerId: accountId,
       createdAt: Date.now(),
+      picture: '',
     })
     rows.put(communityId, role, String(everyone), {
       name: 'everyone',

@@ -5,6 +5,7 @@ import { wordsOf } from '../recovery_words'
 import type { Session } from '../session'
 import { serveAttachments } from './attachments'
 import { serveConnection } from './connection'
+import { serveEmoji } from './emoji'
 import { serveFeeds } from './feeds'
 import { serveFinding } from './finding'
 import { serveInvitations } from './invitations'
@@ -23,6 +24,7 @@ export const sessionOperations = () => {
   serveFeeds(table)
   serveSending(table)
   serveAttachments(table)
+  serveEmoji(table)
   serveFinding(table)
   serveModeration(table)
   servePeople(table)

@@ -13,7 +13,7 @@ import type { ChannelPlace, Session } from '../session'
 import { checkText, findMessage, longestText } from './sending'
 
 /** Writes a message past the outbox; asked for the same again after a failure, it is there once. */
-const post = async (session: Session, place: ChannelPlace, asked: string, content: Content, threadId = '') => {
+export const post = async (session: Session, place: ChannelPlace, asked: string, content: Content, threadId = '') => {
   const { node, community, channel } = place
   const { channelId } = channel
   const files = filesIn(content)

@@ -28,7 +28,6 @@ export const serveQuiet = (table: OperationTable<Session>) => {
 
   // nobody has a picture
   table.serve(core.avatar, () => undefined)
-  table.serve(core.communityIcon, () => undefined)
 
   // updates come with the checkout, the system's clock of idleness isn't read
   table.serve(core.checkUpdate, () => undefined)
