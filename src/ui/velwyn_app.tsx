@@ -5,7 +5,7 @@ import CircularProgress from '@mui/material/CircularProgress'
 import CssBaseline from '@mui/material/CssBaseline'
 import { ThemeProvider } from '@mui/material/styles'
 import { observer } from 'mobx-react-lite'
-import { useMemo } from 'react'
+import { lazy, Suspense, useMemo } from 'react'
 import { LanguageChoice } from '../l10n/language_choice'
 import { MessagesProvider } from '../l10n/use_l'
 import { startData } from '../platform/start_data'
@@ -15,10 +15,13 @@ import { LockedScreen } from './account/locked_screen'
 import { Onboarding } from './account/onboarding'
 import { RecoveryWordsScreen } from './account/recovery_words_screen'
 import { RemovedScreen } from './account/removed_screen'
-import { HomeScreen } from './home/home_screen'
 import { LanguageScreen } from './language/language_screen'
 import { theme } from './theme'
 import { VelwynAppState } from './velwyn_app_state'
+
+// by far the largest screen: it arrives while the account is opened or made
+const homeScreen = import('./home/home_screen')
+const HomeScreen = lazy(async () => ({ default: (await homeScreen).HomeScreen }))
 
 export const VelwynApp = observer(() => {
   const state = useViewState(() => new VelwynAppState())
@@ -59,12 +62,14 @@ const FirstScreen = observer(({ state }: { state: VelwynAppState }) => {
   }
   if (account) {
     return (
-      <HomeScreen
-        account={account}
-        notice={state.notice}
-        onRemoved={() => state.onRemoved()}
-        onSignedOut={() => state.onSignedOut()}
-      />
+      <Suspense fallback={<Opening />}>
+        <HomeScreen
+          account={account}
+          notice={state.notice}
+          onRemoved={() => state.onRemoved()}
+          onSignedOut={() => state.onSignedOut()}
+        />
+      </Suspense>
     )
   }
   return (
