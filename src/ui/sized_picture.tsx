@@ -36,6 +36,25 @@ const addressOf = (bytes: Uint8Array) => {
   return address
 }
 
+export interface MeasuredPicture {
+  readonly bytes: Uint8Array
+  readonly width: number
+  readonly height: number
+}
+
+/** What the largest cameras make. */
+const mostPixels = 110_000_000
+
+/** The size at which a picture shows, which may lie on its side in the file. Fails for what can't be shown. */
+export const measurePicture = async (bytes: Uint8Array): Promise<MeasuredPicture> => {
+  const header = readPictureHeader(bytes)
+  if (!header || header.width * header.height > mostPixels) throw new Error('not a picture that can be shown')
+  const image = new Image()
+  image.src = addressOf(bytes)
+  await image.decode()
+  return { bytes, width: image.naturalWidth, height: image.naturalHeight }
+}
+
 const styleOf = ({ width, height, fit = 'cover' }: SizedPictureProps): CSSProperties => ({
   display: 'block',
   width: width ?? '100%',

@@ -50,6 +50,7 @@ class ChatMessagesState extends ViewState {
       channelId: place.channel ?? '',
       me,
       canReact: place.currentChannel?.canReact ?? false,
+      emojiOf: place.emojiOf,
       refresh: () => data.reload(),
       reply: (line) => composer.reply(line),
       openThread: (messageId) => place.openThread(messageId),

@@ -7,6 +7,7 @@ import { ChatMessages } from './chat_messages'
 import style from './chat_pane.module.css'
 import { ChatStart } from './chat_start'
 import { Composer } from './composer'
+import { FileDrop } from './file_drop'
 import { ChannelsToggle } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
 
@@ -27,7 +28,7 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
   }
   const open = { home, community, channel }
   return (
-    <main className={style.pane}>
+    <FileDrop home={home} className={style.pane}>
       <ChannelHeader {...open} />
       <ChannelNotices {...open} />
       <ChatMessages key={place.key} {...open} />
@@ -35,6 +36,6 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
         <Composer {...open} />
         <TypingLine names={data.typers.map((userId) => data.nameOf(userId))} />
       </div>
-    </main>
+    </FileDrop>
   )
 })

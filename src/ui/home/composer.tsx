@@ -5,8 +5,12 @@ import { observer } from 'mobx-react-lite'
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
+import { layout } from '../../toolkit/layout'
+import { AttachmentPreview } from '../message/attachment_preview'
 import { ComposerLinkPreview } from '../message/composer_link_preview'
+import { FileAttachments } from '../message/file_attachments'
 import { ReplyBar } from '../message/reply_bar'
+import { AttachButton, GifButton } from './attach_menu'
 import { ComposerField } from './composer_field'
 import type { HomeScreenState } from './home_screen_state'
 
@@ -27,10 +31,16 @@ export const Composer = observer(({ home, community, channel }: ComposerProps) =
   const { composer, place } = home
   const { draft } = composer
   if (!draft) return null
-  const { replyTo, link } = draft
-  const { encrypted, hasKeys, canSend } = channel
+  const { replyTo, link, attachments } = draft
+  const { picture, gif, files } = attachments.attached
+  const { encrypted, hasKeys, canSend, canAttach } = channel
+  const disabled = !canSend || (encrypted && !hasKeys)
   return (
     <>
+      {(picture || gif) && (
+        <AttachmentPreview picture={picture?.bytes} gif={gif} onRemove={() => attachments.removePicture()} />
+      )}
+      {files.length > 0 && <FileAttachments files={files} onRemove={(file) => attachments.removeFile(file)} />}
       {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => link.remove()} />}
       {replyTo && (
         <ReplyBar
@@ -48,10 +58,17 @@ export const Composer = observer(({ home, community, channel }: ComposerProps) =
         dataKey="composer"
         hint={hintFor(l, community, channel)}
         sendLabel={l.composerSend}
-        disabled={!canSend || (encrypted && !hasKeys)}
+        disabled={disabled}
         onSend={() => composer.send()}
         onUp={() => place.list?.focus()}
-        icon={encrypted ? <LockIcon sx={{ color: 'var(--accent)' }} /> : <OpenIcon sx={{ color: 'var(--warning)' }} />}
+        onFiles={(files) => composer.attach(files)}
+        before={
+          <>
+            <AttachButton home={home} draft={draft} disabled={disabled} />
+            {encrypted ? <LockIcon sx={{ color: 'var(--accent)' }} /> : <OpenIcon sx={{ color: 'var(--warning)' }} />}
+          </>
+        }
+        behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
       />
     </>
   )

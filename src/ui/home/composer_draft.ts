@@ -39,13 +39,29 @@ export class Draft extends ComposerText {
     if (!this.isEmpty) core.sendTyping(this.channel).catch(() => {})
   }
 
-  /** Hands the text over. What is answered erases its stored copy, unless a newer text is stored by then. */
+  /** Hands everything over to the core. */
   send() {
     this.#storing?.()
     const stored = this.#stored
-    this.take()
-    return () => {
-      if (stored !== '' && this.#stored === stored) this.#store('')
+    const { replyTo } = this
+    const attached = this.attachments.take()
+    const written = this.take()
+    this.replyTo = undefined
+    return {
+      attached,
+      /** Erases the stored copy of the text, unless a newer one is stored by now. */
+      onTaken: () => {
+        if (stored !== '' && this.#stored === stored) this.#store('')
+      },
+      /** What was attached comes back with its text, unless something else is being written. */
+      onRefused: () => {
+        const { picture, gif, files } = attached
+        if (this.canSend || (!picture && !gif && files.length === 0)) return false
+        this.putBack(written)
+        this.attachments.attached = attached
+        this.replyTo = replyTo
+        return true
+      },
     }
   }
 

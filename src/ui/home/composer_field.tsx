@@ -7,11 +7,11 @@ import SendIcon from '@mui/icons-material/SendRounded'
 import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
 import IconButton from '@mui/material/IconButton'
 import { observer } from 'mobx-react-lite'
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { showComposerEmojiPicker } from '../message/composer_emoji_picker'
-import { MentionList } from '../message/mention_list'
+import { SuggestionList } from '../message/suggestion_list'
 import style from './composer_field.module.css'
 import type { ComposerText } from './composer_text'
 
@@ -24,8 +24,18 @@ interface ComposerFieldProps {
   readonly onSend: () => void
   /** Arrow up in an empty field goes to the messages. */
   readonly onUp?: () => void
-  /** Stands before the text. */
-  readonly icon?: ReactNode
+  /** Stands before the text: what can be added, or what there is to know about the place. */
+  readonly before?: ReactNode
+  /** More buttons behind the text. */
+  readonly behind?: ReactNode
+  /** Gets what is pasted and isn't text. */
+  readonly onFiles?: (files: readonly File[]) => void
+}
+
+/** Office programs copy a picture of their text along with it; there the text is meant. */
+const pastedFiles = ({ clipboardData }: ClipboardEvent) => {
+  const isText = clipboardData.types.includes('text/html') && clipboardData.getData('text/plain') !== ''
+  return isText ? [] : [...clipboardData.files]
 }
 
 /** What the keys do while names are offered. */
@@ -39,7 +49,7 @@ const chooseByKey = (text: ComposerText, key: string) => {
 }
 
 export const ComposerField = observer((props: ComposerFieldProps) => {
-  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, icon } = props
+  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, before, behind, onFiles } = props
   const l = useL()
   const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {
@@ -64,14 +74,15 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
   return (
     <>
       {text.suggestions.length > 0 && (
-        <MentionList
+        <SuggestionList
+          communityId={text.communityId}
           suggestions={text.suggestions}
           selected={text.chosen}
           onPick={(suggestion) => text.pick(suggestion)}
         />
       )}
       <div className={style.box}>
-        {icon}
+        {before}
         <textarea
           ref={field}
           rows={1}
@@ -84,14 +95,21 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           value={text.text}
           onChange={({ target }) => text.type({ text: target.value, cursor: target.selectionEnd })}
           onKeyDown={pressKey}
+          onPaste={(event) => {
+            const files = onFiles ? pastedFiles(event) : []
+            if (files.length === 0) return
+            event.preventDefault()
+            onFiles?.(files)
+          }}
         />
+        {behind}
         <IconButton
           data-key="composer-emoji"
           size="small"
           aria-label={l.composerEmoji}
           title={l.composerEmoji}
           disabled={disabled}
-          onClick={() => field.current && showComposerEmojiPicker(field.current)}
+          onClick={() => field.current && showComposerEmojiPicker(field.current, text.communityId)}
         >
           <EmojiIcon />
         </IconButton>
@@ -101,7 +119,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           color="primary"
           aria-label={sendLabel}
           title={sendLabel}
-          disabled={disabled || text.isEmpty}
+          disabled={disabled || !text.canSend}
           onClick={onSend}
         >
           <SendIcon />

@@ -1,14 +1,18 @@
 /** A text being written: it knows whom its "@" names mean, and offers names while one is typed. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
+import { CommunityEmojis } from '../emoji/community_emojis'
 import { encodeMentions, type MentionIds } from '../message/mentions'
 import {
-  insertMention,
-  type MentionSuggestion,
+  emojiQueryAt,
+  emojiSuggestions,
+  insertSuggestion,
   mentionQueryAt,
   mentionSuggestions,
   type Query,
+  type Suggestion,
   type Typed,
 } from '../message/suggestions'
+import { Attachments } from './home_attachments'
 import type { HomeScreenState } from './home_screen_state'
 
 /** A text with the people that its names mean. */
@@ -19,18 +23,25 @@ export interface Written {
 
 export class ComposerText {
   @observable accessor text = ''
-  @observableRef accessor suggestions: readonly MentionSuggestion[] = []
+  @observableRef accessor suggestions: readonly Suggestion[] = []
   /** The suggestion that Enter takes. */
   @observable accessor chosen = 0
   /** Where it is written, set by the view. */
   field: HTMLTextAreaElement | undefined
+  readonly attachments: Attachments
   #mentionIds: MentionIds = new Map()
   #query: Query | undefined
 
-  constructor(protected readonly home: HomeScreenState) {}
+  constructor(protected readonly home: HomeScreenState) {
+    this.attachments = new Attachments((text) => home.say(text))
+  }
 
   @computed get isEmpty() {
     return this.text.trim() === ''
+  }
+
+  @computed get canSend() {
+    return !this.isEmpty || !this.attachments.isEmpty
   }
 
   /** The text to send, in which the names that were picked are people again. */
@@ -40,11 +51,9 @@ export class ComposerText {
 
   /** The person changed the text. */
   type(typed: Typed) {
-    const query = mentionQueryAt(typed)
     runInAction(() => {
       this.text = typed.text
-      this.#query = query
-      this.suggestions = query ? mentionSuggestions(query.query, this.home.data.members, this.#mayMentionEveryone) : []
+      this.suggestions = this.#suggest(typed)
       this.chosen = 0
     })
   }
@@ -60,7 +69,7 @@ export class ComposerText {
     if (!this.#query || !suggestion || !field) return
     const { start } = this.#query
     const typed = { text: field.value, cursor: field.selectionEnd }
-    const after = insertMention(typed, start, suggestion, this.#mentionIds)
+    const after = insertSuggestion(typed, start, suggestion, this.#mentionIds)
     field.focus()
     field.setSelectionRange(start, typed.cursor)
     // as if it was typed, so that the usual keys undo it
@@ -86,6 +95,20 @@ export class ComposerText {
   putBack({ text, mentionIds }: Written) {
     this.#mentionIds = new Map([...mentionIds, ...this.#mentionIds])
     this.text = this.isEmpty ? text : `${text}\n${this.text}`
+  }
+
+  get communityId() {
+    return this.home.place.community ?? ''
+  }
+
+  /** People for an "@", the community's own emoji for a ":". */
+  #suggest(typed: Typed): readonly Suggestion[] {
+    const { data } = this.home
+    this.#query = mentionQueryAt(typed)
+    if (this.#query) return mentionSuggestions(this.#query.query, data.members, this.#mayMentionEveryone)
+    this.#query = emojiQueryAt(typed)
+    const emoji = this.#query && CommunityEmojis.itemsOfKind(this.communityId, 'emoji')
+    return this.#query && emoji ? emojiSuggestions(this.#query.query, emoji) : []
   }
 
   get #mayMentionEveryone() {

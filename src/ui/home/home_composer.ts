@@ -1,12 +1,13 @@
 /** What the person is writing: each channel has its own draft, so that a switch of channels mixes nothing up. */
 import { computed, runInAction } from 'mobx'
 import type { LineView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
 import { confirmEveryone } from '../message/confirm_everyone'
 import { mentionsEveryone } from '../message/mentions'
 import { type Channel, Draft } from './composer_draft'
 import type { HomeScreenState } from './home_screen_state'
-import { newLine, Outgoing, quoteOf } from './outgoing'
+import { attachedParts, newLine, Outgoing, quoteOf } from './outgoing'
 
 export class HomeComposer extends ViewState {
   readonly #drafts = new Map<string, Draft>()
@@ -32,30 +33,38 @@ export class HomeComposer extends ViewState {
     this.focus()
   }
 
+  /** Takes files that were dropped on the chat or pasted into its text. */
+  async attach(files: readonly File[]) {
+    const { draft, home } = this
+    if (!draft) return
+    if (home.place.currentChannel?.canAttach) await draft.attachments.attach(files)
+    else home.say(tr.errCannotAttachFiles)
+    draft.field?.focus()
+  }
+
   /** Sends the open draft to its own channel, wherever the person is when a question about it is answered. */
   async send() {
     const { draft } = this
-    if (!draft || draft.isEmpty) return
+    if (!draft?.canSend) return
     const text = draft.encoded
     if (mentionsEveryone(text) && !(await confirmEveryone(this.home.data.members.length))) return
     const { communityId, channelId } = draft.channel
     const { data, me, myName, outbox } = this.home
     const { replyTo } = draft
-    const line = newLine({
-      id: crypto.randomUUID(),
-      authorId: me,
-      authorName: myName,
-      text,
-      mentions: data.members.filter(({ userId }) => text.includes(`<@${userId}>`)),
-      reply: replyTo && quoteOf(replyTo),
-    })
     await runInAction(() => {
       const linkPreview = draft.link.take()
-      const onTaken = draft.send()
-      draft.replyTo = undefined
-      return outbox.deliver(
-        new Outgoing(outbox, communityId, channelId, line, { text, replyMessageId: replyTo?.id, linkPreview, onTaken }),
-      )
+      const handed = draft.send()
+      const line = newLine({
+        id: crypto.randomUUID(),
+        authorId: me,
+        authorName: myName,
+        text,
+        mentions: data.members.filter(({ userId }) => text.includes(`<@${userId}>`)),
+        reply: replyTo && quoteOf(replyTo),
+        ...attachedParts(handed.attached),
+      })
+      const message = { text, replyMessageId: replyTo?.id, linkPreview, ...handed }
+      return outbox.deliver(new Outgoing(outbox, communityId, channelId, line, message))
     })
   }
 

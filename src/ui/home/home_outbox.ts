@@ -6,9 +6,11 @@ import { computed, observableShallow, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
+import { readPictureHeader } from '../../platform/picture_header'
 import { ViewState } from '../../toolkit/view_state'
+import { messageImages } from '../message/message_image'
 import type { HomeScreenState } from './home_screen_state'
-import { newLine, Outgoing } from './outgoing'
+import { attachedParts, newLine, Outgoing } from './outgoing'
 
 export class HomeOutbox extends ViewState {
   @observableShallow accessor outgoing: Outgoing[] = []
@@ -29,6 +31,9 @@ export class HomeOutbox extends ViewState {
 
   /** Sends a message, or tries again: what the core has taken is never queued twice. */
   async deliver(outgoing: Outgoing) {
+    const { line, message } = outgoing
+    const picture = message?.attached.picture?.bytes
+    if (picture) messageImages.put(line.id, picture)
     runInAction(() => {
       if (!this.outgoing.includes(outgoing)) this.outgoing.push(outgoing)
       outgoing.sending = true
@@ -36,8 +41,15 @@ export class HomeOutbox extends ViewState {
     })
     try {
       outgoing.localId ??= await this.#queue(outgoing)
+      // the line that it becomes shows the same picture at once
+      if (picture) messageImages.put(outgoing.localId, picture)
       await core.sendQueued({ localId: outgoing.localId })
     } catch (error) {
+      if (outgoing.localId === undefined && message?.onRefused()) {
+        this.#remove(outgoing)
+        this.home.say(tr.messageSendFailed(errorText(error)))
+        return
+      }
       runInAction(() => {
         outgoing.sending = false
         outgoing.failed = outgoing.localId === undefined
@@ -93,7 +105,9 @@ export class HomeOutbox extends ViewState {
       text: message?.text ?? '',
       replyMessageId: message?.replyMessageId,
       linkPreview: message?.linkPreview,
-      files: [],
+      picture: message?.attached.picture?.bytes,
+      gif: message?.attached.gif,
+      files: message?.attached.files ?? [],
       fallbackText: tr.fileNeedsUpdate,
     })
     message?.onTaken()
@@ -102,13 +116,17 @@ export class HomeOutbox extends ViewState {
 
   /** A message from before this start. When it was written isn't known. */
   #restore(queued: core.QueuedView) {
-    const { localId, communityId, channelId, text, replyAuthorName } = queued
+    const { localId, communityId, channelId, text, picture, gif, files, replyAuthorName } = queued
+    const size = picture && readPictureHeader(picture)
+    if (picture) messageImages.put(localId, picture)
     const { data, me, myName } = this.home
     const line = newLine({
       id: localId,
       authorId: me,
       authorName: myName,
       text,
+      ...attachedParts({ picture: size && { bytes: picture, ...size }, gif, files: [] }),
+      files,
       mentions: data.members.filter(({ userId }) => text.includes(`<@${userId}>`)),
       reply:
         replyAuthorName === undefined

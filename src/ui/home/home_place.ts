@@ -1,6 +1,8 @@
 /** What is open on the home screen: a community or conversation, its channel, a thread, or the friends page. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
+import { CommunityEmojis } from '../emoji/community_emojis'
+import { emojiDrawer } from '../emoji/emoji_picture'
 import type { HomeScreenState } from './home_screen_state'
 import type { MessageListState } from './message_list_state'
 
@@ -32,6 +34,13 @@ export class HomePlace {
 
   @computed get currentChannel(): ChannelView | undefined {
     return this.currentCommunity?.channels.find(({ channelId }) => channelId === this.channel)
+  }
+
+  /** Draws the open community's own emoji. */
+  @computed get emojiOf() {
+    const { community = '' } = this
+    const view = CommunityEmojis.view(community)
+    return view && emojiDrawer(community, view)
   }
 
   @computed get friendsShown() {

@@ -9,6 +9,7 @@ import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { ViewState } from '../../toolkit/view_state'
 import { ChannelCollapse } from './channel_collapse'
+import { refuseStrayFiles } from './file_drop'
 import { HomeComposer } from './home_composer'
 import { HomeData } from './home_data'
 import { followKeys } from './home_keys'
@@ -99,6 +100,7 @@ export class HomeScreenState extends ViewState {
     this.own(() => core.voiceLeave())
     this.loadFolded()
     followKeys(this)
+    refuseStrayFiles(this)
     watchForUpdates(this)
     if (this.props.notice !== undefined) this.say(this.props.notice)
   }

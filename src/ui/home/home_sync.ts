@@ -11,6 +11,7 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { type LifeState, lifeCycle } from '../../platform/life_cycle'
 import { ViewState } from '../../toolkit/view_state'
+import { CommunityEmojis } from '../emoji/community_emojis'
 import { Pictures } from '../pictures'
 import { Sounds } from '../voice/sounds'
 import { HomeNotices } from './home_notices'
@@ -51,6 +52,10 @@ export class HomeSync extends ViewState {
       () => lifeCycle.state,
       (state) => this.#followLife(state),
     )
+    this.react(
+      () => this.home.place.currentCommunity,
+      (community) => community?.kind === 'community' && CommunityEmojis.follow(community.communityId),
+    )
     this.#prepare()
     this.home.data.reload()
     this.fetchUpdates()
@@ -67,6 +72,7 @@ export class HomeSync extends ViewState {
     else if (event.startsWith('call:') || event.startsWith('bots:')) return
     else {
       if (event === everything) this.refreshInvites()
+      CommunityEmojis.refreshSoon(subject || (this.home.place.community ?? ''))
       this.fetchUpdates(subject)
     }
   }

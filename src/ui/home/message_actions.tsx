@@ -12,6 +12,7 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showNotice } from '../../toolkit/launchers'
+import type { EmojiOf } from '../message/community_emoji'
 import { confirmDeleteMessage } from '../message/delete_message'
 import { showEditDialog } from '../message/edit_dialog'
 import { nameMentions } from '../message/mentions'
@@ -24,6 +25,8 @@ export interface MessagePlace {
   /** The signed-in person. */
   readonly me: string
   readonly canReact: boolean
+  /** Draws the community's own emoji. */
+  readonly emojiOf?: EmojiOf
   /** Shows what has changed. */
   readonly refresh: () => unknown
   readonly reply?: (line: core.LineView) => void
@@ -81,7 +84,7 @@ export const messageActions = (line: core.LineView, place: MessagePlace, at: () 
         key: 'react',
         label: tr.reactionAdd,
         icon: <AddReactionIcon fontSize="small" />,
-        run: async () => toggleReaction(line, place, await pickReaction(at())),
+        run: async () => toggleReaction(line, place, await pickReaction(at(), place.communityId)),
       },
     !line.withdrawn &&
       reply && {
@@ -97,7 +100,7 @@ export const messageActions = (line: core.LineView, place: MessagePlace, at: () 
       run: () => openThread(line.id),
     },
     line.canEdit &&
-      line.text !== '' && {
+      (line.text !== '' || line.image || line.gif || line.files.length > 0) && {
         key: 'edit',
         label: tr.messageEdit,
         icon: <EditIcon fontSize="small" />,

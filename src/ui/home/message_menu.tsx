@@ -56,6 +56,6 @@ export const showMessageMenu = async (line: LineView, place: MessagePlace, at: P
       onChoose={close}
     />
   ))
-  if (typeof answer === 'string') await toggleReaction(line, place, await finishReaction(answer))
+  if (typeof answer === 'string') await toggleReaction(line, place, await finishReaction(answer, place.communityId))
   else answer?.run()
 }

@@ -8,10 +8,15 @@ import { useL } from '../../l10n/use_l'
 import type { Point } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { Avatar } from '../avatar'
+import { MessageSticker } from '../emoji/message_sticker'
 import { DaySeparator } from '../message/day_separator'
+import { FileCard } from '../message/file_card'
 import { FormattedText } from '../message/formatted_text'
+import { MessageGif } from '../message/gif_picture'
 import { LinkCard } from '../message/link_card'
+import { MessageImage } from '../message/message_image'
 import { MessageTime } from '../message/message_time'
+import { PollCard } from '../message/poll_card'
 import { ReactionBar } from '../message/reaction_bar'
 import { RepliesLink } from '../message/replies_link'
 import { ReplyQuote } from '../message/reply_quote'
@@ -88,18 +93,36 @@ const ActionBar = ({ line, place }: RowPartProps) => {
   )
 }
 
-const Body = observer(({ line, place }: RowPartProps) => {
+interface BodyProps extends RowPartProps {
+  readonly outgoing?: Outgoing
+}
+
+const Body = observer(({ line, place, outgoing }: BodyProps) => {
   const l = useL()
-  const { communityId, channelId, me, canReact, openThread } = place
-  const { id, text, linkCard, reactions, replyCount } = line
+  const { communityId, channelId, me, canReact, openThread, emojiOf } = place
+  const { id, text, image, gif, sticker, files, linkCard, poll, reactions, replyCount } = line
+  const message = { communityId, channelId, messageId: id }
   const isEdited = line.edited && !line.withdrawn
   return (
     <>
       {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
       {line.hidden && !line.withdrawn && <p className={style.notice}>{l.filterHiddenMessage}</p>}
+      {image && <MessageImage {...message} image={image} />}
+      {gif && <MessageGif gif={gif} />}
+      {sticker && <MessageSticker communityId={communityId} sticker={sticker} />}
+      {files.map((file, fileIndex) => (
+        <FileCard
+          // biome-ignore lint/suspicious/noArrayIndexKey: a message's files keep their places
+          key={fileIndex}
+          file={file}
+          sent={outgoing ? undefined : { ...message, fileIndex }}
+          sending={outgoing?.sending}
+        />
+      ))}
       {text !== '' && (
         <FormattedText
           text={text}
+          emojiOf={emojiOf}
           mentions={line.mentions}
           highlightEveryone={line.mentionsEveryone}
           ownId={me}
@@ -121,10 +144,12 @@ const Body = observer(({ line, place }: RowPartProps) => {
           )}
         </div>
       )}
-      {linkCard && <LinkCard communityId={communityId} channelId={channelId} messageId={id} card={linkCard} />}
+      {linkCard && <LinkCard {...message} card={linkCard} />}
+      {poll && <PollCard {...message} poll={poll} onVoted={place.refresh} />}
       {reactions.length > 0 && (
         <ReactionBar
           reactions={reactions}
+          emojiOf={emojiOf}
           onToggle={canReact ? (emoji, added) => react(line, place, emoji, added) : undefined}
         />
       )}
@@ -230,7 +255,7 @@ export const MessageRow = observer((props: MessageRowProps) => {
           </div>
           <div id={`${id}body`} className={outgoing?.error === undefined ? undefined : style.unsent}>
             {reply && <ReplyQuote reply={reply} onJump={jumpTo && (() => jumpTo(reply.messageId))} />}
-            <Body line={line} place={place} />
+            <Body line={line} place={place} outgoing={outgoing} />
           </div>
           {outgoing && <OutgoingStatus outgoing={outgoing} />}
         </div>

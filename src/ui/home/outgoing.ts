@@ -1,15 +1,19 @@
 /** A message on its way. It is drawn as the line that it becomes, so that nothing moves when it arrives. */
 import { observable } from 'mobx'
-import type { LineView, LinkPreviewView } from '../../core_bridge/core'
+import * as core from '../../core_bridge/core'
+import type { Attached } from './home_attachments'
 import type { HomeOutbox } from './home_outbox'
 
 /** What the core needs to take a message; one that it holds already needs nothing more. */
 export interface UnsentMessage {
   readonly text: string
   readonly replyMessageId?: string
-  readonly linkPreview?: LinkPreviewView
+  readonly linkPreview?: core.LinkPreviewView
+  readonly attached: Attached
   /** From now on the core keeps the message. */
   readonly onTaken: () => void
+  /** The core doesn't take it; true when it has gone back to where it was written. */
+  readonly onRefused: () => boolean
 }
 
 export class Outgoing {
@@ -25,15 +29,15 @@ export class Outgoing {
     readonly outbox: HomeOutbox,
     readonly communityId: string,
     readonly channelId: string,
-    readonly line: LineView,
+    readonly line: core.LineView,
     readonly message?: UnsentMessage,
   ) {}
 }
 
-type Written = Pick<LineView, 'id' | 'authorId' | 'authorName' | 'text'> & Partial<LineView>
+type Written = Pick<core.LineView, 'id' | 'authorId' | 'authorName' | 'text'> & Partial<core.LineView>
 
 /** The line of a message that nobody else knows yet. */
-export const newLine = (written: Written): LineView => ({
+export const newLine = (written: Written): core.LineView => ({
   unused1: 0,
   unused6: false,
   mine: true,
@@ -62,12 +66,36 @@ export const newLine = (written: Written): LineView => ({
   ...written,
 })
 
+/** What a line shows of the things that go with it. */
+export const attachedParts = ({ picture, gif, files }: Attached): Partial<core.LineView> => ({
+  image: picture && { width: picture.width, height: picture.height, unused3: 0 },
+  gif: gif && { address: gif.address, width: gif.width, height: gif.height, title: gif.title },
+  files: files.map(({ name, bytes }) => ({
+    name,
+    size: bytes.length,
+    unused3: '',
+    kind: core.fileKind({ fileName: name }),
+    unused5: false,
+    durationMs: undefined,
+  })),
+})
+
+/** What a quote says of a message without words. */
+const kindOf = ({ image, gif, poll, sticker, files, voice }: core.LineView) => {
+  if (image) return 'picture'
+  if (gif) return 'gif'
+  if (poll) return 'poll'
+  if (sticker) return 'sticker'
+  if (voice) return 'voice'
+  return files.length > 0 ? 'file' : 'text'
+}
+
 /** The answered message as a quote above the answer. */
-export const quoteOf = ({ id, authorId, authorName, authorColor, text }: LineView): LineView['reply'] => ({
-  messageId: id,
-  authorId,
-  authorName,
-  authorColor,
-  text,
-  kind: 'text',
+export const quoteOf = (line: core.LineView): core.LineView['reply'] => ({
+  messageId: line.id,
+  authorId: line.authorId,
+  authorName: line.authorName,
+  authorColor: line.authorColor,
+  text: line.text,
+  kind: kindOf(line),
 })

@@ -44,7 +44,7 @@ export class ThreadPanelState extends ViewState {
     const { communityId, channelId } = this.#thread
     const { me, place } = this.home
     const canReact = place.currentChannel?.canReact ?? false
-    return { communityId, channelId, me, canReact, refresh: () => this.refresh() }
+    return { communityId, channelId, me, canReact, emojiOf: place.emojiOf, refresh: () => this.refresh() }
   }
 
   /** A thread that can't be read now is asked for again soon. */

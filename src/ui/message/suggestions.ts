@@ -20,6 +20,11 @@ export interface MentionSuggestion {
   readonly label: string
 }
 
+/** What can take the place of a query. */
+export type Suggestion = MentionSuggestion | EmojiItemView
+
+export const isEmoji = (suggestion: Suggestion): suggestion is EmojiItemView => 'kind' in suggestion
+
 const mostSuggestions = 8
 
 export const mentionQueryAt = ({ text, cursor }: Typed): Query | undefined => {
@@ -64,7 +69,7 @@ const complete = ({ text, cursor }: Typed, start: number, word: string): Typed =
   cursor: start + word.length + 1,
 })
 
-/** Puts a chosen suggestion in place of its query, and the person into `mentionIds`. */
+/** Puts a chosen name in place of its query, and the person into `mentionIds`. */
 export const insertMention = (
   typed: Typed,
   start: number,
@@ -72,4 +77,7 @@ export const insertMention = (
   mentionIds: MentionIds,
 ) => complete(typed, start, `@${userId === undefined ? label : labelMention(mentionIds, userId, label)}`)
 
-export const insertEmojiToken = (typed: Typed, start: number, name: string) => complete(typed, start, `:${name}:`)
+export const insertSuggestion = (typed: Typed, start: number, suggestion: Suggestion, mentionIds: MentionIds) =>
+  isEmoji(suggestion)
+    ? complete(typed, start, `:${suggestion.name}:`)
+    : insertMention(typed, start, suggestion, mentionIds)

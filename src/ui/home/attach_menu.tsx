@@ -1,0 +1,159 @@
+/** What can be added to a message, or posted instead of one: the composer's buttons and their menu. */
+import AddIcon from '@mui/icons-material/AddCircleOutlineRounded'
+import FileIcon from '@mui/icons-material/AttachFileRounded'
+import GifIcon from '@mui/icons-material/GifBoxOutlined'
+import PictureIcon from '@mui/icons-material/ImageOutlined'
+import PollIcon from '@mui/icons-material/PollOutlined'
+import StickerIcon from '@mui/icons-material/StickyNote2Outlined'
+import IconButton from '@mui/material/IconButton'
+import { observer } from 'mobx-react-lite'
+import type { MouseEvent, ReactNode } from 'react'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { pickFiles } from '../../platform/pick_files'
+import type { Action } from '../../toolkit/actions'
+import { showMenu } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { showStickerPicker } from '../emoji/sticker_picker'
+import { showGifPicker } from '../message/gif_picker'
+import { showPollDialog } from '../message/poll_dialog'
+import { pictureTypes } from '../pictures'
+import type { Draft } from './composer_draft'
+import type { ComposerText } from './composer_text'
+import type { HomeScreenState } from './home_screen_state'
+
+const addPicture = async (text: ComposerText) => {
+  const [file] = await pickFiles({ accept: pictureTypes })
+  if (file) await text.attachments.attachPicture(file)
+  text.field?.focus()
+}
+
+const addGif = async (text: ComposerText) => {
+  const gif = await showGifPicker()
+  if (gif) text.attachments.attachGif(gif)
+  text.field?.focus()
+}
+
+const addFiles = async (text: ComposerText) => {
+  await text.attachments.attachFiles(await pickFiles({ multiple: true }))
+  text.field?.focus()
+}
+
+/** Stickers and polls are messages of their own and go at once. */
+const sendSticker = async (home: HomeScreenState, { channel }: Draft) => {
+  const sticker = await showStickerPicker(channel.communityId)
+  if (!sticker) return
+  try {
+    await core.sendSticker({ ...channel, stickerId: sticker.id, text: tr.stickerText(sticker.name) })
+  } catch (error) {
+    home.say(errorText(error))
+  }
+  await home.data.reload()
+}
+
+const postPoll = async (home: HomeScreenState, { channel }: Draft) => {
+  if (await showPollDialog(channel)) await home.data.reload()
+}
+
+export const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] => {
+  const { currentCommunity, currentChannel } = home.place
+  const disabled = !currentChannel?.canAttach
+  const actions: readonly (Action | false)[] = [
+    {
+      key: 'attach-image',
+      label: tr.composerUploadImage,
+      icon: <PictureIcon fontSize="small" />,
+      disabled,
+      run: () => addPicture(draft),
+    },
+    layout.isNarrow && {
+      key: 'attach-gif',
+      label: tr.mediaGifsAndStickers,
+      icon: <GifIcon fontSize="small" />,
+      disabled,
+      run: () => addGif(draft),
+    },
+    currentCommunity?.kind === 'community' && {
+      key: 'attach-sticker',
+      label: tr.stickerLabel,
+      icon: <StickerIcon fontSize="small" />,
+      disabled,
+      run: () => sendSticker(home, draft),
+    },
+    {
+      key: 'attach-file',
+      label: tr.fileUpload,
+      icon: <FileIcon fontSize="small" />,
+      disabled: disabled || !draft.attachments.hasRoom,
+      run: () => addFiles(draft),
+    },
+    {
+      key: 'attach-poll',
+      label: tr.pollCreate,
+      icon: <PollIcon fontSize="small" />,
+      run: () => postPoll(home, draft),
+    },
+  ]
+  return actions.filter((action) => !!action)
+}
+
+interface AddButtonProps {
+  readonly dataKey: string
+  readonly label: string
+  readonly icon: ReactNode
+  readonly disabled: boolean
+  readonly onClick: (event: MouseEvent<HTMLElement>) => void
+}
+
+const AddButton = ({ dataKey, label, icon, disabled, onClick }: AddButtonProps) => (
+  <IconButton data-key={dataKey} size="small" aria-label={label} title={label} disabled={disabled} onClick={onClick}>
+    {icon}
+  </IconButton>
+)
+
+export const AttachButton = observer(
+  ({
+    home,
+    draft,
+    disabled,
+  }: {
+    readonly home: HomeScreenState
+    readonly draft: Draft
+    readonly disabled: boolean
+  }) => (
+    <AddButton
+      dataKey="composer-attach"
+      label={useL().composerAdd}
+      icon={<AddIcon />}
+      disabled={disabled}
+      onClick={({ currentTarget }) => showMenu(currentTarget, attachActions(home, draft))}
+    />
+  ),
+)
+
+interface AddToTextProps {
+  readonly text: ComposerText
+  readonly disabled: boolean
+}
+
+export const PictureButton = ({ text, disabled }: AddToTextProps) => (
+  <AddButton
+    dataKey="composer-picture"
+    label={useL().composerUploadImage}
+    icon={<PictureIcon />}
+    disabled={disabled}
+    onClick={() => addPicture(text)}
+  />
+)
+
+export const GifButton = ({ text, disabled }: AddToTextProps) => (
+  <AddButton
+    dataKey="composer-gif"
+    label={useL().mediaGifsAndStickers}
+    icon={<GifIcon />}
+    disabled={disabled}
+    onClick={() => addGif(text)}
+  />
+)

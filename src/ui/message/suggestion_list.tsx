@@ -1,0 +1,74 @@
+/** What the person may be about to write: people and everyone for an "@", the community's emoji for a ":". */
+import MentionIcon from '@mui/icons-material/AlternateEmailRounded'
+import EveryoneIcon from '@mui/icons-material/CampaignRounded'
+import { useL } from '../../l10n/use_l'
+import { EmojiPicture } from '../emoji/emoji_picture'
+import style from './suggestion_list.module.css'
+import { isEmoji, type Suggestion } from './suggestions'
+
+interface SuggestionListProps {
+  readonly communityId: string
+  readonly suggestions: readonly Suggestion[]
+  /** Which one Enter takes. */
+  readonly selected?: number
+  readonly onPick: (suggestion: Suggestion) => void
+}
+
+const Entry = ({ communityId, suggestion }: { readonly communityId: string; readonly suggestion: Suggestion }) => {
+  const l = useL()
+  if (isEmoji(suggestion)) {
+    return (
+      <>
+        <EmojiPicture communityId={communityId} item={suggestion} size={22} />
+        <span className={style.label}>:{suggestion.name}:</span>
+      </>
+    )
+  }
+  if (suggestion.userId !== undefined) {
+    return (
+      <>
+        <MentionIcon sx={{ fontSize: 18, color: 'var(--accent)' }} />
+        <span className={style.label}>{suggestion.label}</span>
+      </>
+    )
+  }
+  return (
+    <>
+      <EveryoneIcon sx={{ fontSize: 18, color: 'var(--warning)' }} />
+      <span className={style.label}>@everyone</span>
+      <span className={style.detail}>{l.mentionEveryoneHint}</span>
+    </>
+  )
+}
+
+const keyOf = (suggestion: Suggestion) => (isEmoji(suggestion) ? suggestion.id : (suggestion.userId ?? 'everyone'))
+
+export const SuggestionList = ({ communityId, suggestions, selected = 0, onPick }: SuggestionListProps) => {
+  const l = useL()
+  const [first] = suggestions
+  const ofEmoji = first !== undefined && isEmoji(first)
+  return (
+    <div
+      role="listbox"
+      aria-label={ofEmoji ? l.emojiTab : l.mentionsTitle}
+      data-key={ofEmoji ? 'emoji-suggestions' : 'mention-list'}
+      className={style.list}
+    >
+      {suggestions.map((suggestion, index) => (
+        <button
+          key={keyOf(suggestion)}
+          type="button"
+          role="option"
+          aria-selected={index === selected}
+          tabIndex={-1}
+          className={style.entry}
+          // the composer keeps the focus
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => onPick(suggestion)}
+        >
+          <Entry communityId={communityId} suggestion={suggestion} />
+        </button>
+      ))}
+    </div>
+  )
+}
