@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { make } from '../../../tests/records'
+import * as core from '../../core_bridge/core'
+import { continuesGroup, isNewDay } from './message_groups'
+
+const at = (time: string, known: Partial<core.LineView> = {}) =>
+  make(core.LineView, { authorId: 'ada', sentAt: new Date(`2026-05-${time}`).getTime(), ...known })
+
+const reply = make(core.ReplyView, {})
+
+test.each([
+  ['seven minutes later', at('01T09:00:00'), at('01T09:07:00'), true, false],
+  ['a moment more', at('01T09:00:00'), at('01T09:07:00.001'), false, false],
+  ['somebody else', at('01T09:00:00'), at('01T09:00:01', { authorId: 'bob' }), false, false],
+  ['an answer', at('01T09:00:00'), at('01T09:00:01', { reply }), false, false],
+  ['over midnight', at('01T23:59:00'), at('02T00:01:00'), false, true],
+  ['the first message', undefined, at('01T09:00:00'), false, true],
+])('%s', (_case, previous, line, continues, newDay) => {
+  expect([continuesGroup(previous, line), isNewDay(previous, line)]).toEqual([continues, newDay])
+})

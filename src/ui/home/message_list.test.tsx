@@ -1,0 +1,97 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { ada, line, lines, startChat } from '../../../tests/chat'
+import { layout } from '../../toolkit/layout'
+
+beforeEach(() => {
+  Object.assign(layout, { width: 1280, height: 800 })
+})
+
+const list = () => {
+  const element = document.querySelector('[data-key="chat-list"]')
+  if (!element) throw new Error('There is no message list.')
+  return element
+}
+
+const message = (id: string) => page.getByText(`message ${id}`, { exact: true })
+
+const topOf = (id: string) => document.querySelector(`[data-message="${id}"]`)?.getBoundingClientRect().top
+
+/** How far the newest message is from where it rests. */
+const fromEnd = () => Math.abs(list().scrollHeight - list().clientHeight - list().scrollTop)
+
+const scrollUp = async (pixels: number) => {
+  list().scrollTop -= pixels
+  await new Promise((done) => setTimeout(done, 100))
+}
+
+test('a chat rests at its newest message while others arrive and the window changes', async () => {
+  const { arrive } = startChat(lines(150))
+  await expect.element(message('m149')).toBeVisible()
+  expect(fromEnd()).toBe(0)
+  await arrive(line('new', 500, { text: 'a long one\n'.repeat(12) }))
+  await expect.element(page.getByText('a long one').last()).toBeVisible()
+  expect(fromEnd()).toBe(0)
+  await page.getByTestId('composer').fill('five\nlines\nto\nwrite\nhere')
+  await expect.poll(fromEnd).toBe(0)
+})
+
+test('whoever reads further up stays there when messages arrive and when older ones are loaded', async () => {
+  const { arrive, home } = startChat(lines(400))
+  await expect.element(message('m399')).toBeVisible()
+  await scrollUp(1200)
+  const reading = [...list().querySelectorAll<HTMLElement>('[data-message]')].find(
+    (row) => row.getBoundingClientRect().top > 200,
+  )
+  const id = reading?.dataset.message ?? ''
+  const top = topOf(id)
+  await arrive(line('new', 1300, { text: 'tall\n'.repeat(9) }), line('newer', 1301))
+  expect(home.data.lines.at(-1)?.id).toBe('newer')
+  await expect.poll(() => topOf(id)).toBe(top)
+  await home.place.showOlder()
+  expect(home.data.lines).toHaveLength(200)
+  await expect.poll(() => topOf(id)).toBe(top)
+})
+
+test('a quote leads to a message long ago; back at the end the long past is let go', async () => {
+  const old = lines(500)
+  const answered = old[10]
+  if (!answered) throw new Error('no message')
+  const reply = { messageId: answered.id, authorId: ada, authorName: 'Ada', text: 'the old one', kind: 'text' }
+  const { home, arrive } = startChat([...old, line('answer', 1600, { reply })])
+  await page.getByTestId('reply-quote').click()
+  await expect.element(message('m10')).toBeInViewport()
+  expect(home.data.lines.length).toBeGreaterThan(490)
+  list().scrollTop = list().scrollHeight
+  await expect.element(message('answer')).toBeInViewport()
+  await arrive(line('last', 1601))
+  await expect.poll(() => home.data.lines.length).toBe(100)
+  await expect.element(message('last')).toBeInViewport()
+})
+
+test('arrow keys go through the messages, Tab through one, Escape back to the composer', async () => {
+  const reactions = [{ emoji: '🎉', count: 1, mine: false, personNames: ['Bob'] }]
+  startChat([...lines(60), line('last', 200, { reactions })])
+  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  const focused = () => document.activeElement?.getAttribute('data-message')
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.poll(focused).toBe('last')
+  for (let i = 0; i < 40; i++) await userEvent.keyboard('{ArrowUp}')
+  await expect.poll(focused).toBe('m20')
+  await expect.element(message('m20')).toBeInViewport()
+  await userEvent.keyboard('{End}')
+  await expect.poll(focused).toBe('last')
+  await userEvent.keyboard('{Tab}')
+  await expect.element(page.getByTestId('reaction-🎉')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  await userEvent.keyboard('{ArrowUp}h')
+  await expect.element(page.getByTestId('composer')).toHaveValue('h')
+})
+
+test('a message is read with its author, and a new one is said aloud', async () => {
+  const { arrive } = startChat([line('m1'), line('m2', 1)])
+  await expect.element(page.getByRole('article', { name: 'Bob message m2' })).toBeVisible()
+  await arrive(line('m3', 2))
+  await expect.element(page.getByText('Bob message m3')).toBeInTheDocument()
+})
