@@ -1,6 +1,7 @@
 /** How pages store files and pictures on a node and get them back: in pieces, between which messages find their way. */
+import { GifPage } from '../src/core_bridge/core'
 import { remoteOperation } from '../src/core_bridge/link'
-import { bytes, fields, text, u32 } from '../src/core_bridge/wire'
+import { bool, bytes, fields, text, u32 } from '../src/core_bridge/wire'
 
 export const pieceLength = 128 * 1024
 
@@ -21,3 +22,8 @@ export const storePiece = remoteOperation(
 export const Piece = fields({ size: u32, piece: bytes })
 
 export const readPiece = remoteOperation(1041, 'readPiece', { fileId: text, from: u32 }, Piece)
+
+/** What people search at the GIF service, and the GIFs themselves, go through their home node. */
+export const searchGifs = remoteOperation(1042, 'searchGifs', { stickers: bool, query: text, page: u32 }, GifPage)
+
+export const readGif = remoteOperation(1043, 'readGif', { address: text, from: u32 }, Piece)

@@ -4,11 +4,10 @@ import { Action } from '../src/core_bridge/operations'
 import { encode } from '../src/core_bridge/wire'
 import { lookupErrorCatalog } from '../src/l10n/errors'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { strangerTo } from '../tests/stranger'
 import { randomId } from './ids'
-import { randomBytes, Signer } from './keys'
+import { randomBytes } from './keys'
 import { hurry, joinByCode, news, passOn, signIn, write } from './node_operations'
-import { Connections } from './page/connections'
-import { accountIdOf, signProfile } from './profile'
 import { Content, message, textContent } from './rows'
 
 let node: TestNode
@@ -28,17 +27,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-/** An account whose page does as it likes. */
-const stranger = async () => {
-  const owner = await Signer.from(randomBytes(32))
-  const signer = await Signer.from(randomBytes(32))
-  const device = { id: randomId(), name: '', signKey: signer.publicKey, sealKey: randomBytes(32), addedAt: 0 }
-  const about = { homeServer: node.address, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
-  const content = { accountKey: owner.publicKey, number: 1, name: 'Eve', devices: [device], ...about }
-  const profile = await signProfile(owner, content)
-  const links = new Connections({ deviceId: device.id, signer, profile, onNewerProfile: () => {} })
-  return { id: await accountIdOf(owner.publicKey), links }
-}
+const stranger = () => strangerTo(node.address)
 
 test('a changed client that was removed gets nothing, whatever it claims to have', async () => {
   const { id, links } = await stranger()

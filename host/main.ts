@@ -53,7 +53,7 @@ await runProgram(async () => {
     startData: (styleNonce): StartData => ({
       environment: Object.fromEntries(
         Object.entries(process.env).flatMap(([name, value]) =>
-          name.startsWith('VELWYN_') && value !== undefined ? [[name, value]] : [],
+          name.startsWith('VELWYN_') && !name.endsWith('_KEY') && value !== undefined ? [[name, value]] : [],
         ),
       ),
       dataDirectory: directory,

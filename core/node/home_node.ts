@@ -12,6 +12,7 @@ import { serveConversations } from './conversations'
 import type { NodeDatabase } from './database'
 import { serveEmoji } from './emoji'
 import { Files } from './files'
+import { serveGifs } from './gifs'
 import { serveInvitations } from './invitations'
 import { serveMembers } from './members'
 import { News } from './news'
@@ -21,6 +22,7 @@ import { Presence } from './presence'
 import { Rows } from './rows'
 import { settingsFrom } from './settings'
 import { serveSignIn } from './sign_in'
+import { serveStorage } from './storage'
 import { serveStructure } from './structure'
 import { serveTransfers } from './transfers'
 import { serveWriting } from './writing'
@@ -84,6 +86,8 @@ export class HomeNode {
     serveWriting(this)
     serveTransfers(this)
     serveEmoji(this)
+    serveStorage(this)
+    serveGifs(this)
     serveOwnRows(this)
     database.prepare('DELETE FROM answers WHERE at < ?').run(Date.now() - answersKeptMs)
   }

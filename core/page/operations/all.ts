@@ -8,12 +8,14 @@ import { serveConnection } from './connection'
 import { serveEmoji } from './emoji'
 import { serveFeeds } from './feeds'
 import { serveFinding } from './finding'
+import { serveGifs } from './gifs'
 import { serveInvitations } from './invitations'
 import { serveLimits } from './limits'
 import { serveModeration } from './moderation'
 import { servePeople } from './people'
 import { serveQuiet } from './quiet'
 import { serveSending } from './sending'
+import { serveStorage } from './storage'
 
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()
@@ -25,6 +27,8 @@ export const sessionOperations = () => {
   serveSending(table)
   serveAttachments(table)
   serveEmoji(table)
+  serveGifs(table)
+  serveStorage(table)
   serveFinding(table)
   serveModeration(table)
   servePeople(table)
