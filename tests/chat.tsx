@@ -39,6 +39,7 @@ const channel = (channelId: string) =>
     hasKeys: true,
     canSend: true,
     canReact: true,
+    canAttach: true,
   })
 
 const engine = make(core.CommunityView, {
@@ -51,6 +52,16 @@ const engine = make(core.CommunityView, {
 const members = [ada, bob].map((userId) =>
   make(core.MemberView, { userId, name: names[userId], isSelf: userId === ada }),
 )
+
+const Chat = ({ home }: { readonly home: HomeScreenState }) => {
+  useViewState(() => home)
+  return (
+    <div style={{ display: 'flex', height: '100%' }}>
+      <ChatPane home={home} />
+      <ThreadPanel home={home} />
+    </div>
+  )
+}
 
 export const startChat = (messages: readonly core.LineView[], answers: Answers = {}) => {
   const channels = new Map([
@@ -78,6 +89,10 @@ export const startChat = (messages: readonly core.LineView[], answers: Answers =
     prefetchRecent: 0,
     cleanUp: 0,
     maxMessageLength: 4000,
+    maxFiles: 5,
+    maxFileBytes: 5000,
+    fileKind: 'text',
+    communityEmojis: make(core.CommunityEmojiView, {}),
     findLink: undefined,
     avatar: undefined,
     sendTyping: undefined,
@@ -100,16 +115,7 @@ export const startChat = (messages: readonly core.LineView[], answers: Answers =
   lifeCycle.state = 'resumed'
   const account = make(core.AccountView, { id: ada, name: 'Ada' })
   const home = new HomeScreenState({ account, notice: undefined, onRemoved: () => {}, onSignedOut: () => {} })
-  const Chat = () => {
-    useViewState(() => home)
-    return (
-      <div style={{ display: 'flex', height: '100%' }}>
-        <ChatPane home={home} />
-        <ThreadPanel home={home} />
-      </div>
-    )
-  }
-  draw(<Chat />)
+  draw(<Chat home={home} />)
   /** Adds messages at the newest end, as when somebody writes. */
   const arrive = async (...arrived: readonly core.LineView[]) => {
     channels.set('general', [...(channels.get('general') ?? []), ...arrived])

@@ -4,6 +4,8 @@ import ThreadIcon from '@mui/icons-material/ForumOutlined'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { useViewState } from '../../toolkit/view_state'
+import { AttachmentPreview } from '../message/attachment_preview'
+import { GifButton, PictureButton } from './attach_menu'
 import { ComposerField } from './composer_field'
 import { PanelButton } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
@@ -23,6 +25,9 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
   const { lines, reply, place } = state
   const channel = home.place.currentChannel
   const canSend = channel?.canSend ?? true
+  const canAttach = canSend && (channel?.canAttach ?? true)
+  const { attachments } = reply
+  const { picture, gif } = attachments.attached
   return (
     <aside
       data-key="thread-panel"
@@ -53,6 +58,9 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
         />
       )}
       <div className={style.writing}>
+        {(picture || gif) && (
+          <AttachmentPreview picture={picture?.bytes} gif={gif} onRemove={() => attachments.removePicture()} />
+        )}
         <ComposerField
           text={reply}
           dataKey="thread-reply"
@@ -61,6 +69,9 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
           disabled={!canSend}
           onSend={() => state.send()}
           onUp={() => state.list?.focus()}
+          onFiles={(files) => state.attach(files)}
+          before={<PictureButton text={reply} disabled={!canAttach} />}
+          behind={<GifButton text={reply} disabled={!canAttach} />}
         />
       </div>
     </aside>

@@ -5,6 +5,7 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
 import { ComposerText } from './composer_text'
+import type { Attached } from './home_attachments'
 import type { HomeScreenState } from './home_screen_state'
 import type { MessagePlace } from './message_actions'
 import type { MessageListState } from './message_list_state'
@@ -57,6 +58,19 @@ export class ThreadPanelState extends ViewState {
     this.lines = answer.lines
   }
 
+  /** Replies take one picture or GIF, and no files. */
+  attach(files: readonly File[]) {
+    const [file] = files
+    if (!file) return
+    if (this.home.place.currentChannel?.canAttach) this.reply.attachments.attachPicture(file)
+    else this.home.say(tr.errCannotAttachFiles)
+  }
+
+  #post(text: string, { picture, gif }: Attached) {
+    if (picture) return core.sendImage({ ...this.#thread, text, picture: picture.bytes })
+    return gif ? core.sendGif({ ...this.#thread, text, gif }) : core.sendReply({ ...this.#thread, text })
+  }
+
   async refresh() {
     await this.home.data.reload()
     await this.load()
@@ -65,15 +79,17 @@ export class ThreadPanelState extends ViewState {
   /** A reply that can't be sent comes back into its field. */
   async send() {
     const { reply } = this
-    if (reply.isEmpty) return
+    if (!reply.canSend) return
     const text = reply.encoded
     const written = reply.take()
+    const attached = reply.attachments.take()
     this.list?.rest()
     try {
-      await core.sendReply({ ...this.#thread, text })
+      await this.#post(text, attached)
     } catch (error) {
       if (this.ended) return
       reply.putBack(written)
+      if (reply.attachments.isEmpty) reply.attachments.attached = attached
       this.home.say(tr.messageSendFailed(errorText(error)))
     }
     await this.refresh()

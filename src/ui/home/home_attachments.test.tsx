@@ -1,0 +1,104 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { line, startChat } from '../../../tests/chat'
+import { chooseFiles } from '../../../tests/choose_files'
+import { drawPicture } from '../../../tests/pictures'
+import { CoreError } from '../../core_bridge/native_core'
+import { layout } from '../../toolkit/layout'
+
+beforeEach(() => {
+  Object.assign(layout, { width: 1280, height: 800 })
+})
+
+const fileOf = (name: string, content: Uint8Array | string = 'content') =>
+  new File([typeof content === 'string' ? content : new Uint8Array(content)], name)
+
+const composer = () => page.getByTestId('composer')
+
+/** Drags files over the chat and lets go, or pastes them into the text. */
+const give = (type: 'drop' | 'paste', ...files: readonly File[]) => {
+  const data = new DataTransfer()
+  for (const file of files) data.items.add(file)
+  if (type === 'paste') {
+    composer()
+      .element()
+      .dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
+    return
+  }
+  const drag = (over: Element | null, event: string) =>
+    over?.dispatchEvent(new DragEvent(event, { dataTransfer: data, bubbles: true, cancelable: true }))
+  drag(document.querySelector('[data-key="chat-list"]'), 'dragenter')
+  return expect.poll(() => drag(document.querySelector('[data-key="file-drop"]'), 'drop')).toBe(false)
+}
+
+const attachedNames = () =>
+  page
+    .getByTestId('attached-file')
+    .elements()
+    .map((file) => file.querySelector('[title]')?.textContent)
+
+test('files are taken up to the limit, also when two heaps come at once; the first refusal is said', async () => {
+  const { home } = startChat([line('a')])
+  await expect.element(composer()).toHaveFocus()
+  chooseFiles(fileOf('1.txt'), fileOf('too large.txt', 'x'.repeat(5001)), fileOf('empty.txt', ''), fileOf('2.txt'))
+  await page.getByTestId('composer-attach').click()
+  await page.getByTestId('attach-file').click()
+  await expect.element(page.getByText('too large.txt is larger than 5 MB, the most a file can be.')).toBeVisible()
+  await expect.poll(attachedNames).toEqual(['1.txt', '2.txt'])
+  const heap = (name: string) => [fileOf(`${name}1`), fileOf(`${name}2`)]
+  await Promise.all([home.composer.attach(heap('a')), home.composer.attach(heap('b'))])
+  await expect.poll(() => attachedNames().length).toBe(5)
+  await expect.element(page.getByText('A message can have at most 5 files.')).toBeVisible()
+  await page.getByTestId('composer-attach').click()
+  await expect.element(page.getByTestId('attach-file')).toHaveAttribute('aria-disabled', 'true')
+})
+
+test('a single picture goes as one whatever its name, a second one and what is no picture as files', async () => {
+  startChat([line('a')])
+  await expect.element(composer()).toHaveFocus()
+  const picture = await drawPicture(40, 20)
+  await give('drop', fileOf('no picture.png'))
+  await expect.poll(attachedNames).toEqual(['no picture.png'])
+  await give('drop', fileOf('holiday', picture))
+  await expect.element(page.getByTestId('attached-picture')).toBeVisible()
+  give('paste', fileOf('second.png', picture))
+  await expect.poll(attachedNames).toEqual(['no picture.png', 'second.png'])
+})
+
+test('where nothing may be attached, a drop says so', async () => {
+  const { home } = startChat([line('a')])
+  await expect.element(composer()).toHaveFocus()
+  const channel = home.place.currentChannel
+  home.data.communities = home.data.communities.map((community) => ({
+    ...community,
+    channels: community.channels.map((one) => (one === channel ? { ...one, canAttach: false } : one)),
+  }))
+  await give('drop', fileOf('a.txt'))
+  await expect.element(page.getByText("You can't attach files in this channel.")).toBeVisible()
+  expect(attachedNames()).toEqual([])
+})
+
+test('a picture shows in its row while it is on its way; what the core refuses comes back to be mended', async () => {
+  let refuses = true
+  const { fake } = startChat([line('a')], {
+    queueMessage: () => {
+      if (refuses) throw new CoreError("You can't post pictures in this channel.")
+      return 'queued'
+    },
+    sendQueued: () => new Promise(() => {}),
+  })
+  await expect.element(composer()).toHaveFocus()
+  const picture = await drawPicture(40, 20)
+  give('paste', fileOf('a.png', picture))
+  await expect.element(page.getByTestId('attached-picture')).toBeVisible()
+  await userEvent.keyboard('look{Enter}')
+  await expect.element(page.getByText(/You can't post pictures in this channel/)).toBeVisible()
+  await expect.element(page.getByTestId('attached-picture')).toBeVisible()
+  await expect.element(composer()).toHaveValue('look')
+  refuses = false
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByTestId('message-image')).toBeEnabled()
+  await expect.element(page.getByTestId('attached-picture')).not.toBeInTheDocument()
+  expect(fake.asked('queueMessage')).toHaveLength(2)
+  expect(fake.asked('queueMessage')[1]).toMatchObject({ text: 'look', picture, files: [] })
+})
