@@ -17,7 +17,13 @@ export type AttachedFile = Value<typeof AttachedFile>
 export const AttachedPicture = growing({ ...sealed, width: field(u32, 0), height: field(u32, 0) })
 export type AttachedPicture = Value<typeof AttachedPicture>
 
-export const AttachedVoice = growing({ ...sealed, durationMs: field(u32, 0), levels: field(bytes, noBytes) })
+export const AttachedVoice = growing({
+  ...sealed,
+  durationMs: field(u32, 0),
+  levels: field(bytes, noBytes),
+  /** Its sender's words for it, where it can't be played. */
+  label: field(text, ''),
+})
 export type AttachedVoice = Value<typeof AttachedVoice>
 
 export const Gif = growing({

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
+import { ChannelRight } from './rights'
 
 let node: TestNode
 beforeAll(async () => {
@@ -106,4 +107,38 @@ test('everybody sees how a poll stands, and a vote can be changed', async () => 
   await expect(vote(ben, 2)).rejects.toThrow()
   await expect(vote(ben, 0, 1)).rejects.toThrow()
   await expect(anna.ask(core.sendPoll, { ...poll, options: ['only one'] })).rejects.toThrow('2 to 10')
+})
+
+test('a voice message and the preview of a link travel with what belongs to them', async () => {
+  const { anna, ben, room } = await meeting()
+  const picture = noisyPng(40, 20)
+  const card = { address: 'https://cafe.example/', title: 'Café', description: 'Open daily.', siteName: 'cafe.example' }
+  const linkPreview = { ...card, picture, pictureWidth: 40, pictureHeight: 20 }
+  const messageId = await send(anna, room, { text: 'https://cafe.example/', linkPreview })
+  const note = { audio: bytes('any sound'), durationMs: 61_500, levels: Uint8Array.of(3, 200), fileName: '' }
+  const localId = await anna.ask(core.queueVoiceNote, { ...room, ...note, text: 'Voice message 1:02' })
+  await anna.ask(core.sendQueued, { localId })
+  expect(await room.lines(ben)).toMatchObject([
+    { linkCard: { ...card, pictureWidth: 40, pictureHeight: 20 }, image: undefined },
+    { text: '', voice: { durationMs: 61_500, levels: note.levels } },
+  ])
+  expect(await ben.ask(core.linkPicture, { ...room, messageId })).toEqual(picture)
+  expect(await ben.ask(core.newMessages)).toMatchObject([{}, { text: 'Voice message 1:02' }])
+})
+
+test('who may not attach here is told so, and so is who attaches too much', async () => {
+  const { anna, ben, room } = await meeting()
+  const everyone = { ...room, kind: 'role', targetId: '0', allow: 0, deny: ChannelRight.attach }
+  await anna.ask(core.setChannelOverwrite, everyone)
+  await room.lines(ben)
+  const file = { name: 'a.txt', type: '', bytes: bytes('a') }
+  await expect(send(ben, room, { files: [file] })).rejects.toThrow("You can't attach files in this channel.")
+  await expect(send(ben, room, { picture: noisyPng(9, 9) })).rejects.toThrow("You can't post pictures in this channel.")
+  await send(ben, room, { text: 'only words' })
+
+  await expect(send(anna, room, { files: Array(6).fill(file) })).rejects.toThrow('Up to 5 files')
+  const large = { ...file, bytes: new Uint8Array(5 * 1024 ** 2 + 1) }
+  await expect(send(anna, room, { files: [large] })).rejects.toThrow('Files can be at most 5 MB.')
+  await expect(send(anna, room, { picture: file.bytes })).rejects.toThrow("isn't an image Velwyn can read")
+  expect(await anna.ask(core.outbox)).toEqual([])
 })

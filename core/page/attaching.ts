@@ -2,7 +2,7 @@
 import type { GifItemView, LinkPreviewView, NewFileView } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { readPictureHeader } from '../../src/platform/picture_header'
-import type { Attached, AttachedPicture, Gif, LinkCard } from '../attached'
+import type { Attached, AttachedPicture, AttachedVoice, Gif, LinkCard } from '../attached'
 import { ChannelRight, presentRights } from '../rights'
 import { fitPicture, type PictureNeeds } from './fit_picture'
 import { mostFiles } from './records/attached'
@@ -11,6 +11,8 @@ import type { ChannelPlace, Session } from './session'
 export const mostFileBytes = 5 * 1024 ** 2
 const mostLinkBytes = 256 * 1024
 const mostLinkText = 2000
+const longestVoiceMs = 5 * 60_000
+const mostLevels = 1000
 
 const inMessages: PictureNeeds = {
   mostWidth: 2560,
@@ -45,6 +47,22 @@ const checkFiles = (files: readonly NewFileView[]) => {
   if (files.length > mostFiles) throw new CoreError('Up to 5 files can go with one message.')
   if (files.some(({ bytes }) => bytes.length === 0)) throw new CoreError('That file is empty.')
   if (files.some(({ bytes }) => bytes.length > mostFileBytes)) throw new CoreError('Files can be at most 5 MB.')
+}
+
+interface VoiceNote {
+  readonly audio: Uint8Array
+  readonly durationMs: number
+  readonly levels: Uint8Array
+  readonly text: string
+}
+
+export const attachVoice = (session: Session, place: ChannelPlace, note: VoiceNote): AttachedVoice => {
+  const { audio, durationMs, levels, text } = note
+  demandAttaching(session, place, "You can't attach files in this channel.")
+  if (audio.length === 0) throw new CoreError('That recording is empty.')
+  if (durationMs > longestVoiceMs) throw new CoreError('Voice messages can be at most 5 minutes.')
+  if (audio.length > mostFileBytes) throw new CoreError('Files can be at most 5 MB.')
+  return { ...session.files.add(audio), durationMs, levels: levels.slice(0, mostLevels), label: text }
 }
 
 interface Added {

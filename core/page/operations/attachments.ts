@@ -8,6 +8,7 @@ import { filesIn } from '../../attached'
 import { Content, message, reply, textContent, vote, voteId } from '../../rows'
 import { attachedGif, attachedPicture, demandAttaching } from '../attaching'
 import { fingerprint } from '../fingerprint'
+import { previewLink } from '../link_preview'
 import { mostOptions } from '../records/attached'
 import type { ChannelPlace, Session } from '../session'
 import { checkText, findMessage, longestText } from './sending'
@@ -90,6 +91,8 @@ export const serveAttachments = (table: OperationTable<Session>) => {
     if (!picture) throw new CoreError('no image in that message')
     return session.files.open(place.node, picture, 'picture')
   })
+
+  table.serve(core.linkPreview, ({ address }, session) => previewLink(session.host, address))
 
   table.serve(core.linkPicture, ({ communityId, channelId, messageId }, session) => {
     const place = session.channel(communityId, channelId)

@@ -6,7 +6,7 @@ import { encode } from '../../../src/core_bridge/wire'
 import { randomId } from '../../ids'
 import { ChannelRight, mayInChannel } from '../../rights'
 import { Content, message, reaction, reply, textContent } from '../../rows'
-import { attachAll } from '../attaching'
+import { attachAll, attachVoice } from '../attaching'
 import { fileViews } from '../records/attached'
 import { mentionedIn } from '../records/people'
 import type { ChannelPlace, Session } from '../session'
@@ -32,16 +32,26 @@ export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
 }
 
 export const serveSending = (table: OperationTable<Session>) => {
-  table.serve(core.queueMessage, async (args, session) => {
-    const { communityId, channelId, text, replyMessageId } = args
-    const place = session.channel(communityId, channelId)
-    checkText(session, place, text)
+  const queue = async (session: Session, place: ChannelPlace, content: Content, replyMessageId: string | undefined) => {
     const replied = replyMessageId === undefined ? undefined : findMessage(place, replyMessageId)
     const answers = replied && { replyTo: replied.id, replyBorn: replied.born, replyAuthorId: replied.authorId }
-    const content = { ...textContent(text), ...answers, ...(await attachAll(session, place, args)) }
     const localId = randomId()
-    await session.outbox.add({ localId, communityId, channelId, content })
+    const { community, channel } = place
+    const about = { localId, communityId: community.id, channelId: channel.channelId }
+    await session.outbox.add({ ...about, content: { ...content, ...answers } })
     return localId
+  }
+
+  table.serve(core.queueMessage, async (args, session) => {
+    const place = session.channel(args.communityId, args.channelId)
+    checkText(session, place, args.text)
+    const content = { ...textContent(args.text), ...(await attachAll(session, place, args)) }
+    return queue(session, place, content, args.replyMessageId)
+  })
+
+  table.serve(core.queueVoiceNote, (args, session) => {
+    const place = session.channel(args.communityId, args.channelId)
+    return queue(session, place, { ...textContent(''), voice: attachVoice(session, place, args) }, args.replyMessageId)
   })
 
   table.serve(core.sendQueued, ({ localId }, session) => session.outbox.send(localId))

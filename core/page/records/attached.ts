@@ -58,9 +58,10 @@ export const quotedKind = ({ picture, gif, poll, voice, files, sticker }: Attach
 }
 
 /** Where only text can be told, such as in notices. */
-export const toldText = ({ text, poll, files, gif, sticker, picture }: Content) =>
+export const toldText = ({ text, poll, voice, files, gif, sticker, picture }: Content) =>
   text ||
   poll?.question ||
+  voice?.label ||
   files.map(({ name }) => safeFileName(name)).join(', ') ||
   gif?.title ||
   sticker?.name ||
