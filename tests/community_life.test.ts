@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { People, type Person } from './people'
+
+let people: People
+
+beforeAll(async () => {
+  people = await People.gather()
+})
+
+afterAll(() => people.leave())
+
+const tile = (person: Person, community: string) =>
+  person.key('community-rail').getByRole('button', { name: community })
+const channel = (person: Person, name: string) => person.page.getByRole('treeitem', { name })
+
+test('two people meet in a community, arrange it, write to each other and part', async () => {
+  const ada = people.person('Ada')
+  const bob = people.person('Bob')
+  await Promise.all([ada.open(), bob.open({ width: 390, height: 800 })])
+  await Promise.all([ada.createAccount(), bob.createAccount()])
+
+  await ada.key('welcome-new').click()
+  await ada.field('community-name').fill('Gardeners')
+  await ada.key('community-create').click()
+  await ada.key('community-invite').click()
+  await ada.key('invite-link-create').click()
+  const link = (await ada.key('invite-link').textContent()) ?? ''
+  await ada.page.getByRole('button', { name: 'Cancel' }).click()
+
+  // on a narrow screen everything beside the chat is in drawers
+  await bob.key('fold-channels').click()
+  await bob.key('add-community').click()
+  await bob.key('join').click()
+  await bob.field('join-address').fill(link)
+  await bob.page.keyboard.press('Enter')
+  await channel(bob, 'general').waitFor()
+
+  await ada.key('new-channel').click()
+  await ada.field('channel-name').fill('seeds')
+  await ada.key('channel-encrypted').click()
+  await ada.key('channel-create').click()
+  await channel(ada, 'seeds').click()
+  await ada.page.keyboard.press('Alt+ArrowUp')
+  await expect.poll(() => channel(bob, '').allTextContents()).toEqual(['seeds', 'general'])
+
+  await ada.key('member-panel').getByRole('button', { name: 'Bob' }).click()
+  await ada.key('message').click()
+  await ada.page.getByText('Waiting for Bob to accept').waitFor()
+  await bob.key('invites').click()
+  await bob.page.getByRole('button', { name: 'Accept' }).click()
+  await bob.page.getByRole('heading', { name: 'Ada' }).waitFor()
+
+  await tile(ada, 'Gardeners').click()
+  await ada.key('member-panel').getByRole('button', { name: 'Bob' }).click()
+  await ada.key('owner').click()
+  await ada.key('confirm-yes').click()
+  await ada.page.getByText('Bob owns Gardeners now.').waitFor()
+  await ada.key('community-menu').click()
+  await ada.key('menu-leave-community').click()
+  await ada.key('confirm-yes').click()
+  await tile(ada, 'Gardeners').waitFor({ state: 'detached' })
+  expect([...ada.faults, ...bob.faults]).toEqual([])
+})
