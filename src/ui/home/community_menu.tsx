@@ -6,6 +6,8 @@ import PictureIcon from '@mui/icons-material/ImageOutlined'
 import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
 import MuteIcon from '@mui/icons-material/NotificationsOffOutlined'
+import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
+import StorageIcon from '@mui/icons-material/StorageRounded'
 import Button from '@mui/material/Button'
 import { communityMuteKey, isMuted } from '../../background/mutes'
 import { Background, setCommunityNotify } from '../../background/notify_prefs'
@@ -14,8 +16,10 @@ import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
+import { showStorageDialog } from '../community/storage_dialog'
 import { showMoveDialog } from '../dialogs/move_dialog'
 import { serverName } from '../dialogs/server_name'
+import { showEmojiManager } from '../emoji/emoji_manager'
 import { confirm } from '../message/confirmation'
 import { confirmDeleteCommunity } from '../message/delete_community_dialog'
 import { Pictures, pickImageBytes } from '../pictures'
@@ -64,6 +68,21 @@ export const communityActions = (
         label: tr.communityPicture,
         icon: <PictureIcon fontSize="small" />,
         run: () => changePicture(home, communityId),
+      },
+    isCommunity && {
+      key: 'emoji',
+      label: tr.emojiStickersSounds,
+      icon: <EmojiIcon fontSize="small" />,
+      run: () => showEmojiManager(community),
+    },
+    isCommunity &&
+      canManage && {
+        key: 'storage',
+        label: tr.storageTitle,
+        icon: <StorageIcon fontSize="small" />,
+        run: async () => {
+          if (await showStorageDialog(community)) home.say(tr.communityStorageSaved)
+        },
       },
     isCommunity &&
       mayMove && {

@@ -107,7 +107,7 @@ const Body = observer(({ line, place, outgoing }: BodyProps) => {
     <>
       {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
       {line.hidden && !line.withdrawn && <p className={style.notice}>{l.filterHiddenMessage}</p>}
-      {image && <MessageImage {...message} image={image} />}
+      {image && <MessageImage {...message} image={image} sending={outgoing?.sending} />}
       {gif && <MessageGif gif={gif} />}
       {sticker && <MessageSticker communityId={communityId} sticker={sticker} />}
       {files.map((file, fileIndex) => (

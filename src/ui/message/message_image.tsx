@@ -1,4 +1,5 @@
 /** The picture of a message. A press shows it as large as the window. */
+import CircularProgress from '@mui/material/CircularProgress'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
@@ -12,12 +13,14 @@ interface MessageImageProps {
   readonly channelId: string
   readonly messageId: string
   readonly image: core.ImageView
+  /** It is on its way to the others. */
+  readonly sending?: boolean
 }
 
 /** By the message's id. */
 export const messageImages = new FetchedPictures(24 * 1024 * 1024, 64)
 
-export const MessageImage = ({ communityId, channelId, messageId, image }: MessageImageProps) => {
+export const MessageImage = ({ communityId, channelId, messageId, image, sending }: MessageImageProps) => {
   const l = useL()
   const { bytes, broken, giveUp } = useFetchedPicture(messageImages, messageId, () =>
     core.lineImage({ communityId, channelId, messageId }),
@@ -41,6 +44,7 @@ export const MessageImage = ({ communityId, channelId, messageId, image }: Messa
       onClick={() => bytes && showPicture(bytes)}
     >
       {bytes && <SizedPicture bytes={bytes} onBroken={giveUp} />}
+      {sending && <CircularProgress size={20} className={style.sending} />}
     </button>
   )
 }
