@@ -14,6 +14,7 @@ import Snackbar from '@mui/material/Snackbar'
 import { action, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
+import { flushSync } from 'react-dom'
 import type { Action } from './actions'
 import style from './launchers.module.css'
 import { layout } from './layout'
@@ -101,8 +102,9 @@ const layers = new Layers()
 export const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode) =>
   new Promise<T | undefined>((resolve) => {
     const close: Close<T> = (value) => {
+      // a layer gives the focus back where it was: whoever waits for the answer may then take it elsewhere
+      flushSync(hide)
       resolve(value)
-      hide()
     }
     const hide = layers.add((open, gone) => draw(close, open, gone))
   })

@@ -1,0 +1,128 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { ada, bob, line, lines, startChat } from '../../../tests/chat'
+import { make } from '../../../tests/records'
+import * as core from '../../core_bridge/core'
+import { CoreError } from '../../core_bridge/native_core'
+import { layout } from '../../toolkit/layout'
+
+beforeEach(() => {
+  Object.assign(layout, { width: 1280, height: 800 })
+})
+
+const composer = () => page.getByTestId('composer')
+
+/** A core that takes messages and sends them when `sent` lets it. */
+const sending = () => {
+  let count = 0
+  return { queueMessage: () => `q${++count}`, sendQueued: undefined }
+}
+
+test('each channel keeps its own text, answer and mentions; Enter sends to the channel that is open', async () => {
+  const { home, fake } = startChat(lines(3), sending())
+  await composer().fill('for general @b')
+  await userEvent.keyboard('{Enter}see')
+  home.composer.reply(line('m1'))
+  await home.place.openChannel('cards')
+  await expect.element(composer()).toHaveValue('')
+  await expect.element(page.getByText('Replying to Bob')).not.toBeInTheDocument()
+  await userEvent.keyboard('for cards{Enter}')
+  await home.place.openChannel('general')
+  await expect.element(composer()).toHaveValue('for general @Bob see')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => fake.asked('queueMessage')).toHaveLength(2)
+  expect(fake.asked('queueMessage')).toMatchObject([
+    { channelId: 'cards', text: 'for cards' },
+    { channelId: 'general', text: `for general <@${bob}> see`, replyMessageId: 'm1' },
+  ])
+})
+
+test('a stored draft comes back, never over what is typed, and goes once the core has the message', async () => {
+  const taken = Promise.withResolvers<string>()
+  const loaded = Promise.withResolvers<string>()
+  const { home, settings } = startChat(lines(3), {
+    getSetting: ({ key }) =>
+      key === 'draft:engine:cards' ? loaded.promise : key.startsWith('draft') ? 'from before' : '',
+    queueMessage: () => taken.promise,
+    sendQueued: undefined,
+  })
+  await expect.element(composer()).toHaveValue('from before')
+  await userEvent.keyboard('!')
+  await expect.poll(() => settings.get('draft:engine:general')).toBe('from before!')
+  await userEvent.keyboard('{Enter}')
+  expect(settings.get('draft:engine:general')).toBe('from before!')
+  taken.resolve('q1')
+  await expect.poll(() => settings.get('draft:engine:general')).toBe('')
+  await home.place.openChannel('cards')
+  await userEvent.keyboard('typed')
+  loaded.resolve('late')
+  await new Promise((done) => setTimeout(done, 50))
+  await expect.element(composer()).toHaveValue('typed')
+})
+
+test('a message on its way stands as it will arrive; one that can not go says why and is tried again', async () => {
+  let online = false
+  const queued: core.QueuedView[] = []
+  const { arrive, fake } = startChat([line('m1', 0, { authorId: ada })], {
+    queueMessage: ({ text }) => {
+      if (text === 'much too long') throw new CoreError('message too long (at most 4000 characters)')
+      queued.push(make(core.QueuedView, { localId: 'q1', communityId: 'engine', channelId: 'general', text }))
+      return 'q1'
+    },
+    sendQueued: async () => {
+      if (!online) throw new CoreError('the connection is gone')
+      queued.length = 0
+      await arrive(line('q1', 1, { authorId: ada, text: 'hello **there**' }))
+    },
+    outbox: () => queued,
+    discardQueued: undefined,
+  })
+  await expect.element(composer()).toBeVisible()
+  await userEvent.keyboard('hello **there**{Enter}')
+  await expect.element(page.getByText('there', { exact: true })).toHaveStyle({ fontWeight: '700' })
+  await expect.element(page.getByText('Not sent yet')).toBeVisible()
+  await userEvent.keyboard('much too long{Enter}')
+  await expect.element(page.getByText('Not sent: Message too long')).toBeVisible()
+  await page.getByTestId('discard').last().click()
+  await expect.element(page.getByText('much too long')).not.toBeInTheDocument()
+  online = true
+  await page.getByTestId('resend').click()
+  await expect.element(page.getByTestId('not-sent')).not.toBeInTheDocument()
+  await expect.element(page.getByText('there', { exact: true })).toHaveLength(1)
+  expect(fake.asked('queueMessage')).toHaveLength(2)
+})
+
+test('what the last start left unsent waits in its channel, and goes from there when it was sent', async () => {
+  const waiting = make(core.QueuedView, {
+    localId: 'q9',
+    communityId: 'engine',
+    channelId: 'general',
+    text: `for <@${bob}>`,
+    replyAuthorName: 'Bob',
+  })
+  let queued = [waiting]
+  const { home } = startChat(lines(3), { outbox: () => queued })
+  await expect.element(page.getByText('for @Bob')).toBeVisible()
+  await expect.element(page.getByText('Not sent yet')).toBeVisible()
+  queued = []
+  await home.outbox.refresh()
+  await expect.element(page.getByText('for @Bob')).not.toBeInTheDocument()
+})
+
+test('everyone is only called after a question, in the channel where it was asked', async () => {
+  const perms = make(core.PermsView, { mentionEveryone: true })
+  const { home, fake } = startChat(lines(3), {
+    ...sending(),
+    moderationUpdate: { token: '1', moderation: make(core.ModerationView, { perms }) },
+  })
+  await expect.poll(() => home.data.moderation).toBeDefined()
+  await composer().fill('@everyone hello')
+  await userEvent.keyboard('{Enter}')
+  await page.getByTestId('confirm-no').click()
+  await expect.element(composer()).toHaveValue('@everyone hello')
+  const sent = home.composer.send()
+  await home.place.openChannel('cards')
+  await page.getByTestId('confirm-yes').click()
+  await sent
+  expect(fake.asked('queueMessage')).toMatchObject([{ channelId: 'general', text: '<@everyone> hello' }])
+})

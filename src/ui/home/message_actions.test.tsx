@@ -1,0 +1,69 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { ada, bob, line, startChat } from '../../../tests/chat'
+import { CoreError } from '../../core_bridge/native_core'
+import { layout } from '../../toolkit/layout'
+import { type MessagePlace, messageActions } from './message_actions'
+
+beforeEach(() => {
+  Object.assign(layout, { width: 1280, height: 800 })
+})
+
+const chat: MessagePlace = {
+  communityId: 'engine',
+  channelId: 'general',
+  me: ada,
+  canReact: true,
+  refresh: () => {},
+  reply: () => {},
+  openThread: () => {},
+}
+const thread = { ...chat, reply: undefined, openThread: undefined }
+
+test.each([
+  ['somebody else’s', line('m'), chat, 'react reply thread copy'],
+  ['one’s own', line('m', 0, { canEdit: true, canDelete: true }), chat, 'react reply thread edit copy delete'],
+  ['pinned', line('m', 0, { canPin: true, pinned: true }), chat, 'react reply thread unpin copy'],
+  ['deleted', line('m', 0, { withdrawn: true, text: '', canPin: true }), chat, 'thread pin'],
+  ['in a thread', line('m'), thread, 'react copy'],
+  ['where one may not react', line('m'), { ...thread, canReact: false }, 'copy'],
+])('what can be done with a message that is %s', (_case, message, place, keys) => {
+  const actions = messageActions(message, place, () => ({ x: 0, y: 0 }))
+  expect(actions.map(({ key }) => key).join(' ')).toBe(keys)
+})
+
+test('a reaction is joined and taken back from the menu; a refusal is told', async () => {
+  const mine = [{ emoji: '👍', count: 1, mine: true, personNames: ['Ada'] }]
+  let refuse = false
+  const { fake } = startChat([line('m1', 0, { reactions: mine })], {
+    react: () => {
+      if (refuse) throw new CoreError("you're reacting too fast")
+    },
+  })
+  const react = async (emoji: string) => {
+    await page.getByText('message m1').click({ button: 'right' })
+    await page.getByTestId('react').click()
+    await page.getByRole('button', { name: emoji }).last().click()
+  }
+  await react('👍')
+  await react('🎉')
+  await expect
+    .poll(() => fake.asked('react'))
+    .toMatchObject([
+      { messageId: 'm1', emoji: '👍', added: false },
+      { messageId: 'm1', emoji: '🎉', added: true },
+    ])
+  refuse = true
+  await react('😂')
+  await expect.element(page.getByText('Couldn’t react').or(page.getByText("Couldn't react"))).toBeVisible()
+})
+
+test('the keyboard opens the menu of a message', async () => {
+  startChat([line('m1', 0, { text: `hello <@${bob}>`, mentions: [{ userId: bob, name: 'Bob' }] })])
+  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  await userEvent.keyboard('{ArrowUp}{Shift>}{F10}{/Shift}')
+  await expect.element(page.getByRole('menuitem', { name: 'Reply', exact: true })).toBeVisible()
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await expect.element(page.getByText('Replying to Bob')).toBeVisible()
+  await expect.element(page.getByTestId('composer')).toHaveFocus()
+})

@@ -1,0 +1,39 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { line, startChat } from '../../../tests/chat'
+import { CoreError } from '../../core_bridge/native_core'
+import { layout } from '../../toolkit/layout'
+
+beforeEach(() => {
+  Object.assign(layout, { width: 1280, height: 800 })
+})
+
+test('a reply stands in its thread; one that fails comes back before what was written meanwhile', async () => {
+  const root = line('m1', 0, { replyCount: 1 })
+  const replies = [line('r1', 1)]
+  const failing = Promise.withResolvers<void>()
+  let online = true
+  const { home } = startChat([root], {
+    threadLines: ({ token }) => {
+      const now = String(replies.length)
+      return token === now ? { token } : { token: now, lines: [root, ...replies] }
+    },
+    sendReply: ({ text }) => {
+      if (!online) return failing.promise
+      replies.push(line(`r${replies.length + 1}`, 2, { text }))
+    },
+  })
+  await page.getByTestId('replies').click()
+  const panel = page.getByTestId('thread-panel')
+  await expect.element(panel.getByText('1 reply')).toBeVisible()
+  await expect.element(page.getByTestId('thread-reply')).toHaveFocus()
+  await userEvent.keyboard('I agree{Enter}')
+  await expect.element(panel.getByText('I agree')).toBeVisible()
+  online = false
+  await userEvent.keyboard('lost{Enter}next')
+  failing.reject(new CoreError('the connection is gone'))
+  await expect.element(page.getByTestId('thread-reply')).toHaveValue('lost\nnext')
+  await expect.element(page.getByText('Could not send')).toBeVisible()
+  home.place.closeThread()
+  await expect.element(panel).not.toBeInTheDocument()
+})
