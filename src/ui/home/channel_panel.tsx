@@ -30,15 +30,17 @@ export const ChannelPanel = observer(({ home }: PanelProps) => {
           <ChannelTree home={home} community={currentCommunity} />
         </>
       ) : (
-        <NoCommunity />
+        <NoCommunity home={home} />
       )}
       <UserBar home={home} />
     </div>
   )
 })
 
-const NoCommunity = () => {
+/** Said once it is certain. */
+const NoCommunity = observer(({ home }: PanelProps) => {
   const l = useL()
+  if (!home.data.synced) return <div className={list.rest} />
   return (
     <>
       <header className={list.header}>
@@ -50,7 +52,7 @@ const NoCommunity = () => {
       <div className={list.rest} />
     </>
   )
-}
+})
 
 const CommunityHeader = observer(({ home, community }: PanelProps & { readonly community: CommunityView }) => {
   const l = useL()

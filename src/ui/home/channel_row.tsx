@@ -75,7 +75,9 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
         showChannelMenu(home, channel, { x: event.clientX, y: event.clientY })
       }}
     >
-      <span className={style.name}>{name}</span>
+      <span className={style.name} title={name}>
+        {name}
+      </span>
       <Mark mark={accessOf(l, channel)} className={encrypted ? style.encrypted : style.access} />
       {kind && <Mark mark={kind} className={style.kind} />}
       {serverCanRead && <Mark mark={{ Icon: ServerIcon, label: l.channelServerCanRead }} className={style.warning} />}

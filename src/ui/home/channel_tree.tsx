@@ -65,7 +65,9 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
       onDrop: ({ id }) => moveChannel(home, id, { categoryId: undefined, position: 0 }),
     },
     <div className={style.top}>
-      <h3 className={list.heading}>{l.channelListHeading}</h3>
+      <h3 className={list.heading} title={mayDrag(community) ? l.channelListDragHint : undefined}>
+        {l.channelListHeading}
+      </h3>
       {canManage && (
         <SmallButton dataKey="new-channel" label={l.channelNew} Icon={AddIcon} onClick={() => newChannel(home)} />
       )}
@@ -144,7 +146,9 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
         }}
       >
         <Arrow sx={{ fontSize: '1rem' }} />
-        <span className={style.categoryName}>{name}</span>
+        <span className={style.categoryName} title={name}>
+          {name}
+        </span>
       </button>
       {canManage && (
         <SmallButton

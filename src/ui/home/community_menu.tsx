@@ -164,14 +164,17 @@ const move = async (home: HomeScreenState, { communityId, name, serverAddress }:
 /** An owner can't go: somebody else has to own it first. */
 const leave = async (home: HomeScreenState, { communityId, name, isOwner }: core.CommunityView) => {
   if (isOwner) {
-    await showDialog((close) => (
-      <AppDialog
-        title={tr.communityLeaveConfirm(name)}
-        actions={<Button onClick={() => close()}>{tr.actionClose}</Button>}
-      >
-        <p className={style.explanation}>{tr.communityLeaveOwner(name)}</p>
-      </AppDialog>
-    ))
+    await showDialog(
+      (close) => (
+        <AppDialog
+          title={tr.communityLeaveConfirm(name)}
+          actions={<Button onClick={() => close()}>{tr.actionClose}</Button>}
+        >
+          <p className={style.explanation}>{tr.communityLeaveOwner(name)}</p>
+        </AppDialog>
+      ),
+      { floating: true },
+    )
     return
   }
   const sure = await confirm({
