@@ -67,7 +67,7 @@ export const notifyNewMessages = async (
     const { authorName, channelName, communityName, direct, mentionsMe, missedCall, text } = message
     const title =
       mentionsMe && !direct ? tr.notifyMentionIn({ name: authorName, channel: channelName }) : messageTitle(message)
-    const said = missedCall ? tr.callMissed : preview ? plainText(text) : tr.notifyNewMessage
+    const said = missedCall ? tr.callMissed : (preview && plainText(text)) || tr.notifyNewMessage
     const body = messageBody(said, count)
     show(title, direct ? body : `${body}\n${communityName}`, () => open(message))
   }

@@ -5,6 +5,7 @@ import type { ChannelView, CommunityView, LineView } from '../../core_bridge/cor
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import { contentKind, kindText } from '../message/content_kind'
 import { plainTextOf } from '../message/plain_text'
 import style from './chat_pane.module.css'
 import type { HomeScreenState } from './home_screen_state'
@@ -88,7 +89,8 @@ export const ChatMessages = observer(({ home, community, channel }: ChatMessages
       <div aria-live="polite" className="visually-hidden">
         {arrived && (
           <p key={arrived.id}>
-            <b>{arrived.authorName}</b> {plainTextOf(arrived.text, arrived.mentions)}
+            <b>{arrived.authorName}</b>{' '}
+            {plainTextOf(arrived.text, arrived.mentions) || kindText(l, contentKind(arrived))}
           </p>
         )}
       </div>

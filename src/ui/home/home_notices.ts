@@ -44,7 +44,7 @@ export class HomeNotices extends ViewState {
     const elsewhere = messages.filter(({ communityId, channelId }) => `${communityId}/${channelId}` !== openPlace)
     const message = elsewhere.at(-1)
     if (!message || !Background.prefs.inApp) return
-    const text = message.missedCall ? tr.callMissed : plainTextOf(message.text)
+    const text = message.missedCall ? tr.callMissed : plainTextOf(message.text) || tr.notifyNewMessage
     showInAppNotification({
       title: messageTitle(message),
       body: messageBody(text, elsewhere.length),

@@ -1,6 +1,7 @@
 /** A message on its way. It is drawn as the line that it becomes, so that nothing moves when it arrives. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { contentKind } from '../message/content_kind'
 import type { Attached } from './home_attachments'
 import type { HomeOutbox } from './home_outbox'
 
@@ -80,16 +81,6 @@ export const attachedParts = ({ picture, gif, files }: Attached): Partial<core.L
   })),
 })
 
-/** What a quote says of a message without words. */
-const kindOf = ({ image, gif, poll, sticker, files, voice }: core.LineView) => {
-  if (image) return 'picture'
-  if (gif) return 'gif'
-  if (poll) return 'poll'
-  if (sticker) return 'sticker'
-  if (voice) return 'voice'
-  return files.length > 0 ? 'file' : 'text'
-}
-
 /** The answered message as a quote above the answer. */
 export const quoteOf = (line: core.LineView): core.LineView['reply'] => ({
   messageId: line.id,
@@ -97,5 +88,5 @@ export const quoteOf = (line: core.LineView): core.LineView['reply'] => ({
   authorName: line.authorName,
   authorColor: line.authorColor,
   text: line.text,
-  kind: kindOf(line),
+  kind: contentKind(line),
 })

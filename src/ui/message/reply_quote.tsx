@@ -4,6 +4,7 @@ import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { Avatar } from '../avatar'
 import { colorFromRgb, tonedNameColor } from '../palette'
+import { kindText } from './content_kind'
 import { plainTextOf } from './plain_text'
 import style from './reply_quote.module.css'
 
@@ -17,22 +18,7 @@ const summaryOf = (l: L, { kind, text }: ReplyView) => {
   if (kind === 'deleted') return l.replyOriginalDeleted
   if (kind === 'missing') return l.replyOriginalMissing
   if (text) return plainTextOf(text).split('\n', 1)[0]
-  switch (kind) {
-    case 'picture':
-      return l.mediaPicture
-    case 'gif':
-      return l.mediaGif
-    case 'poll':
-      return l.pollLabel
-    case 'voice':
-      return l.voiceMessageLabel
-    case 'file':
-      return l.fileWord
-    case 'sticker':
-      return l.stickerLabel
-    default:
-      return ''
-  }
+  return kindText(l, kind)
 }
 
 export const ReplyQuote = ({ reply, onJump }: ReplyQuoteProps) => {
