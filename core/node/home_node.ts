@@ -1,4 +1,5 @@
 /** A home node: its parts, and who serves which operation. */
+import { dirname } from 'node:path'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { Action, type Operation } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
@@ -18,7 +19,9 @@ import { serveMembers } from './members'
 import { News } from './news'
 import { serveOwnRows } from './own_rows'
 import { officeScope, People } from './people'
+import { servePortraits } from './portraits'
 import { Presence } from './presence'
+import { serveReports } from './reports'
 import { Rows } from './rows'
 import { settingsFrom } from './settings'
 import { serveSignIn } from './sign_in'
@@ -49,6 +52,8 @@ export class HomeNode {
   readonly people: People
   readonly news: News
   readonly changes: Changes
+  /** Where the node keeps everything. */
+  readonly folder: string
   readonly #presence: Presence
   /** The core's own operations that pages pass on. */
   readonly #changing = new OperationTable<SignedIn>()
@@ -59,6 +64,7 @@ export class HomeNode {
     readonly address: string,
     readonly settings = settingsFrom({}),
   ) {
+    this.folder = dirname(database.name)
     this.rows = new Rows(database)
     this.files = new Files(database, settings.storageBytes)
     this.accounts = new Accounts(database)
@@ -86,6 +92,8 @@ export class HomeNode {
     serveWriting(this)
     serveTransfers(this)
     serveEmoji(this)
+    servePortraits(this)
+    serveReports(this)
     serveStorage(this)
     serveGifs(this)
     serveOwnRows(this)

@@ -66,10 +66,13 @@ export const serveTransfers = (node: HomeNode) => {
 
   node.serve(readPiece, ({ fileId, from }, _connection, { accountId }) => {
     const file = files.find(fileId) ?? refuse('That file is no longer there.')
+    const answer = () => ({ size: file.size, piece: files.read(fileId, from, pieceLength) })
+    // people's own pictures are for everybody who knows of them
+    if (file.communityId === file.accountId) return answer()
     const community = ownCommunity(communities, file.communityId, { accountId })
     const mayRead = file.channelId === '' || mayInChannel(community, file.channelId, accountId, ChannelRight.view)
     demand(mayRead, 'images are for members')
-    return { size: file.size, piece: files.read(fileId, from, pieceLength) }
+    return answer()
   })
 
   files.clean()

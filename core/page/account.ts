@@ -70,11 +70,12 @@ export class Account {
     keys: Pick<Device, 'signer' | 'receiver'>,
   ) {
     this.device = { accountId: stored.id, deviceId: stored.deviceId, ...keys }
+    const newest = () => this.stored.profile
     this.connections = new Connections({
       deviceId: stored.deviceId,
       signer: keys.signer,
       get profile() {
-        return stored.profile
+        return newest()
       },
       onNewerProfile: (profile) => this.takeProfile(profile),
     })
@@ -160,6 +161,22 @@ export class Account {
 
   async markWordsShown() {
     await this.#save({ wordsShown: true })
+  }
+
+  get picture() {
+    return this.profile.picture
+  }
+
+  /** Changes what the account says about itself, once its home node has taken it. */
+  async present(changes: Partial<Pick<Profile, 'name' | 'picture'>>) {
+    const { homeServer, entropy } = this.stored
+    // another device may have changed something meanwhile
+    await this.connections.renew(homeServer)
+    const profile = { ...this.profile, ...changes, number: this.profile.number + 1 }
+    const signed = await signProfile(await accountSigner(joined(entropy)), profile)
+    await this.connections.renew(homeServer, signed)
+    await this.takeProfile(signed)
+    await this.connections.renewAll()
   }
 
   private async takeProfile(signed: SignedProfile) {

@@ -11,7 +11,7 @@ export interface Identity {
   readonly signer: Signer
   readonly profile: SignedProfile
   /** The node holds a newer profile than this device. */
-  onNewerProfile(profile: SignedProfile): void
+  onNewerProfile(profile: SignedProfile): Promise<void>
 }
 
 export const openLink = (address: string) => Link.open(new WebSocket(address.replace(/^http/, 'ws')), address)
@@ -62,6 +62,16 @@ export class Connections {
     return link.call(operation, args).finally(() => clearTimeout(silence))
   }
 
+  /** Signs in again, to tell the node of a newer profile or to hear of one. */
+  async renew(address: string, profile = this.identity.profile) {
+    await this.#signIn(address, await this.to(address), profile)
+  }
+
+  /** Tells every node that is there of the present profile; the others hear of it when they are back. */
+  async renewAll() {
+    await Promise.allSettled([...this.#links.keys()].map((address) => this.renew(address)))
+  }
+
   async leave(address: string) {
     const link = this.#links.get(address)
     this.#links.delete(address)
@@ -78,13 +88,17 @@ export class Connections {
     if (this.#links.get(address) === link) this.#links.delete(address)
   }
 
+  async #signIn(address: string, link: Link, profile: SignedProfile) {
+    const { deviceId, signer } = this.identity
+    const signature = await signer.sign(signInPurpose(address), await link.call(hello, {}))
+    const newer = await link.call(signIn, { profile, deviceId, signature })
+    if (newer) await this.identity.onNewerProfile(newer)
+  }
+
   async #open(address: string) {
     const link = await openLink(address)
     try {
-      const { deviceId, signer, profile, onNewerProfile } = this.identity
-      const signature = await signer.sign(signInPurpose(address), await link.call(hello, {}))
-      const newer = await link.call(signIn, { profile, deviceId, signature })
-      if (newer) onNewerProfile(newer)
+      await this.#signIn(address, link, this.identity.profile)
     } catch (error) {
       link.close()
       throw error

@@ -30,6 +30,9 @@ const mostPixels = 110_000_000
 const stillQuality = 0.85
 const movingQuality = 0.7
 const mostFramesKept = 100
+/** The browser makes several pictures beside each other. */
+const framesAtOnce = 8
+const frameOverhead = 32
 /** A moving picture isn't made smaller than this. */
 const leastMovingSide = 40
 
@@ -86,42 +89,49 @@ const fitStill = async (content: Uint8Array, needs: PictureNeeds): Promise<Fitte
   throw new CoreError(needs.tooBig)
 }
 
-/** Draws every `step`th frame anew; gives up early where they get too large, and says how large they would be. */
-const drawFrames = async (
-  decoder: ImageDecoder,
-  frameCount: number,
-  step: number,
-  needs: PictureNeeds,
-  scale: number,
-) => {
+interface Moving {
+  readonly decoder: ImageDecoder
+  readonly frameCount: number
+  /** Every so many frames one is kept. */
+  readonly step: number
+}
+
+const redrawFrame = async (
+  { decoder, frameCount, step }: Moving,
+  i: number,
+  size: Size,
+  square: PictureNeeds['square'],
+): Promise<Frame> => {
+  const { image } = await decoder.decode({ frameIndex: i })
+  const from = { width: image.displayWidth, height: image.displayHeight }
+  const ms = Math.round((image.duration ?? 0) / 1000)
+  const picture = await draw(image, from, size, square, movingQuality).finally(() => image.close())
+  // browsers show very short frames for a tenth of a second
+  return { picture, ms: (ms <= 10 ? 100 : ms) * Math.min(step, frameCount - i) }
+}
+
+/** Some frames at a time; gives up early where they get too large, and says how large they would be. */
+const redraw = async (moving: Moving, size: Size, { square, mostBytes }: PictureNeeds) => {
+  const wanted = Array.from({ length: Math.ceil(moving.frameCount / moving.step) }, (_, i) => i * moving.step)
   const frames: Frame[] = []
-  let bytes = 0
-  let size: Size = { width: 0, height: 0 }
-  for (let i = 0; i < frameCount; i += step) {
-    const { image } = await decoder.decode({ frameIndex: i })
-    const from = { width: image.displayWidth, height: image.displayHeight }
-    size = sizeFor(from, needs, scale)
-    const picture = await draw(image, from, size, needs.square, movingQuality)
-    // browsers show very short frames for a tenth of a second
-    const ms = Math.round((image.duration ?? 0) / 1000)
-    image.close()
-    frames.push({ picture, ms: (ms <= 10 ? 100 : ms) * Math.min(step, frameCount - i) })
-    bytes += picture.length + 32
-    const expected = (bytes / (i + step)) * frameCount
-    if (bytes > needs.mostBytes || (frames.length > 4 && expected > needs.mostBytes * 1.5)) {
-      return { frames: undefined, size, expected }
-    }
+  let expected = 0
+  while (frames.length < wanted.length) {
+    const next = wanted.slice(frames.length, frames.length + framesAtOnce)
+    frames.push(...(await Promise.all(next.map((i) => redrawFrame(moving, i, size, square)))))
+    const bytes = frames.reduce((all, { picture }) => all + picture.length + frameOverhead, 0)
+    expected = (bytes / frames.length) * wanted.length
+    if (bytes > mostBytes || expected > mostBytes * 1.5) return { frames: undefined, expected }
   }
-  return { frames, size, expected: bytes }
+  return { frames, expected }
 }
 
 /** Nothing where it doesn't move after all, or can't be made small enough. */
 const fitMoving = async (
   content: Uint8Array,
-  { kind }: PictureHeader,
+  header: PictureHeader,
   needs: PictureNeeds,
 ): Promise<FittedPicture | undefined> => {
-  const decoder = new ImageDecoder({ data: new Uint8Array(content), type: `image/${kind}` })
+  const decoder = new ImageDecoder({ data: new Uint8Array(content), type: `image/${header.kind}` })
   try {
     await decoder.tracks.ready
     await decoder.completed
@@ -133,10 +143,11 @@ const fitMoving = async (
     const step = needs.mostFrames === undefined ? Math.ceil(frameCount / mostFramesKept) : 1
     const repeats = Number.isFinite(repetitionCount) ? repetitionCount + 1 : 0
     for (let scale = 1; ; ) {
-      const { frames, size, expected } = await drawFrames(decoder, frameCount, step, needs, scale)
+      const size = sizeFor(header, needs, scale)
+      if (scale < 1 && Math.max(size.width, size.height) < leastMovingSide) return undefined
+      const { frames, expected } = await redraw({ decoder, frameCount, step }, size, needs)
       if (frames) return { content: animatedWebp(size.width, size.height, frames, repeats), ...size }
       scale = smaller(scale, expected, needs.mostBytes)
-      if (Math.max(size.width, size.height) < leastMovingSide) return undefined
     }
   } catch (error) {
     throw error instanceof CoreError ? error : new CoreError(needs.unreadable)

@@ -11,6 +11,7 @@ import { KeptFiles } from './kept_files'
 import { NodeClient } from './node_client'
 import { type Arrived, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
+import { Portraits } from './portraits'
 import { Presence } from './presence'
 import { Lines } from './records/lines'
 import { nameIn } from './records/people'
@@ -38,6 +39,7 @@ export class Session {
   readonly kept: KeptFiles
   readonly files: SealedFiles
   readonly lines = new Lines(this)
+  readonly portraits = new Portraits(this)
   /** Messages that came since they were last asked for. */
   arrived: Arrived[] = []
   /** How much later it is on the home node's clock than on this page's; small differences don't matter to anybody. */
@@ -145,7 +147,10 @@ export class Session {
     // asked first, so that no address is kept at which nobody answers
     await this.account.connections.to(address)
     await this.home.ask(dealWith, { address })
-    return this.nodes.get(address) ?? this.#meet(address)
+    const node = this.nodes.get(address) ?? (await this.#meet(address))
+    // people there see no picture until another is chosen, if it fails
+    this.portraits.bringTo(node).catch(() => {})
+    return node
   }
 
   /** Asks a node something in passing. */

@@ -16,6 +16,26 @@ export const servePeople = (table: OperationTable<Session>) => {
     await Promise.all([...session.nodes.values()].map((node) => node.change(core.setIdle, args)))
   })
 
+  table.serve(core.avatar, ({ userId }, { portraits }) => portraits.of(userId))
+  table.serve(core.setAvatar, async ({ picture }, { portraits }) => {
+    await portraits.choose(picture)
+    return []
+  })
+  table.serve(core.removeAvatar, async (_args, { portraits }) => {
+    await portraits.choose(undefined)
+    return []
+  })
+  table.serve(core.setDisplayName, async ({ name }, { account }) => {
+    await account.present({ name: name.trim() })
+    return []
+  })
+
+  /** Those who run the community's node hear of it, or one's own. */
+  table.serve(core.report, (args, session) => {
+    const node = args.communityId === undefined ? session.home : session.community(args.communityId).node
+    return node.change(core.report, args)
+  })
+
   table.serve(core.setBlocked, (args, session) => session.home.change(core.setBlocked, args))
   table.serve(core.blockPerson, ({ userId }, session) =>
     session.home.change(core.setBlocked, { userId, blocked: true }),

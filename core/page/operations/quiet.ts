@@ -26,9 +26,6 @@ export const serveQuiet = (table: OperationTable<Session>) => {
   table.serve(core.botCommands, () => [])
   table.serve(core.joinSurge, () => undefined)
 
-  // nobody has a picture
-  table.serve(core.avatar, () => undefined)
-
   // updates come with the checkout, the system's clock of idleness isn't read
   table.serve(core.checkUpdate, () => undefined)
   table.serve(core.nativeNotifications, () => false)
