@@ -81,7 +81,10 @@ export class TestNode {
   async start() {
     const environment = { ...process.env, VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
     this.#process = spawn(process.execPath, [join(this.program, 'main.js')], { env: environment, stdio: 'inherit' })
-    while (whoServes(this.folder)?.pid !== this.#process.pid) await wait(5)
+    while (whoServes(this.folder)?.pid !== this.#process.pid) {
+      if (this.#process.exitCode !== null) throw new Error(`the node ended with ${this.#process.exitCode}`)
+      await wait(5)
+    }
   }
 
   async kill() {

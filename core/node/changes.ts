@@ -1,16 +1,25 @@
 /**
- * Changes of the node's rows. Those that arrive together share a commit: each succeeds or is undone alone, and nobody hears
- * of any before all are on the disk.
+ * Changes of the node's rows. Those that arrive together share a commit, and nobody hears of any before all are on the disk.
+ * A refused one leaves the others alone.
  */
+import { CoreError } from '../../src/core_bridge/native_core'
 import type { NodeDatabase } from './database'
 import type { Rows, Written } from './rows'
 
-/** Runs a change and answers how to tell its result once the commit has ended well. */
-type Run = () => () => void
-
 interface Waiting {
-  readonly run: Run
+  /** Makes the change and answers how to tell its result. */
+  readonly run: () => () => void
   readonly fail: (error: unknown) => void
+}
+
+/** A change that failed when it had written something: the commit begins again without it. */
+class HalfDone extends Error {
+  constructor(
+    readonly change: Waiting,
+    readonly reason: unknown,
+  ) {
+    super()
+  }
 }
 
 interface Listener {
@@ -39,18 +48,9 @@ export class Changes {
   /** Makes a change within the next commit. The answer comes when it is on the disk; what the change throws undoes it. */
   make<T>(change: () => T): Promise<T> {
     return new Promise((resolve, fail) => {
-      // within the commit's transaction, better-sqlite3 makes this one a savepoint
-      const attempt = this.database.transaction(change)
       const run = () => {
-        const before = this.#written.length
-        try {
-          const result = attempt()
-          return () => resolve(result)
-        } catch (error) {
-          if (!this.database.inTransaction) throw error
-          this.#undo(before)
-          return () => fail(error)
-        }
+        const result = change()
+        return () => resolve(result)
       }
       if (this.#waiting.push({ run, fail }) === 1) setImmediate(() => this.#commit())
     })
@@ -59,33 +59,46 @@ export class Changes {
   #commit() {
     const waiting = this.#waiting
     this.#waiting = []
+    const results = this.#makeAll(waiting)
+    const written = this.#written
+    this.#written = []
+    if (written.length > 0) this.listener.committed(written)
+    for (const tell of results) tell()
+  }
+
+  #makeAll(changes: readonly Waiting[]): readonly (() => void)[] {
     const before = this.rows.latest
-    let tell: (() => void)[]
     try {
-      tell = this.database.transaction(() => {
-        const results = waiting.map(({ run }) => run())
+      return this.database.transaction(() => {
+        const results = changes.map((change) => this.#make(change))
         if (this.rows.latest > before) this.rows.keepLatest()
         return results
       })()
     } catch (error) {
+      this.#undo(before)
+      if (error instanceof HalfDone) {
+        const { change, reason } = error
+        return [...this.#makeAll(changes.filter((other) => other !== change)), () => change.fail(reason)]
+      }
       // a full disk, most likely: nothing of all this has happened
-      this.#undo(0)
-      this.rows.latest = before
-      tell = waiting.map(
-        ({ fail }) =>
-          () =>
-            fail(error),
-      )
+      return changes.map((change) => () => change.fail(error))
     }
-    const written = this.#written
-    this.#written = []
-    if (written.length > 0) this.listener.committed(written)
-    for (const result of tell) result()
   }
 
-  #undo(from: number) {
-    const undone = this.#written.splice(from)
-    if (undone.length === 0) return
+  #make(change: Waiting) {
+    const before = this.#written.length
+    try {
+      return change.run()
+    } catch (error) {
+      if (this.#written.length > before || !(error instanceof CoreError)) throw new HalfDone(change, error)
+      return () => change.fail(error)
+    }
+  }
+
+  #undo(latest: number) {
+    const undone = this.#written
+    this.#written = []
+    this.rows.latest = latest
     this.rows.reset()
     this.listener.undone(undone)
   }

@@ -36,7 +36,7 @@ type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 const answersKeptMs = 30 * 24 * 3600_000
 
 /** Carries a refusal out of a change that it undoes. */
-class Refused extends Error {
+class Refused extends CoreError {
   constructor(readonly reply: Uint8Array) {
     super()
   }
