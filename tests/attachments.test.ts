@@ -1,0 +1,112 @@
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { noisyPng } from './noisy_png'
+import { People, type Person } from './people'
+
+const picture = Buffer.from(noisyPng(200, 100))
+
+/** The GIF service, which knows one GIF. */
+const service = createServer((request, response) => {
+  if (request.url === '/wave') return response.end(picture)
+  const { port } = service.address() as AddressInfo
+  const gif = { url: `http://127.0.0.1:${port}/wave`, width: 200, height: 100 }
+  const file = { md: { gif }, sm: { gif } }
+  response.end(JSON.stringify({ data: { data: [{ id: 1, title: 'A wave', file }] } }))
+})
+
+let people: People
+
+beforeAll(async () => {
+  people = await People.gather()
+  await new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve))
+})
+
+afterAll(async () => {
+  service.close()
+  await people.leave()
+})
+
+const choose = async ({ page }: Person, open: () => Promise<void>, name: string, buffer: Buffer) => {
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), open()])
+  await chooser.setFiles({ name, mimeType: '', buffer })
+}
+
+/** What a person sees of a picture: the size that the browser found in it. */
+const widthOf = (person: Person, key: string) =>
+  person
+    .key(key)
+    .last()
+    .locator('img')
+    .evaluate((image: HTMLImageElement) => image.naturalWidth)
+
+test('everything that a message can hold arrives: pictures, files, GIFs, emoji, stickers and polls', async () => {
+  const { port } = service.address() as AddressInfo
+  const gifs = { VELWYN_GIF_SERVICE: `http://127.0.0.1:${port}`, VELWYN_GIF_KEY: 'key' }
+  const ada = people.person('Ada', gifs)
+  const bob = people.person('Bob', { ...gifs, HOME: people.nodeFolder, XDG_CONFIG_HOME: '' })
+  await Promise.all([ada.open(), bob.open({ width: 390, height: 800, theme: 'light' })])
+  await Promise.all([ada.createAccount(), bob.createAccount()])
+  await ada.key('welcome-new').click()
+  await ada.field('community-name').fill('Gardeners')
+  await ada.key('community-create').click()
+  await ada.key('community-invite').click()
+  await ada.key('invite-link-create').click()
+  const link = (await ada.key('invite-link').textContent()) ?? ''
+  await ada.page.getByRole('button', { name: 'Cancel' }).click()
+  await bob.key('fold-channels').click()
+  await bob.key('add-community').click()
+  await bob.key('join').click()
+  await bob.field('join-address').fill(link)
+  await bob.page.keyboard.press('Enter')
+  await bob.page.getByRole('treeitem', { name: 'general' }).click()
+
+  await ada.key('community-menu').click()
+  await ada.key('emoji').click()
+  await choose(ada, () => ada.key('emoji-add-emoji').click(), 'tulip.png', picture)
+  await ada.key('emoji-name-save').click()
+  await ada.key('emoji-row-tulip').waitFor()
+  await ada.page.getByRole('tab', { name: 'Stickers' }).click()
+  await choose(ada, () => ada.key('emoji-add-sticker').click(), 'hello.png', picture)
+  await ada.key('emoji-name-save').click()
+  await ada.key('emoji-row-hello').waitFor()
+  await ada.page.getByRole('button', { name: 'Close' }).click()
+
+  const attach = async (kind: string) => {
+    await ada.key('composer-attach').click()
+    await ada.key(`attach-${kind}`).click()
+  }
+  await choose(ada, () => attach('image'), 'garden.png', picture)
+  await choose(ada, () => attach('file'), '../seeds.txt', Buffer.from('tulips'))
+  await ada.key('attached-picture').waitFor()
+  await ada.key('attached-file').waitFor()
+  await ada.key('composer').fill('Look :tulip:')
+  await ada.key('composer').press('Enter')
+  await bob.page.getByText('Look').waitFor()
+  await expect.poll(() => widthOf(bob, 'message-image')).toBe(200)
+  await bob.page.getByRole('img', { name: ':tulip:' }).waitFor()
+  await bob.key('file-save').click()
+  const saved = join(people.nodeFolder, 'Downloads/seeds.txt')
+  await bob.page.getByText(`Saved to ${saved}`).waitFor()
+  expect(readFileSync(saved, 'utf8')).toBe('tulips')
+
+  await ada.key('composer-gif').click()
+  await ada.key('gif').click()
+  await ada.key('composer').press('Enter')
+  await bob.page.getByTitle('A wave').getByRole('img', { name: 'GIF' }).waitFor()
+
+  await attach('sticker')
+  await ada.key('community-sticker-hello').click()
+  await bob.page.getByRole('img', { name: 'hello' }).waitFor()
+
+  await attach('poll')
+  await ada.field('poll-question').fill('When shall we meet?')
+  await ada.field('poll-answer-1').fill('Monday')
+  await ada.field('poll-answer-2').fill('Saturday')
+  await ada.key('poll-post').click()
+  await bob.key('poll-option-1').click()
+  await expect.poll(() => ada.key('poll-option-1').textContent()).toBe('Saturday100%')
+  expect([...ada.faults, ...bob.faults]).toEqual([])
+})
