@@ -142,3 +142,15 @@ test('who may not attach here is told so, and so is who attaches too much', asyn
   await expect(send(anna, room, { picture: file.bytes })).rejects.toThrow("isn't an image Velwyn can read")
   expect(await anna.ask(core.outbox)).toEqual([])
 })
+
+test('a reply in a thread can hold a picture', async () => {
+  const { anna, ben, room } = await meeting()
+  const threadId = await room.say(anna, 'Who has a picture of the shed?')
+  await room.lines(ben)
+  const picture = noisyPng(30, 30)
+  await ben.ask(core.sendImage, { ...room, picture, text: 'here', threadId })
+  await room.lines(anna)
+  const { lines = [] } = await anna.ask(core.threadLines, { ...room, threadId, token: '' })
+  expect(lines).toMatchObject([{}, { text: 'here', image: { width: 30 } }])
+  expect(await anna.ask(core.lineImage, { ...room, messageId: lines[1]?.id ?? '' })).toEqual(picture)
+})

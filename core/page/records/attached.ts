@@ -57,12 +57,12 @@ export const quotedKind = ({ picture, gif, poll, voice, files, sticker }: Attach
   return sticker ? 'sticker' : 'text'
 }
 
-/** Where only text can be told, such as in notices. */
-export const toldText = ({ text, poll, voice, files, gif, sticker, picture }: Content) =>
+/** Where only text can be told, such as in notices; empty for a picture alone. */
+export const toldText = ({ text, poll, voice, files, gif, sticker }: Content) =>
   text ||
   poll?.question ||
   voice?.label ||
   files.map(({ name }) => safeFileName(name)).join(', ') ||
   gif?.title ||
   sticker?.name ||
-  (picture ? '🖼️' : '')
+  ''
