@@ -225,7 +225,7 @@ export const showMenu = async (at: Point | Element, actions: readonly Action[], 
   chosen?.run()
 }
 
-/** A short notice at the bottom; a new one takes the place of the one that is shown. */
+/** A short notice; a new one takes the place of the one that is shown. */
 export const showNotice = (text: string, seconds = 4) => layers.say(text, seconds)
 
 /** The same at the top, with a view of its own. */
@@ -250,7 +250,7 @@ export const LayerHost = observer(() => {
         message={notice?.content}
         autoHideDuration={(notice?.seconds ?? 0) * 1000}
         transitionDuration={motionOf('menu')}
-        anchorOrigin={{ vertical: 'bottom', horizontal: 'center' }}
+        anchorOrigin={{ vertical: 'top', horizontal: 'center' }}
         className={style.notice}
         slotProps={{ content: { className: style.noticeText } }}
         onClose={(_event, reason) => {

@@ -22,10 +22,12 @@ export const moveChannel = (home: HomeScreenState, channelId: string, place: Cha
   if (communityId !== undefined) changeChannelList(home, () => core.moveChannel({ communityId, channelId, ...place }))
 }
 
+const steps: Readonly<Record<string, 1 | -1>> = { ArrowUp: -1, ArrowDown: 1 }
+
 /** Alt with an arrow key moves a row of the channel list, for whoever may arrange it. */
 export const moveWithKeys = (event: KeyboardEvent, move: (step: 1 | -1) => void) => {
-  const step = event.altKey && ({ ArrowUp: -1, ArrowDown: 1 } as const)[event.key as 'ArrowUp' | 'ArrowDown']
-  if (!step) return
+  const step = steps[event.key]
+  if (!event.altKey || step === undefined) return
   event.preventDefault()
   move(step)
 }

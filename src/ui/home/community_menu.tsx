@@ -1,7 +1,6 @@
 /** What can be done with a community or conversation as a whole. */
 import CategoryIcon from '@mui/icons-material/CreateNewFolderOutlined'
 import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
-import MoveIcon from '@mui/icons-material/DnsOutlined'
 import PictureIcon from '@mui/icons-material/ImageOutlined'
 import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
@@ -17,8 +16,6 @@ import type { Action } from '../../toolkit/actions'
 import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
 import { showStorageDialog } from '../community/storage_dialog'
-import { showMoveDialog } from '../dialogs/move_dialog'
-import { serverName } from '../dialogs/server_name'
 import { showEmojiManager } from '../emoji/emoji_manager'
 import { confirm } from '../message/confirmation'
 import { confirmDeleteCommunity } from '../message/delete_community_dialog'
@@ -40,8 +37,6 @@ export const communityActions = (
   const { communityId, name, kind, canManage, isOwner } = community
   const isCommunity = kind === 'community'
   const muteKey = communityMuteKey(communityId)
-  // only the open community's rights are known here
-  const mayMove = communityId === home.place.community && home.data.moderation?.isOwner
   const actions: readonly (Action | false | undefined)[] = [
     {
       key: 'notify',
@@ -83,13 +78,6 @@ export const communityActions = (
         run: async () => {
           if (await showStorageDialog(community)) home.say(tr.communityStorageSaved)
         },
-      },
-    isCommunity &&
-      mayMove && {
-        key: 'move',
-        label: tr.communityMove,
-        icon: <MoveIcon fontSize="small" />,
-        run: () => move(home, community),
       },
     isCommunity && {
       key: 'menu-leave-community',
@@ -143,21 +131,6 @@ const changePicture = async (home: HomeScreenState, communityId: string) => {
       return tr.communityPictureChanged
     },
     tr.communityPictureFailed,
-  )
-}
-
-const move = async (home: HomeScreenState, { communityId, name, serverAddress }: core.CommunityView) => {
-  const target = await showMoveDialog(name, serverAddress)
-  if (target === undefined) return
-  const places = { community: name, server: serverName(target) }
-  home.say(tr.communityMoving(places))
-  await runChange(
-    home,
-    async () => {
-      await core.moveCommunity({ communityId, serverAddress: target })
-      return tr.communityMoved(places)
-    },
-    tr.communityMoveFailed,
   )
 }
 
