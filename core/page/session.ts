@@ -166,7 +166,10 @@ export class Session {
     const copy = new NodeCopy(address, this.account.device, this.store)
     const node = new NodeClient(copy, this.account.connections, {
       take: (news) => this.#take(node, news),
+      // the application asks for news, and learns that there is none or that it has come
+      lost: () => this.events.emit(''),
       returned: () => {
+        this.events.emit('')
         for (const channel of copy.channels.values()) channel.forgetSought()
         this.#sendWaiting()
       },

@@ -14,6 +14,8 @@ interface Copy {
 
 interface Listener {
   take(news: News): Promise<void>
+  /** The node can't be reached any more. */
+  lost(): void
   /** The copy is up to date again after a time without the node. */
   returned(): void
 }
@@ -48,6 +50,7 @@ export class Sync {
         pause = firstPauseMs
         await this.#follow(link)
       } catch (error) {
+        if (this.#complete && !this.#ended) this.listener.lost()
         this.#complete = false
         for (const { fail } of this.#waiting.splice(0)) fail(error)
       }
