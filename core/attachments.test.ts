@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdtempSync, readFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
@@ -49,7 +48,7 @@ test('a picture and files arrive as they were sent, and the node reads none of t
       ],
     })
     expect(Buffer.compare(await person.ask(core.lineImage, { ...room, messageId }), picture)).toBe(0)
-    const directory = mkdtempSync(join(tmpdir(), 'velwyn-downloads-'))
+    const directory = join(person.folder, 'downloads')
     const path = await person.ask(core.saveFile, { ...room, messageId, fileIndex: 0, directory })
     expect(path).toBe(join(directory, 'plan.txt'))
     expect(Buffer.compare(readFileSync(path), plan)).toBe(0)

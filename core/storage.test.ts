@@ -99,7 +99,7 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
 })
 
 test('a full disk takes no half file, old files go after their time, and lost ones after a day', () => {
-  const database = openDatabase(mkdtempSync(join(tmpdir(), 'velwyn-files-')))
+  const database = openDatabase(mkdtempSync(join(node.folder, 'disk-')))
   const files = new Files(database, 100 * megabyte)
   const file = { communityId: 'garden', channelId: 'general', accountId: 'anna', belongsTo: '' }
   const put = (id: string, size: number) => database.transaction(() => files.put({ ...file, id }, randomBytes(size)))()

@@ -102,6 +102,11 @@ export class TestNode {
       .join()
   }
 
+  /** What its people have on their devices; it ends with the node. */
+  get peopleFolder() {
+    return `${this.folder}-people`
+  }
+
   /** A second node of the same program. */
   other() {
     return TestNode.start(this.program)
@@ -109,7 +114,7 @@ export class TestNode {
 
   async end() {
     await this.kill()
-    rmSync(this.folder, { recursive: true, force: true })
+    for (const folder of [this.folder, this.peopleFolder]) rmSync(folder, { recursive: true, force: true })
     if (this.program.startsWith(root)) rmSync(this.program, { recursive: true, force: true })
   }
 }
@@ -173,12 +178,14 @@ export class Person {
   private constructor(
     readonly name: string,
     private readonly node: string,
+    private readonly folders: string,
   ) {
-    this.folder = mkdtempSync(join(tmpdir(), `velwyn-${name}-`))
+    mkdirSync(folders, { recursive: true })
+    this.folder = mkdtempSync(join(folders, `${name}-`))
   }
 
   static async create(name: string, node: TestNode) {
-    const person = new Person(name, node.address)
+    const person = new Person(name, node.address, node.peopleFolder)
     await person.open()
     return person
   }
@@ -189,7 +196,7 @@ export class Person {
 
   /** The same person on another device, with the account's words. */
   async onNewDevice() {
-    const other = new Person(this.name, this.node)
+    const other = new Person(this.name, this.node, this.folders)
     await other.open((await this.ask(core.recoveryWords)).join(' '))
     return other
   }
