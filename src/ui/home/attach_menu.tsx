@@ -16,9 +16,6 @@ import { pickFiles } from '../../platform/pick_files'
 import type { Action } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
-import { showStickerPicker } from '../emoji/sticker_picker'
-import { showGifPicker } from '../message/gif_picker'
-import { showPollDialog } from '../message/poll_dialog'
 import { pictureTypes } from '../pictures'
 import type { Draft } from './composer_draft'
 import type { ComposerText } from './composer_text'
@@ -31,6 +28,7 @@ const addPicture = async (text: ComposerText) => {
 }
 
 const addGif = async (text: ComposerText) => {
+  const { showGifPicker } = await import('../message/gif_picker')
   const gif = await showGifPicker()
   if (gif) text.attachments.attachGif(gif)
   text.field?.focus()
@@ -43,6 +41,7 @@ const addFiles = async (text: ComposerText) => {
 
 /** Stickers and polls are messages of their own and go at once. */
 const sendSticker = async (home: HomeScreenState, { channel }: Draft) => {
+  const { showStickerPicker } = await import('../emoji/sticker_picker')
   const sticker = await showStickerPicker(channel.communityId)
   if (!sticker) return
   try {
@@ -54,6 +53,7 @@ const sendSticker = async (home: HomeScreenState, { channel }: Draft) => {
 }
 
 const postPoll = async (home: HomeScreenState, { channel }: Draft) => {
+  const { showPollDialog } = await import('../message/poll_dialog')
   if (await showPollDialog(channel)) await home.data.reload()
 }
 

@@ -15,8 +15,6 @@ import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
-import { showStorageDialog } from '../community/storage_dialog'
-import { showEmojiManager } from '../emoji/emoji_manager'
 import { confirm } from '../message/confirmation'
 import { confirmDeleteCommunity } from '../message/delete_community_dialog'
 import { Pictures, pickImageBytes } from '../pictures'
@@ -68,7 +66,10 @@ export const communityActions = (
       key: 'emoji',
       label: tr.emojiStickersSounds,
       icon: <EmojiIcon fontSize="small" />,
-      run: () => showEmojiManager(community),
+      run: async () => {
+        const { showEmojiManager } = await import('../emoji/emoji_manager')
+        await showEmojiManager(community)
+      },
     },
     isCommunity &&
       canManage && {
@@ -76,6 +77,7 @@ export const communityActions = (
         label: tr.storageTitle,
         icon: <StorageIcon fontSize="small" />,
         run: async () => {
+          const { showStorageDialog } = await import('../community/storage_dialog')
           if (await showStorageDialog(community)) home.say(tr.communityStorageSaved)
         },
       },

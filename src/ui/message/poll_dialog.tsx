@@ -91,7 +91,6 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
           key={option.id}
           data-key={`poll-answer-${index + 1}`}
           className={style.option}
-          size="small"
           label={l.pollAlternative(index + 1)}
           {...bindText(option, 'text')}
           // whoever adds one goes on writing there
