@@ -52,7 +52,8 @@ export const ChannelHeader = observer((open: OpenChannel) => {
   const { notice } = home.place
   const isCommunity = community.kind === 'community'
   const name = isCommunity ? channel.name : community.name
-  const [topic] = isCommunity ? channel.topic.split('\n', 1) : []
+  // what is wrong needs the room
+  const [topic] = isCommunity && notice === undefined ? channel.topic.split('\n', 1) : []
   return (
     <header className={style.header}>
       {home.channelsToggleShown && <ChannelsToggle home={home} />}
