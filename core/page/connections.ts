@@ -10,8 +10,8 @@ export interface Identity {
   readonly deviceId: string
   readonly signer: Signer
   readonly profile: SignedProfile
-  /** The node holds a newer profile than this device. */
-  onNewerProfile(profile: SignedProfile): Promise<void>
+  /** The node holds a newer profile than this device; what is said next waits until it is taken. */
+  onNewerProfile(profile: SignedProfile): unknown
 }
 
 export const openLink = (address: string) => Link.open(new WebSocket(address.replace(/^http/, 'ws')), address)
