@@ -39,6 +39,11 @@ const addFiles = async (text: ComposerText) => {
   text.field?.focus()
 }
 
+const showPosted = async ({ data, place }: HomeScreenState) => {
+  place.list?.rest()
+  await data.reload()
+}
+
 /** Stickers and polls are messages of their own and go at once. */
 const sendSticker = async (home: HomeScreenState, { channel }: Draft) => {
   const { showStickerPicker } = await import('../emoji/sticker_picker')
@@ -49,12 +54,12 @@ const sendSticker = async (home: HomeScreenState, { channel }: Draft) => {
   } catch (error) {
     home.say(errorText(error))
   }
-  await home.data.reload()
+  await showPosted(home)
 }
 
 const postPoll = async (home: HomeScreenState, { channel }: Draft) => {
   const { showPollDialog } = await import('../message/poll_dialog')
-  if (await showPollDialog(channel)) await home.data.reload()
+  if (await showPollDialog(channel)) await showPosted(home)
 }
 
 export const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] => {

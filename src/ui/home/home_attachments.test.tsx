@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { line, startChat } from '../../../tests/chat'
+import { line, lines, startChat } from '../../../tests/chat'
 import { chooseFiles } from '../../../tests/choose_files'
 import { drawPicture } from '../../../tests/pictures'
 import { CoreError } from '../../core_bridge/native_core'
@@ -63,6 +63,21 @@ test('a single picture goes as one whatever its name, a second one and what is n
   await expect.element(page.getByTestId('attached-picture')).toBeVisible()
   give('paste', fileOf('second.png', picture))
   await expect.poll(attachedNames).toEqual(['no picture.png', 'second.png'])
+})
+
+test('whoever sends something sees it, also from further up', async () => {
+  const { arrive } = startChat(lines(100), {
+    sendPoll: ({ question }) => arrive(line('poll', 900, { text: question })),
+  })
+  await expect.element(page.getByText('message m99', { exact: true })).toBeVisible()
+  const list = document.querySelector('[data-key="chat-list"]')
+  if (list) list.scrollTop -= 1500
+  await expect.element(page.getByText('message m99', { exact: true })).not.toBeInViewport()
+  await page.getByTestId('composer-attach').click()
+  await page.getByTestId('attach-poll').click()
+  await page.getByLabelText('Question').fill('When?')
+  await page.getByTestId('poll-post').click()
+  await expect.element(page.getByTestId('chat-list').getByText('When?')).toBeInViewport()
 })
 
 test('where nothing may be attached, a drop says so', async () => {

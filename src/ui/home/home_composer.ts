@@ -49,8 +49,9 @@ export class HomeComposer extends ViewState {
     const text = draft.encoded
     if (mentionsEveryone(text) && !(await confirmEveryone(this.home.data.members.length))) return
     const { communityId, channelId } = draft.channel
-    const { data, me, myName, outbox } = this.home
+    const { data, me, myName, outbox, place } = this.home
     const { replyTo } = draft
+    place.list?.rest()
     await runInAction(() => {
       const linkPreview = draft.link.take()
       const handed = draft.send()
