@@ -1,10 +1,9 @@
 /** `npm run bench`: runs every measurement in scripts/bench, or those named, each printing its figures as ratios. */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { build, install, root } from './prepare.mjs'
+import { prepare, root } from './prepare.mjs'
 
-install()
-await build()
+await prepare()
 const { runnerImport } = await import('vite')
 const folder = join(root, 'scripts/bench')
 const wanted = process.argv.slice(2)

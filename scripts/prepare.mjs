@@ -21,7 +21,7 @@ const npm = (args) =>
     ? run(process.execPath, [process.env.npm_execpath, ...args])
     : run(process.platform === 'win32' ? 'npm.cmd' : 'npm', args)
 
-export const install = () => {
+const install = () => {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19)) {
     console.error(`Velwyn needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
@@ -39,7 +39,7 @@ export const install = () => {
 
 const sources = ['src', 'core', 'host', 'index.html', 'package.json', 'vite.config.ts', 'scripts/generate_messages.mjs']
 
-export const build = async () => {
+const build = async () => {
   const stamp = join(root, 'dist/built')
   const changed = Math.max(...sources.map((name) => newest(join(root, name))))
   if (changed <= modified(stamp)) return
@@ -50,4 +50,33 @@ export const build = async () => {
   run(process.execPath, [vite, 'build', '--logLevel', 'error'])
   run(process.execPath, [vite, 'build', '--mode', 'programs', '--logLevel', 'error'])
   writeFileSync(stamp, '')
+}
+
+const runs = (pid) => {
+  try {
+    return pid > 0 && process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+/** Two people may start from one fresh checkout at the same moment: the second waits for the first. */
+export const prepare = async () => {
+  const lock = join(root, '.preparing')
+  for (;;) {
+    try {
+      writeFileSync(lock, String(process.pid), { flag: 'wx' })
+      break
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error
+      if (!runs(Number(readFileSync(lock, 'utf8')))) rmSync(lock, { force: true })
+      await new Promise((resolve) => setTimeout(resolve, 100))
+    }
+  }
+  try {
+    install()
+    await build()
+  } finally {
+    rmSync(lock, { force: true })
+  }
 }

@@ -1,10 +1,9 @@
 /** `npm start`: the application; `npm run node`: a home node that stays. */
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { build, install, root } from './prepare.mjs'
+import { prepare, root } from './prepare.mjs'
 
-install()
-await build()
+await prepare()
 const isNode = process.argv[2] === 'node'
 if (isNode) process.argv.push('--stay')
 await import(pathToFileURL(join(root, isNode ? 'dist/node/main.js' : 'dist/host/main.js')).href)

@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { build, install, root } from './prepare.mjs'
+import { prepare, root } from './prepare.mjs'
 
 // the configuration is TypeScript on purpose; Vite would say so at every start
 const env = { ...process.env, VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true' }
@@ -23,9 +23,8 @@ const ensureBrowser = () => {
   apt('install', '-y', 'chromium')
 }
 
-install()
 ensureBrowser()
-await build()
+await prepare()
 
 const results = join(root, 'dist/tests.json')
 rmSync(results, { force: true })
