@@ -254,18 +254,24 @@ export const fields = <F extends Fields>(declared: F): Codec<FieldValues<F>> => 
   }
 }
 
-/** Remembers the last few thousand records by their bytes, the older half being dropped whenever the younger is full. */
+/** How many bytes half a memory of records holds. */
+const mostRemembered = 1024 * 1024
+
+/** Remembers the latest records by their bytes, the older half being dropped whenever the younger is full. */
 class RecentRecords {
   #young = new Map<string, object>()
   #old = new Map<string, object>()
+  #size = 0
 
   same<T extends object>(key: string, fresh: T): T {
     const known = this.#young.get(key) ?? this.#old.get(key)
     const kept = (known as T | undefined) ?? fresh
+    if (!this.#young.has(key)) this.#size += key.length
     this.#young.set(key, kept)
-    if (this.#young.size > 2000) {
+    if (this.#size > mostRemembered) {
       this.#old = this.#young
       this.#young = new Map()
+      this.#size = 0
     }
     return kept
   }

@@ -14,6 +14,13 @@ test.each([
   ['somebody else', at('01T09:00:00'), at('01T09:00:01', { authorId: 'bob' }), false, false],
   ['an answer', at('01T09:00:00'), at('01T09:00:01', { reply }), false, false],
   ['over midnight', at('01T23:59:00'), at('02T00:01:00'), false, true],
+  [
+    'a month later',
+    at('01T09:00:00'),
+    make(core.LineView, { sentAt: new Date('2026-06-01T09:00:00').getTime() }),
+    false,
+    true,
+  ],
   ['the first message', undefined, at('01T09:00:00'), false, true],
 ])('%s', (_case, previous, line, continues, newDay) => {
   expect([continuesGroup(previous, line), isNewDay(previous, line)]).toEqual([continues, newDay])

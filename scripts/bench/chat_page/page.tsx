@@ -1,0 +1,132 @@
+/** The real message list and chat, over a core that only remembers, with what is measured on them. */
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
+import type { LineView } from '../../../src/core_bridge/core'
+import { loadL, setTr } from '../../../src/l10n/locales'
+import type { MessagePlace } from '../../../src/ui/home/message_actions'
+import { MessageList } from '../../../src/ui/home/message_list'
+import { applyPalette, darkPalette } from '../../../src/ui/palette'
+import { ada, line, lines, makeChat } from '../../../tests/chat_world'
+import '../../../src/ui/base.css'
+
+const host = document.createElement('div')
+host.style.cssText = 'display: flex; flex-direction: column; height: 100%'
+
+const place: MessagePlace = { communityId: 'engine', channelId: 'general', me: ada, canReact: true, refresh: () => {} }
+
+const list = (rows: readonly LineView[], key: string) => (
+  <MessageList key={key} rows={rows} place={place} label="general" onLeave={() => {}} />
+)
+
+/** Resolves when what was changed before is on the screen. */
+const painted = () =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => resolve()
+      port2.postMessage(0)
+    })
+  })
+
+const timed = async (change: () => void) => {
+  await painted()
+  const start = performance.now()
+  change()
+  await painted()
+  return performance.now() - start
+}
+
+const scroller = () => host.querySelector('[data-key="chat-list"]') ?? host
+
+const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
+
+/** Switching to a long channel, and drawing the rows that it shows then as mere HTML. */
+const switchChannels = async (count = 100_000) => {
+  const long = lines(count)
+  const short = lines(50)
+  const root = createRoot(host)
+  const switched: number[] = []
+  const plain: number[] = []
+  for (let i = 0; i < 25; i++) {
+    await timed(() => flushSync(() => root.render(list(short, `short${i}`))))
+    switched.push(await timed(() => flushSync(() => root.render(list(long, `long${i}`)))))
+    const { top, bottom } = scroller().getBoundingClientRect()
+    const html = [...scroller().querySelectorAll('[data-message]')]
+      .filter((row) => row.getBoundingClientRect().bottom > top && row.getBoundingClientRect().top < bottom)
+      .map((row) => row.outerHTML)
+      .join('')
+    const page = document.createElement('div')
+    page.className = scroller().className
+    host.before(page)
+    plain.push(
+      await timed(() => {
+        page.innerHTML = html
+      }),
+    )
+    page.remove()
+  }
+  root.unmount()
+  return { switched: middle(switched), plain: middle(plain) }
+}
+
+/** Scrolls through a channel as fast as a wheel does, and counts the frames that came late. */
+const scroll = async () => {
+  const root = createRoot(host)
+  root.render(list(lines(5000), 'scrolled'))
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  let late = 0
+  let frames = 0
+  let last = await new Promise(requestAnimationFrame)
+  while (scroller().scrollTop > 0 && frames < 1200) {
+    scroller().scrollTop -= 120
+    const now = await new Promise(requestAnimationFrame)
+    if (now - last > 25) late++
+    last = now
+    frames++
+  }
+  root.unmount()
+  return { late, frames }
+}
+
+const usedMemory = async () => {
+  for (let i = 0; i < 5; i++) {
+    gc?.()
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  return performance.memory.usedJSHeapSize
+}
+
+/** Memory before and after so many messages came into an open chat, some at a time. */
+const arrive = async (count: number) => {
+  const atOnce = 20
+  let shown = lines(100)
+  const { view, home, fake } = makeChat([], { linesUpdate: () => ({ token: '', lines: shown }) })
+  const root = createRoot(host)
+  root.render(view)
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  const more = async (from: number, to: number) => {
+    for (let i = from; i < to; i += atOnce) {
+      const arrived = Array.from({ length: atOnce }, (_, k) => line(`n${i + k}`, 400 + i + k))
+      shown = [...shown.slice(atOnce), ...arrived]
+      await home.data.reload()
+      await painted()
+      fake.calls.length = 0
+    }
+  }
+  await more(0, 4000)
+  const before = await usedMemory()
+  await more(4000, 4000 + count)
+  return { before, after: await usedMemory() }
+}
+
+declare global {
+  var measure: { switchChannels: typeof switchChannels; scroll: typeof scroll; arrive: typeof arrive }
+  interface Performance {
+    readonly memory: { readonly usedJSHeapSize: number }
+  }
+}
+
+applyPalette(darkPalette)
+setTr(await loadL('en'))
+document.getElementById('root')?.append(host)
+globalThis.measure = { switchChannels, scroll, arrive }

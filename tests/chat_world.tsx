@@ -1,0 +1,123 @@
+/** A chat of its own for tests and measurements: two channels with the messages that they are given, and a core behind them. */
+import * as core from '../src/core_bridge/core'
+import { type Answers, connectFakeCore } from '../src/core_bridge/fake_core'
+import { lifeCycle } from '../src/platform/life_cycle'
+import { useViewState } from '../src/toolkit/view_state'
+import { ChatPane } from '../src/ui/home/chat_pane'
+import { HomeScreenState } from '../src/ui/home/home_screen_state'
+import { ThreadPanel } from '../src/ui/home/thread_panel'
+import { make } from './records'
+
+export const ada = 'ada00000000000000000000000'
+export const bob = 'bob00000000000000000000000'
+
+const names: Readonly<Record<string, string>> = { [ada]: 'Ada', [bob]: 'Bob' }
+
+/** A message of Bob's; `minute` counts from the morning of one day. */
+export const line = (id: string, minute = 0, known: Partial<core.LineView> = {}) => {
+  const { authorId = bob } = known
+  return make(core.LineView, {
+    id,
+    authorId,
+    authorName: names[authorId],
+    mine: authorId === ada,
+    text: `message ${id}`,
+    sentAt: new Date(2026, 4, 1, 9, minute).getTime(),
+    ...known,
+  })
+}
+
+export const lines = (count: number) => Array.from({ length: count }, (_, i) => line(`m${i}`, i * 3))
+
+const channel = (channelId: string) =>
+  make(core.ChannelView, {
+    channelId,
+    name: channelId,
+    canView: true,
+    encrypted: true,
+    hasKeys: true,
+    canSend: true,
+    canReact: true,
+    canAttach: true,
+  })
+
+const engine = make(core.CommunityView, {
+  communityId: 'engine',
+  name: 'Engine',
+  kind: 'community',
+  channels: [channel('general'), channel('cards')],
+})
+
+const members = [ada, bob].map((userId) =>
+  make(core.MemberView, { userId, name: names[userId], isSelf: userId === ada }),
+)
+
+const Chat = ({ home }: { readonly home: HomeScreenState }) => {
+  useViewState(() => home)
+  return (
+    <div style={{ display: 'flex', height: '100%' }}>
+      <ChatPane home={home} />
+      <ThreadPanel home={home} />
+    </div>
+  )
+}
+
+export const makeChat = (messages: readonly core.LineView[], answers: Answers = {}) => {
+  const channels = new Map([
+    ['general', messages],
+    ['cards', [line('c1')]],
+  ])
+  const settings = new Map<string, string>()
+  const fake = connectFakeCore({
+    communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities: [engine] } : { token }),
+    linesUpdate: ({ channelId, limit }) => {
+      const all = channels.get(channelId) ?? []
+      return { token: '', lines: all.slice(-(limit ?? all.length)) }
+    },
+    membersUpdate: { token: '1', members },
+    moderationUpdate: { token: '1' },
+    newMessages: [],
+    blockedIds: [],
+    typingNames: [],
+    checkInvites: [],
+    dataChanged: false,
+    dueReminders: [],
+    statuses: [],
+    outbox: [],
+    flushOutbox: 0,
+    prefetchRecent: 0,
+    cleanUp: 0,
+    maxMessageLength: 4000,
+    maxFiles: 5,
+    maxFileBytes: 5000,
+    fileKind: 'text',
+    communityEmojis: make(core.CommunityEmojiView, {}),
+    findLink: undefined,
+    avatar: undefined,
+    sendTyping: undefined,
+    sync: undefined,
+    syncCommunity: undefined,
+    markRead: undefined,
+    pageActive: undefined,
+    phase: undefined,
+    setIdle: undefined,
+    setSoundCues: undefined,
+    playCue: undefined,
+    ringStop: undefined,
+    voiceLeave: undefined,
+    getSetting: ({ key }) => settings.get(key) ?? '',
+    setSetting: ({ key, value }) => {
+      settings.set(key, value)
+    },
+    ...answers,
+  })
+  lifeCycle.state = 'resumed'
+  const account = make(core.AccountView, { id: ada, name: 'Ada' })
+  const home = new HomeScreenState({ account, notice: undefined, onRemoved: () => {}, onSignedOut: () => {} })
+  /** Adds messages at the newest end, as when somebody writes. */
+  const arrive = async (...arrived: readonly core.LineView[]) => {
+    channels.set('general', [...(channels.get('general') ?? []), ...arrived])
+    await home.data.reload()
+  }
+  return { view: <Chat home={home} />, home, fake, settings, arrive }
+}
