@@ -4,6 +4,9 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './host/browser'
 
+// a busy machine takes its time: what must come true is waited for, not timed
+const patience = { poll: { timeout: 15_000 } }
+
 export default defineConfig({
   test: {
     projects: [
@@ -12,6 +15,9 @@ export default defineConfig({
           name: 'logic',
           include: ['{src,core,host}/**/*.test.ts'],
           setupFiles: ['tests/speak_english.ts'],
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
+          expect: patience,
         },
       },
       {
@@ -22,6 +28,8 @@ export default defineConfig({
           name: 'views',
           include: ['{src,core}/**/*.test.tsx'],
           setupFiles: ['tests/speak_english.ts'],
+          testTimeout: 30_000,
+          expect: patience,
           browser: {
             enabled: true,
             headless: true,
@@ -39,7 +47,7 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          fileParallelism: true,
+          expect: patience,
         },
       },
     ],

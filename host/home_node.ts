@@ -1,15 +1,17 @@
 /** Finds this machine's home node, or starts it: every host shares the same one, and it outlives the host that started it. */
 import { spawn } from 'node:child_process'
-import { openSync } from 'node:fs'
+import { closeSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { applicationSupport, prepareDirectory, whoServes } from './data_directory'
+import { readFileIfThere } from './files'
 import { StartProblem } from './start_problem'
 
 export const nodeDirectory = () =>
   prepareDirectory(process.env.VELWYN_NODE_DIR || join(applicationSupport(), 'velwyn-node'))
 
 const patienceMs = 15_000
+const checkEveryMs = 2_000
 
 export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
@@ -18,11 +20,29 @@ export const findHomeNode = async (program: string) => {
   const log = join(directory, 'node.log')
   const output = openSync(log, 'w', 0o600)
   const started = spawn(process.execPath, [program], { detached: true, stdio: ['ignore', output, output] })
+  closeSync(output)
   started.unref()
+  let failedAt: number | undefined
+  started.on('exit', (code) => {
+    if (code !== 0) failedAt = Date.now()
+  })
   for (const end = Date.now() + patienceMs; Date.now() < end; await wait(20)) {
-    // another host may have started it at the same moment: whichever node serves is the one
+    // another host may have started one at the same moment, which then took this one's port: whichever serves is it
     const serving = whoServes(directory)
     if (serving) return serving.address
+    if (failedAt !== undefined && Date.now() - failedAt > 1000) break
   }
-  throw new StartProblem(`The home node didn't start. What it said is in ${log}.`)
+  throw new StartProblem(`The home node didn't start. ${readFileIfThere(log)?.trim() || `Its log is ${log}.`}`)
+}
+
+/** Starts the node again when it has ended while somebody still needs it. */
+export const keepHomeNode = (program: string) => {
+  let starting = false
+  setInterval(async () => {
+    if (starting || whoServes(nodeDirectory())) return
+    starting = true
+    // the page tells that the connection is lost; the next round tries again
+    await findHomeNode(program).catch(() => {})
+    starting = false
+  }, checkEveryMs)
 }

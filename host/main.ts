@@ -5,7 +5,7 @@ import { showWindow, type WindowEnd } from './browser'
 import { announceServing, dataDirectory, whoServes } from './data_directory'
 import { DeviceStore } from './device_store'
 import { readFileIfThere } from './files'
-import { findHomeNode } from './home_node'
+import { findHomeNode, keepHomeNode } from './home_node'
 import { hostOperations } from './operations'
 import { PageServer } from './page_server'
 import { runProgram, StartProblem } from './start_problem'
@@ -44,7 +44,8 @@ await runProgram(async () => {
     return
   }
 
-  const homeNode = await findHomeNode(join(built, 'node/main.js'))
+  const nodeProgram = join(built, 'node/main.js')
+  const homeNode = await findHomeNode(nodeProgram)
   const store = openStore(directory)
   const server = new PageServer({
     pages: join(built, 'page'),
@@ -69,6 +70,7 @@ await runProgram(async () => {
   })
   await server.start()
   announceServing(directory, server.address)
+  keepHomeNode(nodeProgram)
 
   const stop = () => {
     server.close()

@@ -19,21 +19,7 @@ test('two people meet in a community, arrange it, write to each other and part',
   await Promise.all([ada.open(), bob.open({ width: 390, height: 800 })])
   await Promise.all([ada.createAccount(), bob.createAccount()])
 
-  await ada.key('welcome-new').click()
-  await ada.field('community-name').fill('Gardeners')
-  await ada.key('community-create').click()
-  await ada.key('community-invite').click()
-  await ada.key('invite-link-create').click()
-  const link = (await ada.key('invite-link').textContent()) ?? ''
-  await ada.page.getByRole('button', { name: 'Cancel' }).click()
-
-  // on a narrow screen everything beside the chat is in drawers
-  await bob.key('fold-channels').click()
-  await bob.key('add-community').click()
-  await bob.key('join').click()
-  await bob.field('join-address').fill(link)
-  await bob.page.keyboard.press('Enter')
-  await channel(bob, 'general').waitFor()
+  await bob.join(await ada.createCommunity('Gardeners'))
 
   await ada.key('new-channel').click()
   await ada.field('channel-name').fill('seeds')
@@ -41,6 +27,7 @@ test('two people meet in a community, arrange it, write to each other and part',
   await ada.key('channel-create').click()
   await channel(ada, 'seeds').click()
   await ada.page.keyboard.press('Alt+ArrowUp')
+  await bob.key('fold-channels').click()
   await expect.poll(() => channel(bob, '').allTextContents()).toEqual(['seeds', 'general'])
 
   await ada.key('member-panel').getByRole('button', { name: 'Bob' }).click()

@@ -97,6 +97,30 @@ export class Person {
     return words
   }
 
+  /** Makes a first community and answers an invitation to it. */
+  async createCommunity(name: string) {
+    await this.key('welcome-new').click()
+    await this.field('community-name').fill(name)
+    await this.key('community-create').click()
+    await this.key('community-invite').click()
+    await this.key('invite-link-create').click()
+    const link = (await this.key('invite-link').textContent()) ?? ''
+    await this.page.getByRole('button', { name: 'Cancel' }).click()
+    return link
+  }
+
+  /** Follows an invitation; on a narrow screen the way in lies behind a drawer. */
+  async join(link: string) {
+    const drawer = (this.page.viewportSize()?.width ?? 0) < 720
+    if (drawer) await this.key('fold-channels').click()
+    await this.key('add-community').click()
+    await this.key('join').click()
+    await this.field('join-address').fill(link)
+    await this.page.keyboard.press('Enter')
+    await this.page.getByRole('treeitem', { name: 'general' }).click()
+    await this.key('composer').waitFor()
+  }
+
   /** Ends the program as a closed window does. */
   async close() {
     await this.#context?.close()

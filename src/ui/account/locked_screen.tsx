@@ -1,15 +1,14 @@
 /** Shown when the stored account can't be opened: try again, or unlock it with the recovery words. */
 import Button from '@mui/material/Button'
-import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { FormEvent } from 'react'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
-import { bindText } from '../../toolkit/bind'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { VelwynBrand } from '../velwyn_brand'
+import { HomeServerField, RecoveryWordsField } from './account_fields'
 import style from './first_screen.module.css'
 
 interface LockedScreenProps {
@@ -65,24 +64,8 @@ export const LockedScreen = observer(({ reason, server, busy, error, openExistin
           {l.lockedTryAgain}
         </Button>
         <h2 className={style.heading}>{l.lockedWordsHeading}</h2>
-        <TextField
-          data-key="recovery-words"
-          label={l.onboardWithWords}
-          placeholder={l.recoveryWordsHint}
-          {...bindText(state, 'words')}
-          multiline
-          minRows={2}
-          maxRows={3}
-          slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
-        />
-        <TextField
-          data-key="home-server"
-          label={l.onboardHomeNode}
-          {...bindText(state, 'home')}
-          error={state.serverError !== undefined}
-          helperText={state.serverError ?? l.lockedHomeNodeHint}
-          slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
-        />
+        <RecoveryWordsField state={state} />
+        <HomeServerField state={state} hint={l.lockedHomeNodeHint} />
         <Button type="submit" data-key="locked-unlock" variant="contained" disabled={busy}>
           {l.lockedUnlockWithWords}
         </Button>

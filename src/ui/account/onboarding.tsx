@@ -8,6 +8,7 @@ import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { useViewState } from '../../toolkit/view_state'
 import { VelwynBrand } from '../velwyn_brand'
+import { HomeServerField, RecoveryWordsField } from './account_fields'
 import style from './first_screen.module.css'
 import { type OnboardingActions, OnboardingState } from './onboarding_state'
 
@@ -31,16 +32,7 @@ export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps
         <h1 className={style.title}>{haveAccount ? l.onboardUseAccountTitle : l.onboardCreateTitle}</h1>
         <p className={style.body}>{haveAccount ? l.onboardWordsExplain : l.onboardAccountIsKey}</p>
         {haveAccount ? (
-          <TextField
-            data-key="recovery-words"
-            label={l.onboardWithWords}
-            placeholder={l.onboardWordsExample}
-            {...bindText(state, 'words')}
-            multiline
-            minRows={3}
-            maxRows={4}
-            slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
-          />
+          <RecoveryWordsField state={state} minRows={3} />
         ) : (
           <TextField
             data-key="display-name"
@@ -52,15 +44,7 @@ export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps
             slotProps={{ htmlInput: { maxLength: 40, autoComplete: 'off' } }}
           />
         )}
-        <TextField
-          data-key="home-server"
-          label={l.onboardHomeNode}
-          {...bindText(state, 'home')}
-          onBlur={() => state.checkServer()}
-          error={state.serverError !== undefined}
-          helperText={state.serverError ?? l.onboardNodeAddressHint}
-          slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
-        />
+        <HomeServerField state={state} hint={l.onboardNodeAddressHint} onBlur={() => state.checkServer()} />
         {!haveAccount && state.nodes.length > 0 && (
           <>
             <p className={style.note}>{state.isSuggested ? l.onboardNodeFastest : l.onboardNodesTimed}</p>

@@ -1,15 +1,14 @@
 /** Shown when another device removed this one from the account: the recovery words add it back. */
 import Button from '@mui/material/Button'
-import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { FormEvent } from 'react'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { bindText } from '../../toolkit/bind'
 import { runBusy } from '../../toolkit/busy'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { VelwynBrand } from '../velwyn_brand'
+import { RecoveryWordsField } from './account_fields'
 import style from './first_screen.module.css'
 
 class RemovedScreenState extends ViewState {
@@ -43,16 +42,7 @@ export const RemovedScreen = observer(({ onReadded }: { onReadded: () => void })
         <VelwynBrand size={28} />
         <h1 className={style.title}>{l.deviceRemovedTitle}</h1>
         <p className={style.body}>{l.deviceRemovedExplain}</p>
-        <TextField
-          data-key="recovery-words"
-          label={l.onboardWithWords}
-          placeholder={l.recoveryWordsHint}
-          {...bindText(state, 'words')}
-          multiline
-          minRows={2}
-          maxRows={3}
-          slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
-        />
+        <RecoveryWordsField state={state} />
         <Button type="submit" data-key="removed-add-back" variant="contained" disabled={state.busy}>
           {state.busy ? l.deviceRemovedAddingBack : l.deviceRemovedAddBack}
         </Button>

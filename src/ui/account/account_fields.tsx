@@ -1,0 +1,48 @@
+/** The two fields that the screens before the home screen share, bound to `words` and `home` of their states. */
+import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+
+interface WordsFieldProps {
+  readonly state: { words: string }
+  readonly minRows?: number
+}
+
+export const RecoveryWordsField = observer(({ state, minRows = 2 }: WordsFieldProps) => {
+  const l = useL()
+  return (
+    <TextField
+      data-key="recovery-words"
+      label={l.onboardWithWords}
+      placeholder={l.recoveryWordsHint}
+      {...bindText(state, 'words')}
+      multiline
+      minRows={minRows}
+      maxRows={minRows + 1}
+      slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
+    />
+  )
+})
+
+interface HomeServerFieldProps {
+  readonly state: { home: string; readonly serverError: string | undefined }
+  /** Stands under the field while the address is good. */
+  readonly hint: string
+  readonly onBlur?: () => void
+}
+
+export const HomeServerField = observer(({ state, hint, onBlur }: HomeServerFieldProps) => {
+  const l = useL()
+  return (
+    <TextField
+      data-key="home-server"
+      label={l.onboardHomeNode}
+      {...bindText(state, 'home')}
+      onBlur={onBlur}
+      error={state.serverError !== undefined}
+      helperText={state.serverError ?? hint}
+      slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
+    />
+  )
+})
