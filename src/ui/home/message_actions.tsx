@@ -32,7 +32,6 @@ export interface MessagePlace {
   readonly reply?: (line: core.LineView) => void
   readonly openThread?: (messageId: string) => void
   readonly jumpTo?: (messageId: string) => void
-  readonly openProfile?: (userId: string, at: Element) => void
 }
 
 /** Does something with a message; a failure is told in words that name what failed. */

@@ -64,6 +64,7 @@ export const MessageList = observer((props: MessageListProps) => {
         startsDay={isNewDay(above, line) && !(isThread && index === 0)}
         continues={continuesGroup(above, line) && !(isThread && index === 1)}
         highlighted={line.id === highlight?.messageId}
+        avatarSize={appearance.compact ? 24 : 40}
         outgoing={row instanceof Outgoing ? row : undefined}
       />
     )

@@ -1,0 +1,40 @@
+/** The actions used most, over the row that somebody looks at, and the way to all others. */
+import MoreIcon from '@mui/icons-material/MoreHorizRounded'
+import { useRef } from 'react'
+import type { LineView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import style from './message_action_bar.module.css'
+import { type MessagePlace, messageActions } from './message_actions'
+import { showMessageMenu } from './message_menu'
+
+interface ActionBarProps {
+  readonly line: LineView
+  readonly place: MessagePlace
+}
+
+const inBar: readonly string[] = ['react', 'reply', 'thread']
+
+export const ActionBar = ({ line, place }: ActionBarProps) => {
+  const l = useL()
+  const bar = useRef<HTMLDivElement>(null)
+  const below = () => {
+    const { left = 0, bottom = 0 } = bar.current?.getBoundingClientRect() ?? {}
+    return { x: left, y: bottom }
+  }
+  const more = {
+    key: 'more',
+    label: l.messageMore,
+    icon: <MoreIcon fontSize="small" />,
+    run: () => showMessageMenu(line, place, below()),
+  }
+  const actions = messageActions(line, place, below).filter(({ key }) => inBar.includes(key))
+  return (
+    <div ref={bar} role="toolbar" aria-label={l.messageMore} className={style.bar}>
+      {[...actions, more].map(({ key, label, icon, run }) => (
+        <button key={key} type="button" data-key={`bar-${key}`} aria-label={label} title={label} onClick={run}>
+          {icon}
+        </button>
+      ))}
+    </div>
+  )
+}

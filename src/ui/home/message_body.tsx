@@ -1,0 +1,85 @@
+/** What a message says and holds, and what others made of it. */
+import PinIcon from '@mui/icons-material/PushPinRounded'
+import type { LineView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { MessageSticker } from '../emoji/message_sticker'
+import { FileCard } from '../message/file_card'
+import { FormattedText } from '../message/formatted_text'
+import { MessageGif } from '../message/gif_picture'
+import { LinkCard } from '../message/link_card'
+import { MessageImage } from '../message/message_image'
+import { PollCard } from '../message/poll_card'
+import { ReactionBar } from '../message/reaction_bar'
+import { RepliesLink } from '../message/replies_link'
+import { ReplyQuote } from '../message/reply_quote'
+import { formatDateTime } from '../message/times'
+import { type MessagePlace, react } from './message_actions'
+import style from './message_body.module.css'
+
+interface MessageBodyProps {
+  readonly line: LineView
+  readonly place: MessagePlace
+  /** On its way, or trying to be. Absent for a message that is there. */
+  readonly sending?: boolean
+}
+
+export const MessageBody = ({ line, place, sending }: MessageBodyProps) => {
+  const l = useL()
+  const { communityId, channelId, me, canReact, openThread, jumpTo, emojiOf } = place
+  const { id, reply, text, image, gif, sticker, files, linkCard, poll, reactions, replyCount } = line
+  const message = { communityId, channelId, messageId: id }
+  const isEdited = line.edited && !line.withdrawn
+  return (
+    <>
+      {reply && <ReplyQuote reply={reply} onJump={jumpTo && (() => jumpTo(reply.messageId))} />}
+      {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
+      {line.hidden && !line.withdrawn && <p className={style.notice}>{l.filterHiddenMessage}</p>}
+      {image && <MessageImage {...message} image={image} sending={sending} />}
+      {gif && <MessageGif gif={gif} />}
+      {sticker && <MessageSticker communityId={communityId} sticker={sticker} />}
+      {files.map((file, fileIndex) => (
+        <FileCard
+          // biome-ignore lint/suspicious/noArrayIndexKey: a message's files keep their places
+          key={fileIndex}
+          file={file}
+          sent={sending === undefined ? { ...message, fileIndex } : undefined}
+          sending={sending}
+        />
+      ))}
+      {text !== '' && (
+        <FormattedText
+          text={text}
+          emojiOf={emojiOf}
+          mentions={line.mentions}
+          highlightEveryone={line.mentionsEveryone}
+          ownId={me}
+        />
+      )}
+      {(isEdited || line.pinned) && (
+        <div className={style.marks}>
+          {isEdited && (
+            <span title={line.editedAt > 0 ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}>
+              {l.messageEditedMark}
+            </span>
+          )}
+          {line.pinned && (
+            <span>
+              <PinIcon />
+              {l.pinnedMark}
+            </span>
+          )}
+        </div>
+      )}
+      {linkCard && <LinkCard {...message} card={linkCard} />}
+      {poll && <PollCard {...message} poll={poll} onVoted={place.refresh} />}
+      {reactions.length > 0 && (
+        <ReactionBar
+          reactions={reactions}
+          emojiOf={emojiOf}
+          onToggle={canReact ? (emoji, added) => react(line, place, emoji, added) : undefined}
+        />
+      )}
+      {replyCount > 0 && openThread && <RepliesLink count={replyCount} onOpen={() => openThread(id)} />}
+    </>
+  )
+}

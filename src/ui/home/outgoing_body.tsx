@@ -1,0 +1,59 @@
+/** What a message on its way says. While it can't go, it is dimmed and says why, and what can be done. */
+import DiscardIcon from '@mui/icons-material/CloseRounded'
+import FailedIcon from '@mui/icons-material/ErrorOutlineRounded'
+import ResendIcon from '@mui/icons-material/RefreshRounded'
+import WaitingIcon from '@mui/icons-material/ScheduleRounded'
+import IconButton from '@mui/material/IconButton'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import type { MessagePlace } from './message_actions'
+import { MessageBody } from './message_body'
+import type { Outgoing } from './outgoing'
+import style from './outgoing_body.module.css'
+
+const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
+  const l = useL()
+  const { error, failed, outbox } = outgoing
+  if (error === undefined) return null
+  const reason = failed ? l.messageNotSent(error) : l.chatNotSentYet
+  return (
+    <div role="status" data-key="not-sent" className={failed ? style.failed : style.waiting}>
+      {failed ? <FailedIcon fontSize="small" /> : <WaitingIcon fontSize="small" />}
+      <span className={style.reason} title={error}>
+        {reason}
+      </span>
+      <IconButton
+        size="small"
+        data-key="resend"
+        aria-label={l.messageResend}
+        title={l.messageResend}
+        onClick={() => outbox.deliver(outgoing)}
+      >
+        <ResendIcon fontSize="small" />
+      </IconButton>
+      <IconButton
+        size="small"
+        data-key="discard"
+        aria-label={l.messageDiscard}
+        title={l.messageDiscard}
+        onClick={() => outbox.discard(outgoing)}
+      >
+        <DiscardIcon fontSize="small" />
+      </IconButton>
+    </div>
+  )
+})
+
+interface OutgoingBodyProps {
+  readonly outgoing: Outgoing
+  readonly place: MessagePlace
+}
+
+export const OutgoingBody = observer(({ outgoing, place }: OutgoingBodyProps) => (
+  <>
+    <div className={outgoing.error === undefined ? undefined : style.unsent}>
+      <MessageBody line={outgoing.line} place={place} sending={outgoing.sending} />
+    </div>
+    <Problem outgoing={outgoing} />
+  </>
+))
