@@ -38,6 +38,19 @@ export const derive = async (secret: Bytes, purpose: string): Promise<Bytes> => 
   return new Uint8Array(await subtle.deriveBits(how, key, 256))
 }
 
+/** Importing a key takes as long as using it: those that are at hand stay imported. */
+const imported = (take: (bytes: Bytes) => Promise<CryptoKey>) => {
+  const known = new WeakMap<Uint8Array, Promise<CryptoKey>>()
+  return (bytes: Uint8Array) => {
+    const key = known.get(bytes) ?? take(joined(bytes))
+    known.set(bytes, key)
+    return key
+  }
+}
+
+const verifyingKey = imported((bytes) => subtle.importKey('raw', bytes, 'Ed25519', false, ['verify']))
+const sealingKey = imported((bytes) => subtle.importKey('raw', bytes, 'AES-GCM', false, ['encrypt', 'decrypt']))
+
 const publicOf = async (key: CryptoKey): Promise<Bytes> => {
   const { x } = await subtle.exportKey('jwk', key)
   const base64 = (x ?? '').replaceAll('-', '+').replaceAll('_', '/')
@@ -73,7 +86,7 @@ export const isSigned = async (
   signature: Uint8Array,
 ) => {
   try {
-    const key = await subtle.importKey('raw', joined(publicKey), 'Ed25519', false, ['verify'])
+    const key = await verifyingKey(publicKey)
     return await subtle.verify('Ed25519', key, joined(signature), joined(utf8.encode(`${purpose}\n`), statement))
   } catch {
     return false // not a key at all
@@ -103,14 +116,14 @@ const nonceLength = 12
 
 /** Encrypts bytes under a 32-byte key; `context` must be the same when they are opened. */
 export const seal = async (secret: Bytes, content: Uint8Array, context = ''): Promise<Bytes> => {
-  const key = await subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt'])
+  const key = await sealingKey(secret)
   const nonce = randomBytes(nonceLength)
   const how = { name: 'AES-GCM', iv: nonce, additionalData: utf8.encode(context) }
   return joined(nonce, new Uint8Array(await subtle.encrypt(how, key, joined(content))))
 }
 
 export const unseal = async (secret: Bytes, sealed: Uint8Array, context = ''): Promise<Bytes> => {
-  const key = await subtle.importKey('raw', secret, 'AES-GCM', false, ['decrypt'])
+  const key = await sealingKey(secret)
   const how = { name: 'AES-GCM', iv: joined(sealed.subarray(0, nonceLength)), additionalData: utf8.encode(context) }
   try {
     return new Uint8Array(await subtle.decrypt(how, key, joined(sealed.subarray(nonceLength))))

@@ -97,10 +97,9 @@ export class Sync {
       this.#taken++
       this.#complete = answer.complete
       if (!answer.complete) continue
-      // the first complete one on a connection has everything from before too
       const waiting = this.#waiting
-      this.#waiting = returned ? waiting.filter((one) => one.answer > this.#taken) : []
-      for (const one of waiting) if (!this.#waiting.includes(one)) one.done()
+      this.#waiting = waiting.filter((one) => one.answer > this.#taken)
+      for (const one of waiting) if (one.answer <= this.#taken) one.done()
       if (!returned) this.listener.returned()
       returned = true
     }

@@ -1,0 +1,198 @@
+/** The core with its node: how quick a message is, how many the node takes, what a long history and a large community cost. */
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { WebSocket, WebSocketServer } from 'ws'
+import { randomId } from '../../core/ids'
+import { randomBytes, Signer } from '../../core/keys'
+import { joinByCode, write } from '../../core/node_operations'
+import { Connections } from '../../core/page/connections'
+import { signProfile } from '../../core/profile'
+import { Content, message, textContent } from '../../core/rows'
+import * as core from '../../src/core_bridge/core'
+import { encode } from '../../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../../tests/core_people'
+
+const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
+
+const timed = async (work: () => Promise<unknown>) => {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+const show = (what: string, figure: number) => console.log(`  ${what}: ${figure.toFixed(figure < 10 ? 1 : 0)}`)
+
+const node = await TestNode.start()
+const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+
+/** Somebody without a copy: as many as are needed sign in quickly. */
+const guest = async (joinAddress: string) => {
+  const owner = await Signer.from(randomBytes(32))
+  const signer = await Signer.from(randomBytes(32))
+  const device = { id: randomId(), name: '', signKey: signer.publicKey, sealKey: randomBytes(32), addedAt: 0 }
+  const about = { homeServer: node.address, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
+  const content = { accountKey: owner.publicKey, number: 1, name: 'Guest', devices: [device], ...about }
+  const profile = await signProfile(owner, content)
+  const links = new Connections({ deviceId: device.id, signer, profile, onNewerProfile: async () => {} })
+  await links.call(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  return links
+}
+
+const box = encode(Content, textContent('A message of usual length, as people write them.'))
+const say = (links: Connections, { communityId, channelId }: Room) =>
+  links.call(node.address, write, {
+    communityId,
+    channelId,
+    kind: message.number,
+    id: randomId(),
+    edits: false,
+    belongsTo: '',
+    keys: [],
+    box,
+    signature: new Uint8Array(),
+    newKey: undefined,
+  })
+
+const latency = async () => {
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'first')
+  const bare = await bareRoundTrip()
+  const times: number[] = []
+  for (let i = 0; i < 200; i++) {
+    await new Promise((resolve) => setTimeout(resolve, 2))
+    ben.events.length = 0
+    const text = `message ${i}`
+    times.push(
+      await timed(async () => {
+        const sending = room.say(anna, text)
+        while (!ben.events.includes(room.communityId)) await new Promise((resolve) => setImmediate(resolve))
+        await sending
+      }),
+    )
+  }
+  show('from send until the other page has the message, against a bare round trip', median(times) / bare)
+}
+
+const bareRoundTrip = async () => {
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  server.on('connection', (socket) => socket.on('message', (data) => socket.send(data)))
+  await new Promise((resolve) => server.on('listening', resolve))
+  const { port } = server.address() as { port: number }
+  const socket = new WebSocket(`ws://127.0.0.1:${port}`)
+  await new Promise((resolve) => socket.on('open', resolve))
+  const times: number[] = []
+  for (let i = 0; i < 500; i++) {
+    times.push(
+      await timed(
+        () =>
+          new Promise((resolve) => {
+            socket.once('message', resolve)
+            socket.send(randomBytes(400))
+          }),
+      ),
+    )
+  }
+  socket.close()
+  server.close()
+  return median(times)
+}
+
+const fill = async (room: Room, guests: readonly Connections[], count: number) => {
+  const each = count / guests.length
+  const write = async (links: Connections) => {
+    for (let i = 0; i < each; i++) await say(links, room)
+  }
+  await Promise.all(guests.map(write))
+}
+
+const guestsOf = async (room: Room, count: number) => {
+  const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
+  const guests: Connections[] = []
+  while (guests.length < count) guests.push(...(await Promise.all(Array.from({ length: 50 }, () => guest(joinAddress)))))
+  return guests
+}
+
+const leave = (guests: readonly Connections[]) => Promise.all(guests.map((links) => links.close()))
+
+const throughput = async () => {
+  const room = await Room.create(anna, { encrypted: false })
+  const guests = await guestsOf(room, 50)
+  const count = 20_000
+  anna.close()
+  const taken = await timed(() => fill(room, guests, count))
+  await anna.open()
+  show('messages a second from fifty people, against plain inserts of fifty a commit', plainInserts(count) / taken)
+  await leave(guests)
+}
+
+/** What opening a channel costs when all of its history is on the device. */
+const histories = async () => {
+  const times: number[] = []
+  for (const count of [1000, 10_000, 100_000]) {
+    const room = await Room.create(anna, { encrypted: false })
+    await room.bring(anna, ben)
+    const guests = await guestsOf(room, 50)
+    anna.close()
+    ben.close()
+    await fill(room, guests, count)
+    await leave(guests)
+    await Promise.all([anna.open(), ben.open()])
+    while ((await room.lines(ben, count)).length < count);
+    const opening: number[] = []
+    for (let i = 0; i < 9; i++) {
+      ben.close()
+      await ben.open()
+      await ben.ask(core.sync)
+      opening.push(await timed(() => ben.ask(core.linesUpdate, { ...room, limit: 100, token: '' })))
+    }
+    times.push(median(opening))
+  }
+  const [short = 1, middle = 0, long = 0] = times
+  show('opening a channel of 10,000 messages, against 1,000', middle / short)
+  show('opening a channel of 100,000 messages, against 1,000', long / short)
+}
+
+/** A new key for everybody's devices, against the next message under the same one. */
+const surge = async () => {
+  const room = await Room.create(anna)
+  const guests = await guestsOf(room, 500)
+  const first: number[] = []
+  const next: number[] = []
+  for (let i = 0; i < 5; i++) {
+    guests.push(...(await guestsOf(room, 1)))
+    await anna.ask(core.sync)
+    first.push(await timed(() => room.say(anna, 'welcome')))
+    next.push(await timed(() => room.say(anna, 'all of you')))
+  }
+  show('a write among 500 members just after somebody joined, against the next one', median(first) / median(next))
+  await leave(guests)
+}
+
+const plainInserts = (count: number) => {
+  const source = new Database(join(node.folder, 'node.db'), { readonly: true })
+  const schema = source
+    .prepare<[], { sql: string }>("SELECT sql FROM sqlite_master WHERE tbl_name = 'rows' AND sql IS NOT NULL")
+    .all()
+  const rows = source.prepare('SELECT * FROM rows WHERE kind = 60 LIMIT ?').all(count)
+  source.close()
+  const target = new Database(join(node.folder, 'plain.db'))
+  target.pragma('journal_mode = WAL')
+  target.pragma('synchronous = FULL')
+  for (const { sql } of schema) target.exec(sql)
+  const insert = target.prepare('INSERT INTO rows VALUES (@scope, @kind, @id, @value, @sealed_with, @born, @changed)')
+  const start = performance.now()
+  for (let i = 0; i < rows.length; i += 50) {
+    target.transaction(() => {
+      for (const row of rows.slice(i, i + 50)) insert.run(row)
+    })()
+  }
+  target.close()
+  return performance.now() - start
+}
+
+await latency()
+await throughput()
+await surge()
+await histories()
+await node.end()
