@@ -3,14 +3,14 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { WebSocket, WebSocketServer } from 'ws'
 import { randomId } from '../../core/ids'
-import { randomBytes, Signer } from '../../core/keys'
+import { randomBytes } from '../../core/keys'
 import { joinByCode, write } from '../../core/node_operations'
-import { Connections } from '../../core/page/connections'
-import { signProfile } from '../../core/profile'
+import type { Connections } from '../../core/page/connections'
 import { Content, message, textContent } from '../../core/rows'
 import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
+import { strangerTo } from '../../tests/stranger'
 
 const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
 
@@ -27,13 +27,7 @@ const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
 
 /** Somebody without a copy: as many as are needed sign in quickly. */
 const guest = async (joinAddress: string) => {
-  const owner = await Signer.from(randomBytes(32))
-  const signer = await Signer.from(randomBytes(32))
-  const device = { id: randomId(), name: '', signKey: signer.publicKey, sealKey: randomBytes(32), addedAt: 0 }
-  const about = { homeServer: node.address, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
-  const content = { accountKey: owner.publicKey, number: 1, name: 'Guest', devices: [device], ...about }
-  const profile = await signProfile(owner, content)
-  const links = new Connections({ deviceId: device.id, signer, profile, onNewerProfile: async () => {} })
+  const { links } = await strangerTo(node.address)
   await links.call(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   return links
 }
@@ -109,7 +103,8 @@ const fill = async (room: Room, guests: readonly Connections[], count: number) =
 const guestsOf = async (room: Room, count: number) => {
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   const guests: Connections[] = []
-  while (guests.length < count) guests.push(...(await Promise.all(Array.from({ length: 50 }, () => guest(joinAddress)))))
+  while (guests.length < count)
+    guests.push(...(await Promise.all(Array.from({ length: 50 }, () => guest(joinAddress)))))
   return guests
 }
 
