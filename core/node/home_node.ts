@@ -4,6 +4,7 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { Action, type Operation } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
 import { hurry, news, passOn } from '../node_operations'
+import { activeDevices, type Profile } from '../profile'
 import { about, type LogEntry, logEntry } from '../rows'
 import { Accounts } from './accounts'
 import { Changes } from './changes'
@@ -21,6 +22,7 @@ import { serveOwnRows } from './own_rows'
 import { officeScope, People } from './people'
 import { servePortraits } from './portraits'
 import { Presence } from './presence'
+import { Rates } from './rates'
 import { serveReports } from './reports'
 import { Rows } from './rows'
 import { settingsFrom } from './settings'
@@ -32,8 +34,12 @@ import { serveWriting } from './writing'
 
 type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 
+const dayMs = 24 * 3600_000
 /** Answers of changes are repeated to pages that ask again within this time. */
-const answersKeptMs = 30 * 24 * 3600_000
+const answersKeptMs = 30 * dayMs
+
+/** Far more than a page ever asks. */
+const requestsAMinute = 6000
 
 /** Carries a refusal out of a change that it undoes. */
 class Refused extends CoreError {
@@ -45,6 +51,8 @@ class Refused extends CoreError {
 export class HomeNode {
   /** What pages ask on their connections. */
   readonly table = new OperationTable<Connection>()
+  /** Who is signed in. */
+  readonly present = new Set<Connection>()
   readonly rows: Rows
   readonly files: Files
   readonly accounts: Accounts
@@ -55,6 +63,7 @@ export class HomeNode {
   /** Where the node keeps everything. */
   readonly folder: string
   readonly #presence: Presence
+  readonly #rates = new Rates()
   /** The core's own operations that pages pass on. */
   readonly #changing = new OperationTable<SignedIn>()
   readonly #asking = new OperationTable<SignedIn>()
@@ -97,7 +106,10 @@ export class HomeNode {
     serveStorage(this)
     serveGifs(this)
     serveOwnRows(this)
-    database.prepare('DELETE FROM answers WHERE at < ?').run(Date.now() - answersKeptMs)
+    const forget = database.prepare('DELETE FROM answers WHERE at < ?')
+    const forgetOld = () => forget.run(Date.now() - answersKeptMs)
+    forgetOld()
+    setInterval(forgetOld, dayMs).unref()
   }
 
   /** Serves an operation that changes something, within a commit and only once for each id that pages send with it. */
@@ -113,6 +125,10 @@ export class HomeNode {
   serve<A, R>(operation: Served<A, R>, handler: (args: A, connection: Connection, who: SignedIn) => R | Promise<R>) {
     this.table.serve(operation, (args, connection) => {
       if (!connection.signedIn) throw new CoreError('log in first')
+      const { accountId } = connection.signedIn
+      if (this.settings.limitsPace && !this.#rates.allow(accountId, requestsAMinute, 60_000)) {
+        throw new CoreError('too many requests; slow down')
+      }
       return handler(args, connection, connection.signedIn)
     })
   }
@@ -124,8 +140,24 @@ export class HomeNode {
     this.rows.put(officeScope(communityId), logEntry, id, { ...empty, actorId, at: Date.now(), ...entry })
   }
 
+  /** Devices that an account has removed are signed out at once. */
+  dismissRemoved(accountId: string, profile: Profile) {
+    const active = new Set(activeDevices(profile).map(({ id }) => id))
+    for (const connection of this.present) {
+      const { signedIn } = connection
+      if (signedIn?.accountId !== accountId || active.has(signedIn.deviceId)) continue
+      connection.signedIn = undefined
+      connection.close()
+    }
+  }
+
   /** A page that has gone asks for nothing more. */
-  leave({ reader }: Connection) {
+  leave(connection: Connection) {
+    this.present.delete(connection)
+    this.#stopReading(connection)
+  }
+
+  #stopReading({ reader }: Connection) {
     if (!reader) return
     this.news.leave(reader)
     this.#presence.left(reader)
@@ -134,7 +166,7 @@ export class HomeNode {
   #serveNews() {
     this.serve(news, ({ start }, connection, who) => {
       if (start) {
-        this.leave(connection)
+        this.#stopReading(connection)
         connection.reader = this.news.reader(who)
         connection.reader.begin(start.after, start.copies)
         this.#presence.came(connection.reader)

@@ -15,14 +15,23 @@ export class Rates {
     return spent.count <= most
   }
 
-  /** When something that may be done once in a while was last done is over; 0 when it may be done now. */
-  waitMs(what: string) {
-    return Math.max(0, (this.#spent.get(what)?.until ?? 0) - Date.now())
-  }
-
   #forgetOld(now: number) {
     if (this.#spent.size < 10_000) return
     for (const [what, { until }] of this.#spent) if (until <= now) this.#spent.delete(what)
+  }
+}
+
+/** When people may write again where they may do so only once in a while. */
+export class SlowMode {
+  readonly #last = new Map<string, { readonly messageId: string; readonly until: number }>()
+
+  /** Takes a person's turn for a message; answers how long they have to wait for it. One taken already stays theirs. */
+  take(who: string, messageId: string, pauseMs: number) {
+    const last = this.#last.get(who)
+    const wait = (last?.until ?? 0) - Date.now()
+    if (wait > 0 && last?.messageId !== messageId) return wait
+    this.#last.set(who, { messageId, until: Date.now() + pauseMs })
+    return 0
   }
 }
 

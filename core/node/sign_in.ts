@@ -35,8 +35,10 @@ export const serveSignIn = (node: HomeNode) => {
         accounts.put(id, offered)
         for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
       })
+      node.dismissRemoved(id, offered.profile)
     } else accounts.seen(id)
     connection.signedIn = { accountId: id, deviceId }
+    node.present.add(connection)
     return newer
   })
 

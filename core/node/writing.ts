@@ -4,32 +4,12 @@ import { decode } from '../../src/core_bridge/wire'
 import { isAttaching } from '../attached'
 import { isId } from '../ids'
 import { takeBack, type Writing, write } from '../node_operations'
-import {
-  ChannelRight,
-  type Community,
-  isInTimeout,
-  managesMessages,
-  mayInChannel,
-  mayPin,
-  presentRights,
-} from '../rights'
-import {
-  Content,
-  channel,
-  channelScope,
-  type Message,
-  message,
-  pin,
-  Reaction,
-  reaction,
-  reply,
-  vote,
-  voteId,
-} from '../rows'
+import { ChannelRight, isInTimeout, managesMessages, mayInChannel, mayPin, presentRights } from '../rights'
+import { Content, channel, channelScope, message, pin, Reaction, reaction, reply, vote, voteId } from '../rows'
 import { ChannelKeys } from './channel_keys'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
-import { durationText, Rates } from './rates'
+import { durationText, Rates, SlowMode } from './rates'
 import { demand, noChannel, ownCommunity, refuse } from './rules'
 
 const longestText = 4000
@@ -45,14 +25,16 @@ export const serveWriting = (node: HomeNode) => {
   const { rows, communities, changes, files, news } = node
   const keys = new ChannelKeys(rows)
   const rates = new Rates()
+  const slowMode = new SlowMode()
 
   /** A channel that the person sees. */
   const seenChannel = (communityId: string, channelId: string, who: SignedIn) => {
     const community = ownCommunity(communities, communityId, who)
     const place = community.get(channel, channelId)
     if (!place || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
-    return { community, place, scope: channelScope(communityId, channelId) }
+    return { community, channelId, place, scope: channelScope(communityId, channelId) }
   }
+  type Seen = ReturnType<typeof seenChannel>
 
   const findMessage = (scope: string, id: string) => {
     for (const kind of [message, reply]) {
@@ -62,7 +44,7 @@ export const serveWriting = (node: HomeNode) => {
     return undefined
   }
 
-  const demandRight = (community: Community, channelId: string, who: SignedIn, right: number, refusal: string) => {
+  const demandRight = ({ community, channelId }: Seen, who: SignedIn, right: number, refusal: string) => {
     const now = Date.now()
     if (presentRights(community, channelId, who.accountId, now) & right) return
     const timeout = "You're in a timeout in this community and can't write or react until it ends."
@@ -70,7 +52,8 @@ export const serveWriting = (node: HomeNode) => {
   }
 
   /** Checks what the node can read: the content of open channels. */
-  const checkOpen = (community: Community, channelId: string, { accountId }: SignedIn, box: Uint8Array) => {
+  const checkOpen = ({ community, channelId, place }: Seen, { accountId }: SignedIn, box: Uint8Array) => {
+    if (place.encrypted) return
     const content = decode(Content, box)
     const { text } = content
     demand(text.length <= longestText, 'message too long (at most 4000 characters)')
@@ -84,75 +67,92 @@ export const serveWriting = (node: HomeNode) => {
     )
   }
 
-  const checkPace = (community: Community, scope: string, seconds: number, { accountId }: SignedIn) => {
-    demand(
-      !node.settings.limitsPace || rates.allow(accountId, messagesAMinute, 60_000),
-      "you're sending messages too fast",
-    )
-    if (seconds === 0 || managesMessages(community, accountId)) return
-    const slow = `${scope}/${accountId}`
-    const wait = rates.waitMs(slow)
+  const checkPace = ({ community, scope, place }: Seen, { accountId }: SignedIn, messageId: string) => {
+    const { limitsPace } = node.settings
+    demand(!limitsPace || rates.allow(accountId, messagesAMinute, 60_000), "you're sending messages too fast")
+    if (place.slowModeSeconds === 0 || managesMessages(community, accountId)) return
+    const wait = slowMode.take(`${scope}/${accountId}`, messageId, place.slowModeSeconds * 1000)
     demand(wait === 0, `slow mode is on; you can send again in ${durationText(wait)}`)
-    rates.allow(slow, 1, seconds * 1000)
+  }
+
+  /** Whether it is sealed for exactly the present readers, and first of all with the key of the message it belongs to. */
+  const isSealedRight = ({ community, channelId, place }: Seen, writing: Writing, who: SignedIn, firstKey?: string) => {
+    const present = place.encrypted ? keys.present(community, channelId, writing.newKey, who) : undefined
+    if (place.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
+    const isFirst = firstKey === undefined || writing.keys[0] === firstKey
+    demand(place.encrypted ? isFirst : writing.keys.length === 0, 'payload does not match the channel mode')
+    return true
+  }
+
+  const writtenBy = ({ accountId, deviceId }: SignedIn, { keys: sealedWith, box, signature }: Writing) => ({
+    authorId: accountId,
+    device: deviceId,
+    keys: sealedWith,
+    box,
+    signature,
+  })
+
+  const putMessage = (seen: Seen, writing: Writing, who: SignedIn) => {
+    const { communityId, channelId, id, belongsTo, box, files: attached = [] } = writing
+    const kind = belongsTo === '' ? message : reply
+    const known = rows.read(seen.scope, kind, id)
+    if (known) {
+      // sent again because its answer was lost
+      demand(known.authorId === who.accountId, 'bad message id')
+      return true
+    }
+    if (!isSealedRight(seen, writing, who)) return false
+    checkOpen(seen, who, box)
+    demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
+    demand(kind === message || findMessage(seen.scope, belongsTo)?.kind === message, 'no such message')
+    demand(attached.length <= mostFiles, 'Up to 5 files can go with one message.')
+    checkPace(seen, who, id)
+    const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }
+    rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: writing.keys[0] })
+    const areThere = files.attach(attached, id, who.accountId, communityId, channelId)
+    demand(areThere, 'That file is no longer there.')
+    return true
+  }
+
+  const putEdit = (seen: Seen, writing: Writing, who: SignedIn) => {
+    const known = findMessage(seen.scope, writing.id)
+    const isOwn = known?.content.authorId === who.accountId
+    if (!known || !isOwn || known.content.withdrawn) return refuse('no such message')
+    if (!isSealedRight(seen, writing, who, known.content.keys[0])) return false
+    checkOpen(seen, who, writing.box)
+    demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
+    const edited = { ...known.content, ...writtenBy(who, writing), editedAt: Date.now() }
+    rows.put(seen.scope, known.kind, writing.id, edited)
+    return true
+  }
+
+  /** A reaction or a vote: born with its message, so that both are copied together. */
+  const putAnswer = (seen: Seen, writing: Writing, who: SignedIn) => {
+    const { id, belongsTo } = writing
+    const kind = writing.kind === vote.number ? vote : reaction
+    if (kind === reaction && rows.find(seen.scope, reaction, id)) return true
+    const known = findMessage(seen.scope, belongsTo)
+    if (!known || known.content.withdrawn) return refuse('no such message')
+    if (!isSealedRight(seen, writing, who, known.content.keys[0])) return false
+    demandRight(seen, who, ChannelRight.react, "You can't add reactions in this channel.")
+    const own = rows
+      .history(seen.scope, known.born, known.born + 1)
+      .flatMap((row) => (row.kind === reaction.number && row.value ? decode(Reaction, row.value) : []))
+      .filter(({ authorId }) => authorId === who.accountId)
+    demand(kind === vote || own.length < mostReactions, 'A message can have at most 20 different reactions.')
+    const answer = { ...writtenBy(who, writing), messageId: belongsTo, sentAt: Date.now() }
+    rows.put(seen.scope, kind, id, answer, { born: known.born, sealedWith: writing.keys[0] })
+    return true
   }
 
   /** False when it was sealed for others than the channel's present readers. */
   const put = (writing: Writing, who: SignedIn): boolean => {
-    const { communityId, channelId, id, belongsTo, box, signature, files: attached = [] } = writing
-    const { community, place, scope } = seenChannel(communityId, channelId, who)
-    const isReaction = writing.kind === reaction.number
-    const isVote = writing.kind === vote.number
-    const isAnswer = isReaction || isVote
-    const known = findMessage(scope, isAnswer ? belongsTo : id)
-    const written = { authorId: who.accountId, device: who.deviceId, keys: writing.keys, box, signature }
-    demand(isVote ? id === voteId(belongsTo, who.accountId) : isId(id), 'bad message id')
+    const { communityId, channelId, kind, id, belongsTo, box } = writing
+    const seen = seenChannel(communityId, channelId, who)
+    demand(kind === vote.number ? id === voteId(belongsTo, who.accountId) : isId(id), 'bad message id')
     demand(box.length <= largestBox, 'message too big')
-
-    if (!isAnswer && known && !writing.edits) {
-      demand(known.content.authorId === who.accountId, 'bad message id')
-      return true
-    }
-    if (isReaction && rows.find(scope, reaction, id)) return true
-
-    if (place.encrypted) {
-      const present = keys.present(community, channelId, writing.newKey, who)
-      if (present === undefined || writing.keys.at(-1) !== present) return false
-      const first = known?.content.keys[0]
-      demand(first === undefined || writing.keys[0] === first, 'payload does not match the channel mode')
-    } else {
-      demand(writing.keys.length === 0, 'payload does not match the channel mode')
-      if (!isAnswer) checkOpen(community, channelId, who, box)
-    }
-
-    if (isAnswer) {
-      demandRight(community, channelId, who, ChannelRight.react, "You can't add reactions in this channel.")
-      if (!known || known.content.withdrawn) return refuse('no such message')
-      const others = rows
-        .history(scope, known.born, known.born + 1)
-        .flatMap(({ kind, value }) => (kind === reaction.number && value ? [decode(Reaction, value)] : []))
-      const own = others.filter(({ authorId }) => authorId === who.accountId)
-      demand(isVote || own.length < mostReactions, 'A message can have at most 20 different reactions.')
-      const extra = { born: known.born, sealedWith: writing.keys[0] }
-      rows.put(scope, isVote ? vote : reaction, id, { ...written, messageId: belongsTo, sentAt: Date.now() }, extra)
-      return true
-    }
-
-    demandRight(community, channelId, who, ChannelRight.send, "You can't send messages in this channel.")
-    if (writing.edits) {
-      if (!known || known.content.withdrawn || known.content.authorId !== who.accountId)
-        return refuse('no such message')
-      rows.put(scope, known.kind, id, { ...known.content, ...written, editedAt: Date.now() })
-      return true
-    }
-    checkPace(community, scope, place.slowModeSeconds, who)
-    const inThread = belongsTo !== ''
-    demand(!inThread || findMessage(scope, belongsTo)?.kind === message, 'no such message')
-    const fresh: Message = { ...written, sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }
-    rows.put(scope, inThread ? reply : message, id, fresh, { sealedWith: writing.keys[0] })
-    demand(attached.length <= mostFiles, 'Up to 5 files can go with one message.')
-    const areThere = files.attach(attached, id, who.accountId, communityId, channelId)
-    demand(areThere, 'That file is no longer there.')
-    return true
+    if (kind === reaction.number || kind === vote.number) return putAnswer(seen, writing, who)
+    return writing.edits ? putEdit(seen, writing, who) : putMessage(seen, writing, who)
   }
 
   node.serve(write, async (writing, { reader }, who) => {
@@ -200,8 +200,8 @@ export const serveWriting = (node: HomeNode) => {
   })
 
   node.ask(core.sendTyping, ({ communityId, channelId }, who) => {
-    const { community, scope } = seenChannel(communityId, channelId, who)
-    demandRight(community, channelId, who, ChannelRight.send, "You can't send messages in this channel.")
-    news.signal({ kind: 'typing', scope, from: who.accountId, content: new Uint8Array() })
+    const seen = seenChannel(communityId, channelId, who)
+    demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
+    news.signal({ kind: 'typing', scope: seen.scope, from: who.accountId, content: new Uint8Array() })
   })
 }

@@ -14,6 +14,8 @@ import { put, remove, type Store } from './store'
 
 const loadedAtOnce = 200
 const searchedAtOnce = 1000
+/** Somebody who looks further back has more. */
+const mostHeld = 2000
 
 export const Run = growing({
   /** The birth with which it begins; 0 when nothing is older. */
@@ -42,6 +44,8 @@ export class ChannelCopy {
   readonly #reactions = new Map<number, readonly Reacted[]>()
   /** Memory holds everything born from here on. */
   #loaded: number
+  /** How many messages were asked for last. */
+  #wanted = 0
   /** One thing after the other, so that nothing old from the store covers what has just come. */
   #work: Promise<unknown> = Promise.resolve()
 
@@ -96,6 +100,7 @@ export class ChannelCopy {
 
   /** Loads so many messages of the main list; false when the copy has fewer and the node more. */
   reach(count: number) {
+    this.#wanted = count
     return this.#next(async () => {
       while (this.latest(count).length < count && this.#loaded > this.run.from) await this.#loadOlder()
       return this.run.from === 0 || this.latest(count).length >= count
@@ -161,6 +166,20 @@ export class ChannelCopy {
       this.run = { ...this.run, from, newest: Math.max(this.run.newest, ...arrived.map(({ born }) => born)) }
       return { stored, arrived }
     })
+  }
+
+  /** Lets go of old messages that were read: a page that is open for weeks doesn't fill up with them. */
+  letGo(readUpTo: number) {
+    if (this.#said.length < Math.max(mostHeld, 4 * this.#wanted)) return
+    const surplus = this.#said.length - mostHeld / 2
+    const first = this.#said[surplus]
+    if (!first || first.born > readUpTo) return
+    for (const { id, born, threadId } of this.#said.splice(0, surplus)) {
+      this.#byId.delete(id)
+      this.#reactions.delete(born)
+      if (threadId !== '') this.#replyCounts.set(threadId, this.replyCount(threadId) - 1)
+    }
+    this.#loaded = first.born
   }
 
   /** Looks through all that was copied, newest first, until so many messages are found. */

@@ -110,6 +110,7 @@ export class NodeCopy {
           from,
         )
         stored.push(...taken.stored, put(`${this.#folder}run/${nameOf(scope)}`, Run, copy.run))
+        if (taken.arrived.length > 0) copy.letGo(this.readUpTo(copy))
         for (const said of taken.arrived) if (before > 0 && said.born > before) arrived.push({ channel: copy, said })
       }
       if (scope !== this.device.accountId) communities.add(communityId)

@@ -1,9 +1,10 @@
 /** An open account at work: the nodes it deals with, what it has of them, and what it tells the application. */
+import { setStatus } from '../../src/core_bridge/core'
 import type { RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { dealWith, type News } from '../node_operations'
 import type { Community } from '../rights'
-import { blocked, channel, channelScope, invitation, membership, otherNode, readMark } from '../rows'
+import { blocked, channel, channelScope, chosenStatus, invitation, membership, otherNode, readMark } from '../rows'
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
 import type { Events } from './events'
@@ -148,6 +149,8 @@ export class Session {
     await this.account.connections.to(address)
     await this.home.ask(dealWith, { address })
     const node = this.nodes.get(address) ?? (await this.#meet(address))
+    const status = this.home.copy.own.get(chosenStatus, '')
+    if (status) node.change(setStatus, status).catch(() => {})
     // people there see no picture until another is chosen, if it fails
     this.portraits.bringTo(node).catch(() => {})
     return node

@@ -40,10 +40,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
       const said = channel.latest(count)
       const answered = said.map(({ content }) => content.replyBorn)
       await session.inTime(communityId, node.copySingle(channel, answered))
-      return linesAnswer(
-        said.map((one) => session.lines.build(channel, one)),
-        token,
-      )
+      return linesAnswer(session.lines.build(channel, said), token)
     },
   )
 
@@ -53,10 +50,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
       const { channel } = session.channel(communityId, channelId)
       const root = channel.get(threadId)
       const said = [...(root ? [root] : []), ...channel.thread(threadId)]
-      return linesAnswer(
-        said.map((one) => session.lines.build(channel, one)),
-        token,
-      )
+      return linesAnswer(session.lines.build(channel, said), token)
     },
   )
 

@@ -35,12 +35,18 @@ export class Lines {
 
   constructor(private readonly session: Session) {}
 
-  build(channel: ChannelCopy, said: Said): BuiltLine {
+  build(channel: ChannelCopy, all: readonly Said[]): readonly BuiltLine[] {
+    const { me, now } = this.session
+    const rights = presentRights(channel.community, channel.channelId, me, now)
+    return all.map((said) => this.#line(channel, said, rights))
+  }
+
+  #line(channel: ChannelCopy, said: Said, rights: number): BuiltLine {
     const { community } = channel
     const { replyTo } = said.content
     const reactions = channel.reactions(said)
     const replied = replyTo === '' ? undefined : channel.get(replyTo)
-    const madeFrom = [reactions, replied, channel.replyCount(said.id), channel.pins.get(pin, said.id)]
+    const madeFrom = [rights, reactions, replied, channel.replyCount(said.id), channel.pins.get(pin, said.id)]
     const kept = this.#kept.get(said)
     const unchanged = kept !== undefined && same(kept.madeFrom, madeFrom)
     if (unchanged && kept.version === community.version) return kept
@@ -58,7 +64,6 @@ export class Lines {
   /** Everything about people and rights that shows in a line. */
   #people(channel: ChannelCopy, { authorId, content }: Said, reactions: readonly Reacted[]) {
     const { community, channelId } = channel
-    const { me, now } = this.session
     const involved = [
       authorId,
       content.replyAuthorId,
@@ -66,8 +71,7 @@ export class Lines {
       ...reactions.map((one) => one.authorId),
     ]
     return [
-      presentRights(community, channelId, me, now),
-      mayPin(community, channelId, me),
+      mayPin(community, channelId, this.session.me),
       mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
       ...involved.flatMap((userId) => [nameIn(community, userId), colorIn(community, userId)]),
     ]
