@@ -4,9 +4,9 @@ import { Action } from '../src/core_bridge/operations'
 import { encode } from '../src/core_bridge/wire'
 import { lookupErrorCatalog } from '../src/l10n/errors'
 import { Person, Room, TestNode } from '../tests/core_people'
-import { strangerTo } from '../tests/stranger'
+import { connectionsOf, newDevice, strangerTo } from '../tests/stranger'
 import { randomId } from './ids'
-import { randomBytes } from './keys'
+import { randomBytes, Signer } from './keys'
 import { hurry, joinByCode, news, passOn, signIn, write } from './node_operations'
 import { Content, message, textContent } from './rows'
 
@@ -108,4 +108,33 @@ test.each<[string, () => Promise<unknown>]>([
   )
   expect(error?.name).toBe('CoreError')
   expect(lookupErrorCatalog(error?.message ?? '')).toBeDefined()
+})
+
+test('a timeout and slow mode hold a message back, which says why and can be sent again', async () => {
+  await anna.ask(core.setTimeout, { ...room, userId: ben.id, seconds: 60, reason: 'Too loud' })
+  expect(await ben.community(room.communityId)).toMatchObject({ channels: [{ canSend: false, canReact: false }, {}] })
+  expect(await ben.ask(core.memberTimeout, { ...room, userId: ben.id })).toMatchObject({ reason: 'Too loud' })
+  const localId = await room.queue(ben, 'but I …')
+  await expect(ben.ask(core.sendQueued, { localId })).rejects.toThrow("You're in a timeout")
+  expect(await ben.ask(core.outbox)).toMatchObject([{ localId, failed: true, text: 'but I …' }])
+  await anna.ask(core.endTimeout, { ...room, userId: ben.id })
+  await ben.ask(core.sendQueued, { localId })
+  expect(await ben.ask(core.outbox)).toEqual([])
+
+  await anna.ask(core.setSlowMode, { ...room, slowModeSeconds: 300 })
+  await room.say(ben, 'first')
+  await expect(room.say(ben, 'second')).rejects.toThrow('slow mode is on; you can send again in 5 minutes')
+  await room.say(anna, 'it does not hold me')
+  expect(await room.texts(anna)).toEqual(['but I …', 'first', 'it does not hold me'])
+})
+
+test('a device that its account removed is signed out at once', async () => {
+  const owner = await Signer.from(randomBytes(32))
+  const [lost, kept] = [await newDevice(), await newDevice()]
+  const before = await connectionsOf(owner, node.address, 1, [lost.listed, kept.listed], lost)
+  const link = await before.to(node.address)
+  const without = [{ ...lost.listed, removedAt: 5 }, kept.listed]
+  await (await connectionsOf(owner, node.address, 2, without, kept)).to(node.address)
+  await expect.poll(() => link.closed).toBe(true)
+  await expect(before.to(node.address)).rejects.toThrow('DEVICE_REMOVED')
 })

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 
@@ -73,6 +73,39 @@ test('what is unread is counted until it is seen, and told once', async () => {
   expect(await ben.ask(core.newMessages)).toEqual([])
   await ben.ask(core.markRead, room)
   expect(await room.channel(ben)).toMatchObject({ unreadCount: 0, mentionCount: 0 })
+})
+
+test('people see who is there and who types', async () => {
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const statusOf = async ({ id }: Person) =>
+    (await anna.ask(core.statuses)).find(({ userId }) => userId === id)?.status ?? 'offline'
+  await expect.poll(() => statusOf(ben)).toBe('online')
+  await ben.ask(core.setIdle, { idle: true })
+  await expect.poll(() => statusOf(ben)).toBe('idle')
+  await ben.ask(core.setStatus, { status: 'invisible' })
+  await expect.poll(() => statusOf(ben)).toBe('offline')
+  expect(await ben.ask(core.statusOwn)).toBe('invisible')
+  await ben.ask(core.setStatus, { status: 'online' })
+
+  const typing = () => anna.ask(core.typingNames, room)
+  await ben.ask(core.sendTyping, room)
+  await expect.poll(typing).toEqual([ben.id])
+  expect(anna.events).toContain(`typing:${room.communityId}/${room.channelId}`)
+  await room.say(ben, 'done')
+  await expect.poll(typing).toEqual([])
+  ben.close()
+  await expect.poll(() => statusOf(ben)).toBe('offline')
+  await ben.open()
+})
+
+test('times are those of the page’s clock, however wrong it is', async () => {
+  const room = await Room.create(anna)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 3600_000 })
+  await room.say(anna, 'tea time')
+  const [line] = await room.lines(anna)
+  expect(Math.abs((line?.sentAt ?? 0) - Date.now())).toBeLessThan(2000)
+  vi.useRealTimers()
 })
 
 test('a feed answers with content only when something is different', async () => {

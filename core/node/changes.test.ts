@@ -1,0 +1,61 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { CoreError } from '../../src/core_bridge/native_core'
+import { about } from '../rows'
+import { type NodeDatabase, openDatabase } from './database'
+import { HomeNode } from './home_node'
+
+let folder: string
+let database: NodeDatabase
+let node: HomeNode
+let told: string[]
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velwyn-changes-'))
+  database = openDatabase(folder)
+  node = new HomeNode(database, 'http://127.0.0.1:1')
+  told = []
+  node.news.committed = (rows) => told.push(...rows.map(({ id }) => id))
+})
+afterEach(() => {
+  database.close()
+  rmSync(folder, { recursive: true })
+})
+
+const found = (id: string, name = id) =>
+  node.rows.put(id, about, id, { kind: 'community', name, ownerId: '', createdAt: 0, picture: '' })
+
+const nameOf = (id: string) => node.communities.find(id)?.about?.name
+
+test('a change that is refused half-way leaves no trace, and those beside it stand', async () => {
+  await node.changes.make(() => found('old'))
+  nameOf('old')
+  const before = node.rows.latest
+  const results = await Promise.allSettled([
+    node.changes.make(() => found('first')),
+    node.changes.make(() => {
+      found('old', 'renamed')
+      found('second')
+      throw new CoreError('refused')
+    }),
+    node.changes.make(() => found('third')),
+  ])
+  expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled'])
+  expect(['old', 'first', 'second', 'third'].map(nameOf)).toEqual(['old', 'first', undefined, 'third'])
+  expect(told).toEqual(['old', 'first', 'third'])
+  expect(node.rows.latest).toBe(before + 2)
+})
+
+test('on a full disk nothing is half there, and the node goes on when there is room again', async () => {
+  await node.changes.make(() => found('old'))
+  database.pragma(`max_page_count = ${Number(database.pragma('page_count', { simple: true })) + 5}`)
+  const long = 'x'.repeat(100_000)
+  await expect(node.changes.make(() => found('old', long))).rejects.toThrow('full')
+  expect(nameOf('old')).toBe('old')
+  database.pragma('max_page_count = 1000000')
+  await node.changes.make(() => found('old', long))
+  expect(nameOf('old')).toBe(long)
+  expect(told).toEqual(['old', 'old'])
+})
