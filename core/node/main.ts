@@ -2,6 +2,7 @@
  * The home node as a process: many people's pages deal with it. One that a host started ends some minutes after its last
  * page has gone; `npm run node` runs one that stays.
  */
+import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { announceServing, whoServes } from '../../host/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/files'
@@ -13,6 +14,9 @@ import { NodeServer } from './server'
 import { settingsFrom } from './settings'
 
 const lingerMs = 5 * 60_000
+
+/** Nothing while it is being built. */
+const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?.mtimeMs
 
 await runProgram(async () => {
   const directory = nodeDirectory()
@@ -37,9 +41,11 @@ await runProgram(async () => {
   if (stays) console.log(`The home node is at ${address}`)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))
-  if (!stays) {
-    setInterval(() => {
-      if (server.idleMs > lingerMs) process.exit(0)
-    }, 10_000)
-  }
+  if (stays) return
+  const built = builtAt()
+  setInterval(() => {
+    // after an update the hosts that still need a node start the new one
+    const isOld = (builtAt() ?? built) !== built
+    if (isOld || server.idleMs > lingerMs) process.exit(0)
+  }, 1000)
 })

@@ -4,8 +4,8 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
 import { randomId } from '../ids'
-import { hurry, passOn, takeBack, write } from '../node_operations'
-import { channelScope, type Kind } from '../rows'
+import { hurry, keepReadMark, passOn, takeBack, write } from '../node_operations'
+import { channelScope, type Kind, readMark } from '../rows'
 import type { ChannelCopy } from './channel_copy'
 import type { Connections } from './connections'
 import type { NodeCopy } from './node_copy'
@@ -35,6 +35,8 @@ export class NodeClient {
   readonly sync: Sync
   /** A channel is copied by one at a time. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
+  /** How far channels were read, as long as the node doesn't know. */
+  readonly #untoldMarks = new Map<string, number>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
   /** Ids of changes whose answer never came: who asks the same again means the same change. */
   readonly #unanswered = new Map<string, string>()
@@ -92,6 +94,23 @@ export class NodeClient {
       if (taken) return
     }
     throw new CoreError('roster kept changing; gave up')
+  }
+
+  /** The badge goes at once; the node hears of it now, or when it is back. */
+  markRead(channel: ChannelCopy) {
+    const upTo = channel.run.newest
+    if (upTo <= this.copy.readUpTo(channel)) return
+    const scope = channelScope(channel.community.id, channel.channelId)
+    this.copy.own.put(readMark, scope, { upTo })
+    this.#untoldMarks.set(scope, upTo)
+    this.tellReadMarks()
+  }
+
+  tellReadMarks() {
+    for (const [scope, upTo] of this.#untoldMarks) {
+      const told = this.connections.call(this.copy.address, keepReadMark, { scope, upTo })
+      told.then(() => this.#untoldMarks.get(scope) === upTo && this.#untoldMarks.delete(scope)).catch(() => {})
+    }
   }
 
   /** Whether the connection still answers; one that doesn't is given up, and the copy comes back on a new one. */

@@ -132,9 +132,10 @@ export class NodeCopy {
   #hold(scope: string, kind: number, id: string, value: Uint8Array | undefined, run: Run) {
     const { communityId, channelId } = placeOf(scope)
     if (scope === this.device.accountId) {
-      const read = kind === readMark.number ? this.own.get(readMark, id)?.upTo : undefined
-      this.own.take(kind, id, value)
-      return read === undefined || this.own.get(readMark, id)?.upTo !== read
+      // a mark of this page may still be on its way to the node
+      const isOld = kind === readMark.number && value && decode(readMark.codec, value).upTo <= this.#marked(id)
+      if (!isOld) this.own.take(kind, id, value)
+      return !isOld
     }
     let community = this.communities.get(communityId)
     if (!community) {
@@ -153,6 +154,10 @@ export class NodeCopy {
     if (kind === channel.number) community.take(kind, id, value)
     else copy.pins.take(kind, id, value)
     return true
+  }
+
+  #marked(scope: string) {
+    return this.own.get(readMark, scope)?.upTo ?? 0
   }
 
   /** Leaves out profiles that their accounts didn't sign, and older ones than those known. */

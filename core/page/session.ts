@@ -174,6 +174,7 @@ export class Session {
       returned: () => {
         this.events.emit('')
         for (const channel of copy.channels.values()) channel.forgetSought()
+        node.tellReadMarks()
         this.#sendWaiting()
       },
     })

@@ -2,8 +2,8 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { type Codec, encode, fields, list, optional, text } from '../../../src/core_bridge/wire'
-import { keepReadMark } from '../../node_operations'
-import { blocked, channelScope, readMark } from '../../rows'
+import type { Community } from '../../rights'
+import { blocked, channelScope } from '../../rows'
 import { fingerprint } from '../fingerprint'
 import { toldText } from '../records/attached'
 import { callsMe, communityName, communityView, inOrder, isUnread } from '../records/communities'
@@ -17,6 +17,14 @@ const encoded: Codec<Uint8Array> = { type: '', write: (out, value) => out.raw(va
 const EncodedLines = fields({ token: text, lines: optional(list(encoded)) })
 
 const tokenOf = <T>(codec: Codec<T>, value: T) => fingerprint(encode(codec, value)).toString(36)
+
+interface MemberFeed {
+  /** The community's number when the members were looked up: there may be thousands. */
+  readonly version: number
+  readonly members: readonly core.MemberView[]
+  readonly fresh: string
+}
+const memberFeeds = new WeakMap<Community, MemberFeed>()
 
 const linesAnswer = (lines: readonly BuiltLine[], token: string) => {
   const marks = new Uint8Array(new Float64Array(lines.map((line) => line.fingerprint)).buffer)
@@ -55,9 +63,14 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   )
 
   table.serve(core.membersUpdate, ({ communityId, token }, session) => {
-    const members = memberViews(session, session.community(communityId).community)
-    const fresh = tokenOf(list(core.MemberView), members)
-    return { token: fresh, members: fresh === token ? undefined : members }
+    const { community } = session.community(communityId)
+    let feed = memberFeeds.get(community)
+    if (feed?.version !== community.version) {
+      const members = memberViews(session, community)
+      feed = { version: community.version, members, fresh: tokenOf(list(core.MemberView), members) }
+      memberFeeds.set(community, feed)
+    }
+    return { token: feed.fresh, members: feed.fresh === token ? undefined : feed.members }
   })
 
   table.serve(core.moderationUpdate, ({ communityId, token }, session) => {
@@ -80,12 +93,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
 
   table.serve(core.markRead, ({ communityId, channelId }, session) => {
     const { node, channel } = session.channel(communityId, channelId)
-    const upTo = channel.run.newest
-    if (upTo <= node.copy.readUpTo(channel)) return
-    const scope = channelScope(communityId, channelId)
-    node.copy.own.put(readMark, scope, { upTo })
-    // the badge goes at once; a mark that is lost on the way is made again with the next message
-    session.account.connections.call(node.copy.address, keepReadMark, { scope, upTo }).catch(() => {})
+    node.markRead(channel)
   })
 
   table.serve(core.prefetchRecent, async ({ amount }, session) => {

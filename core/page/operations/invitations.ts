@@ -1,5 +1,6 @@
 /** Coming into communities and conversations, on whichever node they are. */
 import * as core from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isId, randomId } from '../../ids'
@@ -96,7 +97,13 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (!found) throw new CoreError(`no invite ${inviteId}`)
     const [communityId, { node: address }] = found
     const node = await session.deal(nodeAddress(address))
-    await node.ask(joinInvited, { communityId })
+    try {
+      await node.ask(joinInvited, { communityId })
+    } catch (error) {
+      // what is over isn't offered again
+      if (!(error instanceof ConnectionLost)) await home.ask(dropInvitation, { communityId })
+      throw error
+    }
     await home.ask(dropInvitation, { communityId })
     return communityId
   })
