@@ -35,8 +35,9 @@ await runProgram(async () => {
   }
   replaceFile(portFile, String(server.port))
 
-  const address = `http://127.0.0.1:${server.port}`
-  server.serve(new HomeNode(openDatabase(directory), address, settingsFrom(process.env)))
+  const settings = settingsFrom(process.env)
+  const address = settings.publicAddress || `http://127.0.0.1:${server.port}`
+  server.serve(new HomeNode(openDatabase(directory), address, settings))
   announceServing(directory, address)
   if (stays) console.log(`The home node is at ${address}`)
 
