@@ -35,6 +35,7 @@ export class Rows {
   onWrite: (written: Written) => void = () => {}
 
   readonly #scopes = new Map<string, number>()
+  #answered: { readonly asked: string; readonly rows: readonly StoredRow[] } = { asked: '', rows: [] }
   readonly #findScope
   readonly #addScope
   readonly #find
@@ -120,8 +121,13 @@ export class Rows {
   }
 
   /** The rows of a scope that changed after a number, earliest change first. */
-  changedAfter(scope: string, change: number, limit: number) {
-    return this.#changed.all(this.#number(scope), change, limit)
+  changedAfter(scope: string, change: number, limit: number): readonly StoredRow[] {
+    // hundreds of pages ask the same at once when somebody has written something
+    const asked = `${scope} ${change} ${limit} ${this.latest}`
+    if (asked !== this.#answered.asked) {
+      this.#answered = { asked, rows: this.#changed.all(this.#number(scope), change, limit) }
+    }
+    return this.#answered.rows
   }
 
   /** Messages and what belongs to them, born from one number up to, but without, another. */

@@ -101,12 +101,12 @@ export const serveWriting = (node: HomeNode) => {
       demand(known.authorId === who.accountId, 'bad message id')
       return true
     }
-    if (!isSealedRight(seen, writing, who)) return false
-    checkOpen(seen, who, box)
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
+    checkOpen(seen, who, box)
     demand(kind === message || findMessage(seen.scope, belongsTo)?.kind === message, 'no such message')
     demand(attached.length <= mostFiles, 'Up to 5 files can go with one message.')
     checkPace(seen, who, id)
+    if (!isSealedRight(seen, writing, who)) return false
     const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }
     rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: writing.keys[0] })
     const areThere = files.attach(attached, id, who.accountId, communityId, channelId)
@@ -118,9 +118,9 @@ export const serveWriting = (node: HomeNode) => {
     const known = findMessage(seen.scope, writing.id)
     const isOwn = known?.content.authorId === who.accountId
     if (!known || !isOwn || known.content.withdrawn) return refuse('no such message')
-    if (!isSealedRight(seen, writing, who, known.content.keys[0])) return false
-    checkOpen(seen, who, writing.box)
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
+    checkOpen(seen, who, writing.box)
+    if (!isSealedRight(seen, writing, who, known.content.keys[0])) return false
     const edited = { ...known.content, ...writtenBy(who, writing), editedAt: Date.now() }
     rows.put(seen.scope, known.kind, writing.id, edited)
     return true
@@ -133,13 +133,13 @@ export const serveWriting = (node: HomeNode) => {
     if (kind === reaction && rows.find(seen.scope, reaction, id)) return true
     const known = findMessage(seen.scope, belongsTo)
     if (!known || known.content.withdrawn) return refuse('no such message')
-    if (!isSealedRight(seen, writing, who, known.content.keys[0])) return false
     demandRight(seen, who, ChannelRight.react, "You can't add reactions in this channel.")
     const own = rows
       .history(seen.scope, known.born, known.born + 1)
       .flatMap((row) => (row.kind === reaction.number && row.value ? decode(Reaction, row.value) : []))
       .filter(({ authorId }) => authorId === who.accountId)
     demand(kind === vote || own.length < mostReactions, 'A message can have at most 20 different reactions.')
+    if (!isSealedRight(seen, writing, who, known.content.keys[0])) return false
     const answer = { ...writtenBy(who, writing), messageId: belongsTo, sentAt: Date.now() }
     rows.put(seen.scope, kind, id, answer, { born: known.born, sealedWith: writing.keys[0] })
     return true
