@@ -33,11 +33,13 @@ const open = async (...args: string[]) => {
 
 // without a fixed rate a frame is ready when its work is done
 const opening = await open('--disable-frame-rate-limit', '--disable-gpu-vsync')
-const { switched, plain } = await opening.page.evaluate(() => measure.switchChannels())
-console.log(switched, plain)
-console.log(
-  `  switching to a channel of 100,000 messages: ${(switched / plain).toFixed(1)} times its visible rows as HTML`,
-)
+for (const [loaded, what] of [
+  [100, 'switching to a channel of 100,000 messages'],
+  [100_000, 'the same with all of them loaded'],
+] as const) {
+  const { switched, plain } = await opening.page.evaluate((count) => measure.switchChannels(count), loaded)
+  console.log(`  ${what}: ${(switched / plain).toFixed(1)} times its visible rows as HTML`)
+}
 await opening.close()
 
 const scrolling = await open()

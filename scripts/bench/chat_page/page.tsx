@@ -40,9 +40,14 @@ const scroller = () => host.querySelector('[data-key="chat-list"]') ?? host
 
 const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
 
-/** Switching to a long channel, and drawing the rows that it shows then as mere HTML. */
-const switchChannels = async (count = 100_000) => {
-  const long = lines(count)
+const all = lines(100_000)
+
+/**
+ * Switching to a long channel, and drawing the rows that it shows then as mere HTML. A chat asks for the newest hundred
+ * messages, and for more when somebody looks for them.
+ */
+const switchChannels = async (loaded: number) => {
+  const long = all.slice(-loaded)
   const short = lines(50)
   const root = createRoot(host)
   const switched: number[] = []

@@ -20,7 +20,7 @@ export class MessageListState extends ViewState {
   /** The message that the keyboard stands on. */
   @observable accessor current: string | undefined = undefined
   /** How far beyond the view rows are drawn, in pixels: at first little, to open at once, then enough to scroll fast. */
-  @observable accessor margin = 0
+  @observable accessor margin = 200
   rows: readonly Row[] = []
   scroller: HTMLElement | null = null
   list: VirtualizerHandle | null = null
