@@ -11,7 +11,7 @@ import style from './chat_pane.module.css'
 import type { HomeScreenState } from './home_screen_state'
 import type { MessagePlace } from './message_actions'
 import { MessageList } from './message_list'
-import type { Row } from './message_rows'
+import { type Row, withoutBlocked } from './message_rows'
 
 interface ChatMessagesProps {
   readonly home: HomeScreenState
@@ -32,7 +32,8 @@ class ChatMessagesState extends ViewState {
     this.react(
       () => this.home.data.lines.at(-1),
       (line) => {
-        if (line && newest && line.sentAt > newest.sentAt && !line.mine) this.arrived = line
+        const isNew = line && newest && line.sentAt > newest.sentAt
+        if (isNew && !line.mine && !this.home.data.blocked.has(line.authorId)) this.arrived = line
         newest = line
       },
     )
@@ -40,7 +41,8 @@ class ChatMessagesState extends ViewState {
 
   @computed get rows(): readonly Row[] {
     const { data, outbox } = this.home
-    return outbox.here.length === 0 ? data.lines : [...data.lines, ...outbox.here]
+    const lines = withoutBlocked(data.lines, data.blocked)
+    return outbox.here.length === 0 ? lines : [...lines, ...outbox.here]
   }
 
   /** What can be done with the messages here; the same object until that changes, so that no row is drawn in vain. */

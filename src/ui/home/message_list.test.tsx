@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { ada, line, lines, startChat } from '../../../tests/chat'
+import { ada, bob, line, lines, startChat } from '../../../tests/chat'
 import { layout } from '../../toolkit/layout'
 
 beforeEach(() => {
@@ -94,4 +94,14 @@ test('a message is read with its author, and a new one is said aloud', async () 
   await expect.element(page.getByRole('article', { name: 'Bob message m2' })).toBeVisible()
   await arrive(line('m3', 2))
   await expect.element(page.getByText('Bob message m3')).toBeInTheDocument()
+})
+
+test('nobody reads whom they have blocked', async () => {
+  const blocked: string[] = []
+  const { home } = startChat([line('m1'), line('m2', 1, { authorId: ada })], { blockedIds: () => blocked })
+  await expect.element(message('m1')).toBeVisible()
+  blocked.push(bob)
+  await home.data.reload()
+  await expect.element(message('m1')).not.toBeInTheDocument()
+  await expect.element(message('m2')).toBeVisible()
 })

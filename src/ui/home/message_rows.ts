@@ -9,6 +9,10 @@ export const lineOf = (row: Row) => (row instanceof Outgoing ? row.line : row)
 /** The same for a message on its way and for the line that it becomes. */
 export const keyOf = (row: Row) => (row instanceof Outgoing ? (row.localId ?? row.line.id) : row.id)
 
+/** Nobody reads whom they have blocked. */
+export const withoutBlocked = (lines: readonly LineView[], blocked: ReadonlySet<string>) =>
+  blocked.size === 0 ? lines : lines.filter(({ authorId }) => !blocked.has(authorId))
+
 export interface Step {
   readonly rows: readonly Row[]
   /** What changed stands at the start: the list holds its place from the end. */

@@ -22,7 +22,7 @@ interface ThreadPanelProps {
 const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
   const state = useViewState(() => new ThreadPanelState(home, threadId))
   const l = useL()
-  const { lines, reply, place } = state
+  const { shown, reply, place } = state
   const channel = home.place.currentChannel
   const canSend = channel?.canSend ?? true
   const canAttach = canSend && (channel?.canAttach ?? true)
@@ -37,7 +37,7 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
       <header className={style.header}>
         <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
         <h2 className={style.title}>{l.threadTitle}</h2>
-        <span className={style.count}>{l.threadReplies(Math.max(0, lines.length - 1))}</span>
+        <span className={style.count}>{l.threadReplies(Math.max(0, shown.length - 1))}</span>
         <PanelButton
           dataKey="thread-close"
           label={l.threadClose}
@@ -45,12 +45,12 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
           onClick={() => home.place.closeThread()}
         />
       </header>
-      {lines.length > 0 && (
+      {shown.length > 0 && (
         <MessageList
           ref={(list) => {
             state.list = list ?? undefined
           }}
-          rows={lines}
+          rows={shown}
           place={place}
           label={l.threadTitle}
           isThread

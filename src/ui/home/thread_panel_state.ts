@@ -1,5 +1,5 @@
 /** The conversation under one message: read again when something may have changed, and answered at its end. */
-import { computed, observable, observableRef } from 'mobx'
+import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
@@ -9,13 +9,13 @@ import type { Attached } from './home_attachments'
 import type { HomeScreenState } from './home_screen_state'
 import type { MessagePlace } from './message_actions'
 import type { MessageListState } from './message_list_state'
+import { withoutBlocked } from './message_rows'
 
 const refreshEvery = 4000
 
 export class ThreadPanelState extends ViewState {
   /** The message that the thread is about, then its replies. */
   @observableRef accessor lines: readonly core.LineView[] = []
-  @observable accessor sending = false
   readonly reply: ComposerText
   list: MessageListState | undefined
   readonly #thread: { readonly communityId: string; readonly channelId: string; readonly threadId: string }
@@ -39,6 +39,11 @@ export class ThreadPanelState extends ViewState {
       () => this.load(),
     )
     this.reply.field?.focus()
+  }
+
+  @computed get shown(): readonly core.LineView[] {
+    const [about, ...replies] = this.lines
+    return about ? [about, ...withoutBlocked(replies, this.home.data.blocked)] : []
   }
 
   @computed get place(): MessagePlace {
