@@ -167,12 +167,12 @@ export const startDirect = remoteOperation(
   fields({ conversationId: text, waits: bool }),
 )
 
-/** Opens a group under an id that the page chose. */
+/** Opens a group; asked again with the same id of the attempt, it is the same group. */
 export const startGroup = remoteOperation(
   1024,
   'startGroup',
-  { conversationId: text, name: text, people: list(SignedProfile) },
-  nothing,
+  { attempt: text, name: text, people: list(SignedProfile) },
+  text,
 )
 
 /** Tells somebody at home here that they are invited. */

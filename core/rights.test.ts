@@ -12,7 +12,7 @@ import {
   privateTo,
   rankOf,
 } from './rights'
-import { about, type Channel, channel, type Member, member, type Overwrite, role } from './rows'
+import { about, type Channel, channel, type Member, member, noAbout, type Overwrite, role } from './rows'
 
 const { view, send, react, manageMessages, speak } = ChannelRight
 
@@ -28,7 +28,7 @@ const memberWith = (...roleIds: number[]): Member => ({
 /** Owner; an admin above a moderator; a plain member; a channel. */
 const community = (place: Partial<Channel> = {}, kind = 'community') => {
   const made = new Community('here')
-  made.put(about, 'here', { kind, name: 'Here', ownerId: 'owner', createdAt: 0, picture: '' })
+  made.put(about, 'here', { ...noAbout, kind, ownerId: 'owner' })
   const roles = [
     { name: 'everyone', rank: 0, permissions: permissionBits({ send: true }) },
     { name: 'admin', rank: 1000, permissions: permissionBits({ kick: true, manageRoles: true, manageChannels: true }) },

@@ -28,6 +28,9 @@ export interface Kind<T> {
 
 const kind = <T>(number: number, codec: Codec<T>): Kind<T> => ({ number, codec })
 
+/** A record that says nothing. */
+const empty = <T>(codec: Codec<T>) => decode(codec, new Uint8Array(1))
+
 /** A row as it travels; without a value it was deleted. */
 export const Row = fields({
   scope: text,
@@ -104,8 +107,13 @@ export const About = growing({
   createdAt: field(u64, 0),
   /** A file of the node. */
   picture: field(text, ''),
+  /** What its id was made from. */
+  seed: field(text, ''),
+  /** The node that keeps it when this one doesn't: after a move, or before it is over. */
+  keptBy: field(text, ''),
 })
 export type About = Value<typeof About>
+export const noAbout = empty(About)
 /** What the community is; the row is named after it. */
 export const about = kind(20, About)
 
@@ -220,7 +228,7 @@ export const Content = growing({
 })
 export type Content = Value<typeof Content>
 
-const noContent = decode(Content, new Uint8Array(1))
+const noContent = empty(Content)
 
 export const textContent = (text: string): Content => ({ ...noContent, text })
 

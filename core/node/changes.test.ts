@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { about } from '../rows'
+import { about, noAbout } from '../rows'
 import { type NodeDatabase, openDatabase } from './database'
 import { HomeNode } from './home_node'
 
@@ -24,8 +24,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-const found = (id: string, name = id) =>
-  node.rows.put(id, about, id, { kind: 'community', name, ownerId: '', createdAt: 0, picture: '' })
+const found = (id: string, name = id) => node.rows.put(id, about, id, { ...noAbout, name })
 
 const nameOf = (id: string) => node.communities.find(id)?.about?.name
 

@@ -1,23 +1,14 @@
 /** Direct and group conversations: small communities with one text channel and one for talking. */
-import { createHash } from 'node:crypto'
 import * as core from '../../src/core_bridge/core'
-import { idFromBytes, isId, randomId } from '../ids'
+import { isId, randomId } from '../ids'
 import { startDirect, startGroup } from '../node_operations'
 import { openProfile, withContent } from '../profile'
-import { everyone, permissionBits } from '../rights'
-import { about, type Channel, channel, channelScope, member, role } from '../rows'
+import { type Channel, channel, channelScope, member } from '../rows'
 import type { HomeNode } from './home_node'
+import { communityIdOf } from './people'
 import { demand, ownCommunity } from './rules'
 
 const mostPeople = 50
-
-/** The same whichever of the two asks. */
-const directId = (a: string, b: string) =>
-  idFromBytes(
-    createHash('sha256')
-      .update(`velwyn direct conversation ${[a, b].sort().join(' ')}`)
-      .digest(),
-  )
 
 const emptyChannel: Channel = {
   name: 'general',
@@ -34,22 +25,25 @@ const emptyChannel: Channel = {
 export const serveConversations = (node: HomeNode) => {
   const { rows, communities, people, changes } = node
 
-  const open = (id: string, kind: 'direct' | 'group', name: string, ownerId: string) => {
-    rows.put(id, about, id, { kind, name, ownerId, createdAt: Date.now(), picture: '' })
-    const permissions = permissionBits({ send: true, invite: kind === 'group', mentionEveryone: kind === 'group' })
-    rows.put(id, role, String(everyone), { name: 'everyone', rank: 0, permissions, color: undefined })
+  /** The conversation that began with a seed, which it does now if it hasn't. */
+  const open = (kind: 'direct' | 'group', seed: string, name: string, ownerId: string) => {
+    const id = communityIdOf({ kind, seed })
+    if (communities.find(id)) return id
+    const isGroup = kind === 'group'
+    people.begin({ kind, seed, name, ownerId }, { send: true, invite: isGroup, mentionEveryone: isGroup })
     for (const place of [emptyChannel, { ...emptyChannel, name: 'voice', isVoice: true, position: 1 }]) {
       const channelId = randomId()
       rows.put(channelScope(id, channelId), channel, channelId, place)
     }
+    return id
   }
 
   node.serve(startDirect, async ({ person }, _connection, { accountId }) => {
     const other = await openProfile(person)
     demand(other.id !== accountId, "That's you.")
     return changes.make(() => {
-      const conversationId = directId(accountId, other.id)
-      if (!communities.find(conversationId)) open(conversationId, 'direct', '', accountId)
+      // the same whichever of the two asks
+      const conversationId = open('direct', [accountId, other.id].sort().join(' '), '', accountId)
       people.join(conversationId, accountId)
       const waits = rows.read(conversationId, member, other.id) === undefined
       if (waits) people.ask(conversationId, other.id, withContent(person), accountId)
@@ -57,18 +51,16 @@ export const serveConversations = (node: HomeNode) => {
     })
   })
 
-  node.serve(startGroup, async ({ conversationId, name, people: asked }, _connection, { accountId }) => {
+  node.serve(startGroup, async ({ attempt, name, people: asked }, _connection, { accountId }) => {
     const others = await Promise.all(asked.map(async (person) => ({ person, id: (await openProfile(person)).id })))
-    await changes.make(() => {
-      demand(isId(conversationId) && others.length < mostPeople && name.length <= 100, 'name too long')
-      if (!communities.find(conversationId)) {
-        open(conversationId, 'group', name.trim(), accountId)
-        people.join(conversationId, accountId)
-      }
+    return changes.make(() => {
+      demand(isId(attempt) && others.length < mostPeople && name.length <= 100, 'name too long')
+      const conversationId = open('group', `${accountId} ${attempt}`, name.trim(), accountId)
       ownCommunity(communities, conversationId, { accountId })
       for (const { id, person } of others) {
         if (id !== accountId) people.ask(conversationId, id, withContent(person), accountId)
       }
+      return conversationId
     })
   })
 

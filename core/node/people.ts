@@ -1,7 +1,10 @@
 /** Who is in a community or conversation: coming, going, and its end. */
+import { createHash } from 'node:crypto'
+import type { PermsView } from '../../src/core_bridge/core'
+import { idFromBytes } from '../ids'
 import type { KnownProfile } from '../profile'
-import type { Community } from '../rights'
-import { about, ban, invited, member, membership, profile } from '../rows'
+import { type Community, everyone, permissionBits } from '../rights'
+import { type About, about, ban, invited, member, membership, noAbout, profile, role } from '../rows'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
 import type { Rows } from './rows'
@@ -10,12 +13,27 @@ import { demand } from './rules'
 /** Rows of a community that only its node reads: bans, the log, present keys. */
 export const officeScope = (communityId: string) => `office/${communityId}`
 
+/** Communities are named after what they began with: nobody begins one under the id of something that isn't theirs. */
+export const communityIdOf = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) =>
+  idFromBytes(createHash('sha256').update(`velwyn ${kind} ${seed}`).digest())
+
 export class People {
   constructor(
     private readonly rows: Rows,
     private readonly accounts: Accounts,
     private readonly communities: Communities,
   ) {}
+
+  /** Begins a community or conversation with its owner in it. */
+  begin(known: Pick<About, 'kind' | 'seed' | 'name' | 'ownerId'>, everyoneMay: Partial<PermsView>) {
+    const { rows } = this
+    const id = communityIdOf(known)
+    rows.put(id, about, id, { ...noAbout, ...known, createdAt: Date.now() })
+    const permissions = permissionBits(everyoneMay)
+    rows.put(id, role, String(everyone), { name: 'everyone', rank: 0, permissions, color: undefined })
+    this.join(id, known.ownerId)
+    return id
+  }
 
   join(communityId: string, accountId: string) {
     const { rows } = this

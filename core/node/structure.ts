@@ -1,16 +1,8 @@
 /** Making and changing communities, their categories and channels. */
 import * as core from '../../src/core_bridge/core'
 import { randomId } from '../ids'
-import {
-  ChannelRight,
-  categoriesInOrder,
-  everyone,
-  mayInChannel,
-  mayManageChannel,
-  permissionBits,
-  privateTo,
-} from '../rights'
-import { about, type Channel, category, channel, channelScope, role } from '../rows'
+import { ChannelRight, categoriesInOrder, mayInChannel, mayManageChannel, privateTo } from '../rights'
+import { type Channel, category, channel, channelScope, role } from '../rows'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
 import { checkedName, demand, managed, noChannel, ownCommunity, refuse } from './rules'
@@ -24,21 +16,11 @@ export const serveStructure = (node: HomeNode) => {
   const { rows, communities, people } = node
 
   node.change(core.createCommunity, ({ name }, { accountId }) => {
-    const communityId = randomId()
-    rows.put(communityId, about, communityId, {
-      kind: 'community',
-      name: checkedName(name, 100, 'name too long'),
-      ownerId: accountId,
-      createdAt: Date.now(),
-      picture: '',
-    })
-    rows.put(communityId, role, String(everyone), {
-      name: 'everyone',
-      rank: 0,
-      permissions: permissionBits({ send: true, invite: true }),
-      color: undefined,
-    })
-    people.join(communityId, accountId)
+    const known = { kind: 'community', seed: randomId(), ownerId: accountId }
+    const communityId = people.begin(
+      { ...known, name: checkedName(name, 100, 'name too long') },
+      { send: true, invite: true },
+    )
     node.log(communityId, accountId, { action: 'created' })
     return communityId
   })

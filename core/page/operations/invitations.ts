@@ -134,8 +134,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")
     if (people.length === 1 && name.trim() === '') return openDirect(session, only)
     const { home } = session
-    const conversationId = randomId()
-    await home.ask(startGroup, { conversationId, name, people: people.map(({ known }) => known) })
+    const asked = { attempt: randomId(), name, people: people.map(({ known }) => known) }
+    const conversationId = await home.ask(startGroup, asked)
     await Promise.all(people.map((person) => tell(person, session, conversationId, 'group', home.copy.address)))
     return { conversationId, unused2: '' }
   })
