@@ -259,13 +259,20 @@ export const InviteLink = growing({
 })
 export const inviteLink = kind(83, InviteLink)
 
-const copied = new Map<number, Kind<unknown>>(
+const kinds = new Map<number, Kind<unknown>>(
   [
     ...[membership, otherNode, invitation, readMark, blocked, chosenStatus, sealedKey],
     ...[about, category, role, member, profile, invited, emoji],
-    ...[channel, pin],
+    ...[channel, pin, message, reply, reaction, vote],
+    ...[presentKey, ban, logEntry, inviteLink],
   ].map((kind) => [kind.number, kind]),
 )
+
+/** Throws where a value isn't one of its kind. */
+export const checkRow = (kindNumber: number, value: Uint8Array | undefined) => {
+  const kind = kinds.get(kindNumber)
+  if (kind && value) decode(kind.codec, value)
+}
 
 /** Rows in memory, by kind and id. */
 export class RowSet {
@@ -273,8 +280,8 @@ export class RowSet {
 
   /** Takes a row as it was kept or copied; one of a kind that a newer version knows is left alone. */
   take(kindNumber: number, id: string, value: Uint8Array | undefined) {
-    const kind = copied.get(kindNumber)
-    if (kind) this.put(kind, id, value && decode(kind.codec, value))
+    const kind = kinds.get(kindNumber)
+    if (kind && !isHistory(kindNumber)) this.put(kind, id, value && decode(kind.codec, value))
   }
 
   /** Each kind's values have the type of its codec: `take` and `put` are the only ways in. */

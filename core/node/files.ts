@@ -40,6 +40,7 @@ const sizeText = (size: number) => {
 
 export class Files {
   readonly #find
+  readonly #list
   readonly #put
   readonly #read
   readonly #attach
@@ -56,6 +57,9 @@ export class Files {
     private readonly quota: number,
   ) {
     this.#find = database.prepare<[string], StoredFile>(`SELECT ${columns} FROM files WHERE id = ?`)
+    this.#list = database.prepare<[string], StoredFile>(
+      `SELECT ${columns} FROM files WHERE community = ? ORDER BY number`,
+    )
     this.#put = database.prepare(
       `INSERT INTO files (id, community, channel, account, belongs_to, size, stored, content)
        VALUES (@id, @communityId, @channelId, @accountId, @belongsTo, @size, @stored, @content)`,
@@ -83,6 +87,10 @@ export class Files {
 
   find(id: string) {
     return this.#find.get(id)
+  }
+
+  list(communityId: string) {
+    return this.#list.all(communityId)
   }
 
   /** Refuses early what wouldn't fit. */

@@ -17,6 +17,7 @@ import { Files } from './files'
 import { serveGifs } from './gifs'
 import { serveInvitations } from './invitations'
 import { serveMembers } from './members'
+import { serveMoving } from './moving'
 import { News } from './news'
 import { serveOwnRows } from './own_rows'
 import { officeScope, People } from './people'
@@ -98,6 +99,7 @@ export class HomeNode {
     serveConversations(this)
     serveStructure(this)
     serveMembers(this)
+    serveMoving(this)
     serveWriting(this)
     serveTransfers(this)
     serveEmoji(this)

@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto'
 import type { PermsView } from '../../src/core_bridge/core'
 import { idFromBytes } from '../ids'
+import { hasMoved } from '../moving_operations'
 import type { KnownProfile } from '../profile'
 import { type Community, everyone, permissionBits } from '../rights'
 import { type About, about, ban, invited, member, membership, noAbout, profile, role } from '../rows'
@@ -38,6 +39,7 @@ export class People {
   join(communityId: string, accountId: string) {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId))
+    demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
     const known = this.accounts.find(accountId)
     if (!known || rows.find(communityId, member, accountId)?.value) return
     rows.remove(communityId, invited, accountId)

@@ -147,7 +147,8 @@ export class Reader {
 
   #readable(community: Community | undefined) {
     const { accountId } = this.who
-    if (!community?.get(member, accountId)) return []
+    // a community that is being brought here has members before they come
+    if (!community?.get(member, accountId) || !this.rows.read(accountId, membership, community.id)) return []
     const channels = [...community.all(channel).keys()].filter(
       (channelId) => channelRights(community, channelId, accountId) !== 0,
     )

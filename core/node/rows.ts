@@ -1,5 +1,6 @@
 /** All rows of the node. Nothing else writes them, and only inside of a commit. */
 import { decode, encode } from '../../src/core_bridge/wire'
+import type { CarriedRow } from '../moving_operations'
 import { type Kind, message } from '../rows'
 import type { NodeDatabase } from './database'
 
@@ -21,7 +22,7 @@ export interface StoredRow {
 }
 
 interface Extra {
-  readonly sealedWith?: string
+  readonly sealedWith?: string | undefined
   /** The birth of the row that this one belongs to. */
   readonly born?: number
 }
@@ -105,6 +106,12 @@ export class Rows {
 
   put<T>(scope: string, kind: Kind<T>, id: string, value: T, extra?: Extra) {
     this.#write(scope, kind.number, id, encode(kind.codec, value), extra)
+  }
+
+  /** Takes over a row of another node with its birth. */
+  bring(scope: string, { kind, id, value, sealedWith, born }: CarriedRow) {
+    this.latest = Math.max(this.latest, born)
+    this.#write(scope, kind, id, value, { sealedWith, born })
   }
 
   /** The row stays, without its value, so that every copy learns of it. */

@@ -1,5 +1,6 @@
 /** Refusals. They use the catalogue's English texts, so that people read them in their own language. */
 import { CoreError } from '../../src/core_bridge/native_core'
+import { hasMoved } from '../moving_operations'
 import { type Community, may, type Permission } from '../rights'
 import { member } from '../rows'
 import type { SignedIn } from './connection'
@@ -19,10 +20,11 @@ interface Known {
   find(communityId: string): Community | undefined
 }
 
-/** A community that the person is in. */
+/** A community that the person is in, and that this node keeps. */
 export const ownCommunity = (communities: Known, communityId: string, { accountId }: Pick<SignedIn, 'accountId'>) => {
   const community = communities.find(communityId)
   if (!community?.get(member, accountId)) throw new CoreError('unknown community')
+  demand(!community.about?.keptBy, hasMoved)
   return community
 }
 

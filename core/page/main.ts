@@ -38,7 +38,6 @@ class PageCore {
     table.serve(core.setTranslations, () => {})
     table.serve(core.setLocalizedTexts, () => {})
     table.serve(core.checkNode, ({ serverAddress }) => nodeAddress(serverAddress))
-    table.serve(core.nodeLatencies, () => [])
     table.serve(core.hasAccount, () => this.#accountStored)
     table.serve(core.startAccount, ({ serverAddress, name }) => this.#start(serverAddress, name))
     table.serve(core.restoreAccount, async ({ serverAddress, recoveryWords }) => ({

@@ -8,8 +8,9 @@ import { bool, encode, optional, text, u64, type Value } from '../../src/core_br
 import type { StoredChange } from '../../src/platform/host_operations'
 import { filesIn } from '../attached'
 import { field, growing } from '../growing'
+import { hasMoved } from '../moving_operations'
 import { Content, channelScope, message, textContent } from '../rows'
-import type { Session } from './session'
+import type { ChannelPlace, Session } from './session'
 import { put, remove, under } from './store'
 
 const Queued = growing({
@@ -94,7 +95,7 @@ export class Outbox {
       try {
         await this.#deliver(entry)
       } catch (error) {
-        const failed = !(error instanceof ConnectionLost)
+        const failed = !(error instanceof ConnectionLost || (error instanceof CoreError && error.message === hasMoved))
         await this.#keep({ ...entry, failed, error: error instanceof Error ? error.message : String(error) })
         // a refused message doesn't hold up those behind it
         if (!failed || entry.localId === localId) throw error
@@ -106,8 +107,19 @@ export class Outbox {
     if (this.#queued.has(localId)) throw new CoreError(this.#queued.get(localId)?.error ?? 'no such message')
   }
 
-  async #deliver({ communityId, channelId, localId, content }: Queued) {
-    const { node, community } = this.session.channel(communityId, channelId)
+  async #deliver(entry: Queued): Promise<void> {
+    const { communityId, channelId } = entry
+    const place = this.session.channel(communityId, channelId)
+    try {
+      await this.#write(entry, place)
+    } catch (error) {
+      if (this.session.nodeOf(communityId) === place.node) throw error
+      // the community has moved meanwhile
+      await this.#deliver(entry)
+    }
+  }
+
+  async #write({ communityId, channelId, localId, content }: Queued, { node, community }: ChannelPlace) {
     const place = { community, channelId, id: localId, belongsTo: '' }
     const files = filesIn(content)
     await this.session.files.upload(node, communityId, channelId, files)

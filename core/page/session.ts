@@ -9,6 +9,7 @@ import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
 import type { Events } from './events'
 import { KeptFiles } from './kept_files'
+import { Following } from './moving'
 import { NodeClient } from './node_client'
 import { type Arrived, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
@@ -41,6 +42,7 @@ export class Session {
   readonly files: SealedFiles
   readonly lines = new Lines(this)
   readonly portraits = new Portraits(this)
+  readonly following = new Following(this)
   /** Messages that came since they were last asked for. */
   arrived: Arrived[] = []
   /** How much later it is on the home node's clock than on this page's; small differences don't matter to anybody. */
@@ -82,12 +84,16 @@ export class Session {
 
   get communities(): readonly CommunityPlace[] {
     return [...this.nodes.values()].flatMap((node) =>
-      [...node.copy.communities.values()].flatMap((community) => (community.about ? { node, community } : [])),
+      [...node.copy.communities.values()].flatMap((community) =>
+        community.about && this.nodeOf(community.id) === node ? { node, community } : [],
+      ),
     )
   }
 
+  /** The node that keeps a community; while one moves, the account may be in it on both. */
   nodeOf(communityId: string) {
-    return [...this.nodes.values()].find(({ copy }) => copy.communities.has(communityId))
+    const nodes = [...this.nodes.values()].filter(({ copy }) => copy.communities.has(communityId))
+    return nodes.find(({ copy }) => !copy.communities.get(communityId)?.about?.keptBy) ?? nodes[0]
   }
 
   community(communityId: string): CommunityPlace {
@@ -175,7 +181,7 @@ export class Session {
         this.events.emit('')
         for (const channel of copy.channels.values()) channel.forgetSought()
         node.tellReadMarks()
-        this.#sendWaiting()
+        this.sendWaiting()
       },
     })
     this.nodes.set(address, node)
@@ -185,17 +191,18 @@ export class Session {
   }
 
   /** What was written meanwhile goes now; the application is told, also of what is refused. */
-  async #sendWaiting() {
+  async sendWaiting() {
     const waiting = new Set(this.outbox.queued.map(({ communityId }) => communityId))
     await this.outbox.flush()
     for (const communityId of waiting) this.events.emit(communityId)
   }
 
-  async #take({ copy }: NodeClient, news: News) {
+  async #take(node: NodeClient, news: News) {
+    const { copy } = node
     const ahead = news.now - Date.now()
     this.#clockAhead = Math.abs(ahead) > 60_000 ? ahead : 0
     const { own, communities, arrived } = await copy.take(news)
-    this.arrived.push(...arrived)
+    this.arrived.push(...arrived.filter((one) => !this.#isKnown(one, copy)))
     for (const event of this.presence.take(copy.address, news)) this.events.emit(event)
     for (const { channel, said } of arrived) {
       const scope = channelScope(channel.community.id, channel.channelId)
@@ -205,5 +212,14 @@ export class Session {
       if (!this.nodes.has(address)) this.#meet(address).catch(() => this.nodes.delete(address))
     if ([...own].some((kind) => concernsAll.has(kind))) this.events.emit('')
     for (const communityId of communities) this.events.emit(communityId)
+    this.following.look(node)
+  }
+
+  /** What a community brings along when it moves was there before. */
+  #isKnown({ channel: { community, channelId }, said }: Arrived, copy: NodeCopy) {
+    const scope = channelScope(community.id, channelId)
+    return [...this.nodes.values()].some(
+      (other) => other.copy !== copy && (other.copy.channels.get(scope)?.run.newest ?? 0) >= said.born,
+    )
   }
 }

@@ -12,6 +12,7 @@ import { serveGifs } from './gifs'
 import { serveInvitations } from './invitations'
 import { serveLimits } from './limits'
 import { serveModeration } from './moderation'
+import { serveMoving } from './moving'
 import { servePeople } from './people'
 import { serveQuiet } from './quiet'
 import { serveSending } from './sending'
@@ -31,6 +32,7 @@ export const sessionOperations = () => {
   serveStorage(table)
   serveFinding(table)
   serveModeration(table)
+  serveMoving(table)
   servePeople(table)
   serveLimits(table)
   serveQuiet(table)

@@ -1,0 +1,187 @@
+/** Communities that leave for another node, and those that arrive from one. */
+import { decode } from '../../src/core_bridge/wire'
+import {
+  bringFile,
+  bringRows,
+  type CarriedRow,
+  comeAfter,
+  expectCommunity,
+  hasMoved,
+  leaveBehind,
+  listBelongings,
+  moveAway,
+  takeRows,
+} from '../moving_operations'
+import {
+  about,
+  checkRow,
+  Message,
+  member,
+  membership,
+  message,
+  placeOf,
+  profile,
+  readMark,
+  reply,
+  sealedKey,
+} from '../rows'
+import type { Connection, SignedIn } from './connection'
+import type { HomeNode } from './home_node'
+import { communityIdOf, officeScope } from './people'
+import type { StoredRow } from './rows'
+import { demand, refuse } from './rules'
+
+const rowsAtOnce = 1000
+const bytesAtOnce = 512 * 1024
+const largestFile = 6 * 1024 ** 2
+/** Births keep their numbers, and leave enough for all that is to come. */
+const highestBirth = 2 ** 52
+
+interface Arriving {
+  readonly fileId: string
+  readonly pieces: Uint8Array[]
+  received: number
+}
+
+/** The first rows of a list that go into one message. */
+const fitting = (rows: readonly StoredRow[]) => {
+  let count = 0
+  for (let size = 0; count < rows.length && size < bytesAtOnce; count++) size += rows[count]?.value?.length ?? 0
+  return rows.slice(0, count)
+}
+
+const isDeleted = ({ kind, value }: CarriedRow) =>
+  !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
+
+export const serveMoving = (node: HomeNode) => {
+  const { rows, communities, people, files, changes, accounts } = node
+  const arriving = new WeakMap<Connection, Arriving>()
+
+  const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
+
+  const isOf = (communityId: string, scope: string) =>
+    placeOf(scope).communityId === communityId || scope === officeScope(communityId)
+
+  const demandOwned = (communityId: string, { accountId }: SignedIn) => {
+    const known = communities.find(communityId)?.about ?? refuse('unknown community')
+    demand(known.ownerId === accountId, "Only the community's owner can move it.")
+    return known
+  }
+
+  /** Of their own rows people bring those about the community. */
+  const goesAlong = (communityId: string, { kind, id, value }: Pick<CarriedRow, 'kind' | 'id' | 'value'>) =>
+    (kind === readMark.number && placeOf(id).communityId === communityId) ||
+    (kind === sealedKey.number && !!value && decode(sealedKey.codec, value).communityId === communityId)
+
+  node.serve(listBelongings, ({ communityId }, _connection, who) => {
+    demandOwned(communityId, who)
+    return { scopes: ownScopes(communityId), files: files.list(communityId), latest: rows.latest }
+  })
+
+  node.serve(takeRows, ({ communityId, scope, after }, _connection, who) => {
+    const isOwn = scope === who.accountId
+    if (!isOwn) {
+      demandOwned(communityId, who)
+      demand(isOf(communityId, scope))
+    }
+    const changed = rows.changedAfter(scope, after, rowsAtOnce)
+    const taken = fitting(changed)
+    const more = taken.length < changed.length || changed.length === rowsAtOnce
+    const carried = taken.map(({ kind, id, value, sealedWith, born }) => {
+      return { kind, id, value: value ?? undefined, sealedWith: sealedWith ?? undefined, born }
+    })
+    return {
+      rows: isOwn ? carried.filter((row) => goesAlong(communityId, row)) : carried,
+      upTo: (more && taken.at(-1)?.changed) || rows.latest,
+      more,
+    }
+  })
+
+  node.serve(moveAway, ({ communityId, address, upTo }, _connection, who) =>
+    changes.make(() => {
+      const known = demandOwned(communityId, who)
+      if (known.keptBy === address) return true
+      if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
+      rows.put(communityId, about, communityId, { ...known, keptBy: address })
+      return true
+    }),
+  )
+
+  node.serve(leaveBehind, ({ communityId }, _connection, { accountId }) =>
+    changes.make(() => {
+      const community = communities.find(communityId)
+      if (community?.about?.keptBy) people.leave(community, accountId)
+    }),
+  )
+
+  node.serve(expectCommunity, ({ about: known }, _connection, { accountId }) =>
+    changes.make(() => {
+      const id = communityIdOf(known)
+      demand(known.kind === 'community' && known.keptBy !== '' && known.ownerId === accountId, 'bad community')
+      const there = communities.find(id)
+      const members = [...(there?.all(member).keys() ?? [])]
+      const isLivedIn = members.some((userId) => rows.read(userId, membership, id))
+      demand(!isLivedIn && (!there || there.about?.ownerId === accountId), 'community exists')
+      rows.put(id, about, id, known)
+    }),
+  )
+
+  /** A community that its owner is bringing. */
+  const expected = (communityId: string, who: SignedIn) => {
+    const known = demandOwned(communityId, who)
+    demand(known.keptBy !== '', 'community exists')
+    return known
+  }
+
+  node.serve(bringRows, ({ communityId, scope, rows: carried }, _connection, who) =>
+    changes.make(() => {
+      const isOwn = scope === who.accountId
+      const known = isOwn ? undefined : expected(communityId, who)
+      for (const row of carried) {
+        const { kind, id, value, born } = row
+        const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
+        demand(belongsHere && born <= highestBirth, 'bad community')
+        checkRow(kind, value)
+        if (known && value && kind === about.number) {
+          rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy: known.keptBy })
+        } else {
+          rows.bring(scope, row)
+        }
+        // its files may have come before it was deleted
+        if (known && isDeleted(row)) files.detach(communityId, id)
+      }
+    }),
+  )
+
+  node.serve(bringFile, async ({ communityId, file, from, piece }, connection, who) => {
+    expected(communityId, who)
+    const known = arriving.get(connection)
+    const upload = from > 0 && known?.fileId === file.id ? known : { fileId: file.id, pieces: [], received: 0 }
+    arriving.set(connection, upload)
+    demand(from === upload.received && file.size <= largestFile, 'bad file reference')
+    upload.pieces.push(piece)
+    upload.received += piece.length
+    if (upload.received < file.size) return
+    arriving.delete(connection)
+    await changes.make(() => {
+      expected(communityId, who)
+      if (!files.find(file.id)) files.put({ ...file, communityId }, Buffer.concat(upload.pieces))
+    })
+  })
+
+  node.serve(comeAfter, ({ communityId }, _connection, { accountId }) =>
+    changes.make(() => {
+      const community = communities.find(communityId)
+      const profileNow = accounts.find(accountId)
+      // who was removed meanwhile only leaves the old node
+      if (!community?.about || !community.get(member, accountId) || !profileNow) return
+      if (community.about.keptBy) {
+        demand(community.isOwner(accountId), hasMoved)
+        rows.put(communityId, about, communityId, { ...community.about, keptBy: '' })
+        node.log(communityId, accountId, { action: 'moved' })
+      }
+      rows.put(communityId, profile, accountId, profileNow)
+      rows.put(accountId, membership, communityId, {})
+    }),
+  )
+}

@@ -1,0 +1,89 @@
+/** Carries a community to another node, and comes after those that moved. */
+import { CoreError } from '../../src/core_bridge/native_core'
+import { readPiece } from '../file_operations'
+import {
+  bringFile,
+  bringRows,
+  comeAfter,
+  expectCommunity,
+  leaveBehind,
+  listBelongings,
+  moveAway,
+  takeRows,
+} from '../moving_operations'
+import type { Community } from '../rights'
+import { nodeAddress } from './connections'
+import type { NodeClient } from './node_client'
+import type { Session } from './session'
+
+/** Rounds until nothing changes between the last look and the move. */
+const mostRounds = 100
+const retryMs = 10_000
+
+/** Answers up to which change the new node has the scope. */
+const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, scope: string, after = 0) => {
+  for (let upTo = after; ; ) {
+    const taken = await from.call(takeRows, { communityId, scope, after: upTo })
+    if (taken.rows.length > 0) await to.call(bringRows, { communityId, scope, rows: taken.rows })
+    if (!taken.more) return taken.upTo
+    upTo = taken.upTo
+  }
+}
+
+export const move = async (from: NodeClient, to: NodeClient, { id: communityId, about }: Community) => {
+  if (!about) throw new CoreError('unknown community')
+  await to.call(expectCommunity, { about: { ...about, keptBy: from.copy.address } })
+  const carriedUpTo = new Map<string, number>()
+  const carriedFiles = new Set<string>()
+  for (let round = 0; round < mostRounds; round++) {
+    const { scopes, files, latest } = await from.call(listBelongings, { communityId })
+    for (const file of files) {
+      if (carriedFiles.has(file.id)) continue
+      for (let at = 0; at < file.size; ) {
+        const { piece } = await from.call(readPiece, { fileId: file.id, from: at })
+        await to.call(bringFile, { communityId, file, from: at, piece })
+        at += piece.length
+      }
+      carriedFiles.add(file.id)
+    }
+    for (const scope of scopes) {
+      carriedUpTo.set(scope, await carryRows(from, to, communityId, scope, carriedUpTo.get(scope)))
+    }
+    if (await from.call(moveAway, { communityId, address: to.copy.address, upTo: latest })) return
+  }
+  throw new CoreError('roster kept changing; gave up')
+}
+
+/** Takes the account after its communities, to the nodes that they moved to. */
+export class Following {
+  readonly #underWay = new Map<string, Promise<void>>()
+
+  constructor(private readonly session: Session) {}
+
+  /** Goes wherever a node says that one of its communities is. */
+  look(from: NodeClient) {
+    for (const { id, about } of from.copy.communities.values()) {
+      if (about?.keptBy) this.follow(from, id, about.keptBy).catch(() => {})
+    }
+  }
+
+  follow(from: NodeClient, communityId: string, address: string) {
+    const known = this.#underWay.get(communityId)
+    if (known) return known
+    const following = this.#follow(from, communityId, address)
+    this.#underWay.set(communityId, following)
+    const end = () => this.#underWay.delete(communityId)
+    // the next news of the old node after this time are the next attempt
+    following.then(end, () => setTimeout(end, retryMs))
+    return following
+  }
+
+  async #follow(from: NodeClient, communityId: string, address: string) {
+    const { session } = this
+    const to = await session.deal(nodeAddress(address))
+    await carryRows(from, to, communityId, session.me)
+    await to.ask(comeAfter, { communityId })
+    await from.ask(leaveBehind, { communityId })
+    await session.sendWaiting()
+  }
+}
