@@ -27,14 +27,12 @@ const install = () => {
     console.error(`Velwyn needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
     process.exit(1)
   }
-  if (modified(join(root, 'package-lock.json')) <= modified(join(root, 'node_modules/.package-lock.json'))) return
+  const wanted = readFileSync(join(root, 'package-lock.json'), 'utf8')
+  const installed = join(root, 'node_modules/.installed-lock')
+  if (existsSync(installed) && readFileSync(installed, 'utf8') === wanted) return
   console.log('Installing what Velwyn needs. This takes a minute and is done once…')
   npm(['ci', '--no-audit', '--no-fund'])
-  // npm keeps the time of its own list when nothing changed
-  writeFileSync(
-    join(root, 'node_modules/.package-lock.json'),
-    readFileSync(join(root, 'node_modules/.package-lock.json')),
-  )
+  writeFileSync(installed, wanted)
 }
 
 const sources = ['src', 'core', 'host', 'index.html', 'package.json', 'vite.config.ts', 'scripts/generate_messages.mjs']
