@@ -1,8 +1,10 @@
 /** The signed-in person at the foot of the channel panel: who they are, how others see them, and their address. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
+import LanguageIcon from '@mui/icons-material/TranslateRounded'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { StatusAvatar } from '../people/presence'
+import { showLanguageSettings } from '../settings/language_settings'
 import { PanelButton } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
 import style from './user_bar.module.css'
@@ -47,6 +49,12 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
         label={l.accountAddressCopy}
         icon={<CopyIcon sx={{ fontSize: '1.125rem' }} />}
         onClick={copyAddress}
+      />
+      <PanelButton
+        dataKey="open-language"
+        label={l.languageSettingsTitle}
+        icon={<LanguageIcon sx={{ fontSize: '1.125rem' }} />}
+        onClick={showLanguageSettings}
       />
     </section>
   )
