@@ -1,4 +1,5 @@
 /** The message set in use, and how the one of another locale is found and loaded. */
+import { observable } from 'mobx'
 import type { L } from './gen/l'
 
 /** One file a locale, each loaded only when it is asked for. */
@@ -8,8 +9,20 @@ const regions = new Set(['en_GB', 'es_419', 'pt_BR', 'zh_TW'])
 
 const loaded = new Map<string, L>()
 
-/** The current message set, for code without a view: errors, notifications, times. Views take theirs from `useL`. */
-export let tr: L
+const current = observable.box<L | undefined>(undefined, { deep: false })
+
+/**
+ * The current message set, for code without a view: errors, notifications, times. What was derived from a text of it is
+ * derived again when the language changes. Views take theirs from `useL`.
+ */
+export const tr = new Proxy({} as L, {
+  get: (_target, name) => {
+    const messages = current.get()
+    if (!messages) throw new Error('No language has been loaded yet.')
+    const message: unknown = Reflect.get(messages, name, messages)
+    return typeof message === 'function' ? message.bind(messages) : message
+  },
+})
 
 /** The name of the locale whose texts a tag such as "en_GB", "es_MX" or "mo" gets, or nothing for a language without any. */
 export const localeFor = (tag: string) => {
@@ -38,9 +51,7 @@ export const loadL = async (tag: string): Promise<L> => {
   return messages
 }
 
-export const setTr = (messages: L) => {
-  tr = messages
-}
+export const setTr = (messages: L) => current.set(messages)
 
 /** The message set of a tag if it was loaded, else the current one. */
 export const lForTag = (tag: string) => loaded.get(localeFor(tag) ?? '') ?? tr

@@ -5,7 +5,6 @@ import InputAdornment from '@mui/material/InputAdornment'
 import TextField from '@mui/material/TextField'
 import { computed, observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { LanguageChoice } from '../../l10n/language_choice'
 import { type Language, languages } from '../../l10n/languages'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
@@ -19,13 +18,11 @@ class LanguageListState extends ViewState {
 
   @computed get found(): readonly Language[] {
     const query = this.search.trim().toLowerCase()
-    // the names here follow the language in use
-    const messages = LanguageChoice.instance.messages ?? tr
     return languages.filter(
       ({ code, name, localName }) =>
         query === '' ||
         name.toLowerCase().includes(query) ||
-        messages[localName].toLowerCase().includes(query) ||
+        tr[localName].toLowerCase().includes(query) ||
         code.toLowerCase().startsWith(query),
     )
   }
