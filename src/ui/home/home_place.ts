@@ -25,6 +25,7 @@ export class HomePlace {
   /** The message list while it is on the screen, set by itself. */
   list: MessageListState | undefined
   #fading: (() => void) | undefined
+  #jumping = false
 
   constructor(private readonly home: HomeScreenState) {}
 
@@ -110,9 +111,9 @@ export class HomePlace {
     await data.loadMore()
   }
 
-  /** Back at the newest messages the long page isn't needed any more. */
+  /** Back at the newest messages the long page isn't needed any more, unless a jump into the past has just begun there. */
   atNewest() {
-    this.pageSize = pageOfLines
+    if (!this.#jumping) this.pageSize = pageOfLines
   }
 
   /** Brings a message into view and marks it for a moment; false when it isn't there. */
@@ -126,14 +127,15 @@ export class HomePlace {
   }
 
   async #jumpTo(isWanted: (line: LineView) => boolean) {
-    const line = await this.#load(isWanted)
-    if (!line || this.home.ended) return false
+    this.#jumping = true
     this.#fading?.()
-    this.highlight = { messageId: line.id }
+    const line = await this.#load(isWanted)
+    this.highlight = line && { messageId: line.id }
     this.#fading = this.home.after(1600, () => {
       this.highlight = undefined
+      this.#jumping = false
     })
-    return true
+    return line !== undefined
   }
 
   /** Asks for ever more of the past until the message is among it. */

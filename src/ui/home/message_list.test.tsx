@@ -20,6 +20,9 @@ const topOf = (id: string) => document.querySelector(`[data-message="${id}"]`)?.
 /** How far the newest message is from where it rests. */
 const fromEnd = () => Math.abs(list().scrollHeight - list().clientHeight - list().scrollTop)
 
+/** Some time after the last movement a list counts as resting. */
+const standingStill = () => new Promise((done) => setTimeout(done, 350))
+
 const scrollUp = async (pixels: number) => {
   list().scrollTop -= pixels
   await new Promise((done) => setTimeout(done, 100))
@@ -29,6 +32,13 @@ test('a chat rests at its newest message while others arrive and the window chan
   const { arrive } = startChat(lines(150))
   await expect.element(message('m149')).toBeVisible()
   expect(fromEnd()).toBe(0)
+  await standingStill()
+  // each pushes one like it out of the newest hundred
+  for (const [i, id] of ['one', 'two', 'three', 'four'].entries()) {
+    await arrive(line(id, 450 + i * 3))
+    await standingStill()
+    await expect.element(message(id), { timeout: 100 }).toBeInViewport()
+  }
   await arrive(line('new', 500, { text: 'a long one\n'.repeat(12) }))
   await expect.element(page.getByText('a long one').last()).toBeVisible()
   expect(fromEnd()).toBe(0)
@@ -62,6 +72,7 @@ test('a quote leads to a message long ago; back at the end the long past is let 
   await page.getByTestId('reply-quote').click()
   await expect.element(message('m10')).toBeInViewport()
   expect(home.data.lines.length).toBeGreaterThan(490)
+  await expect.poll(() => home.place.highlight, { timeout: 3000 }).toBeUndefined()
   list().scrollTop = list().scrollHeight
   await expect.element(message('answer')).toBeInViewport()
   await arrive(line('last', 1601))

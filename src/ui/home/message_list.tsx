@@ -111,6 +111,7 @@ export const MessageList = observer((props: MessageListProps) => {
           bufferSize={state.margin}
           keepMounted={kept < 0 ? undefined : [kept]}
           onScroll={() => state.scrolled()}
+          onScrollEnd={() => state.stopped()}
           onResize={() => state.hold()}
         >
           {drawRow}

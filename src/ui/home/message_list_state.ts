@@ -28,6 +28,8 @@ export class MessageListState extends ViewState {
   edgeAbove: HTMLElement | null = null
   edgeBelow: HTMLElement | null = null
   #resting: boolean
+  /** On the way to a message, which may begin at the newest one. */
+  #jumping = false
   #offset = 0
   #focusing = false
 
@@ -48,6 +50,10 @@ export class MessageListState extends ViewState {
   follow(rows: readonly Row[]) {
     this.rows = rows
     this.hold()
+    // where a row left above and a like one came below, the list moved to and fro, and the browser doesn't tell it
+    queueMicrotask(() => {
+      if (this.#resting) this.scroller?.dispatchEvent(new Event('scroll'))
+    })
   }
 
   /** The rows or their sizes have changed: whoever is at the newest message stays there. */
@@ -62,11 +68,17 @@ export class MessageListState extends ViewState {
   scrolled() {
     if (!this.scroller) return
     const { scrollTop, scrollHeight, clientHeight } = this.scroller
-    if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.#resting = true
+    if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.#resting = !this.#jumping
     else if (scrollTop < this.#offset) this.#resting = false
     this.#offset = scrollTop
     if (!this.#resting && scrollTop < clientHeight) this.events.onOldest?.()
     if (this.#resting && scrollHeight > 3 * clientHeight) this.events.onNewest?.()
+  }
+
+  /** A jump is over when the list stands still. */
+  stopped() {
+    this.#jumping = false
+    this.scrolled()
   }
 
   /** Goes to the newest message, as after sending one. */
@@ -79,6 +91,7 @@ export class MessageListState extends ViewState {
     const index = this.rows.findIndex((row) => keyOf(row) === messageId)
     if (index < 0) return
     this.#resting = false
+    this.#jumping = true
     this.list?.scrollToIndex(index, { align: 'center' })
   }
 
