@@ -83,7 +83,6 @@ export class Person {
     await this.field('display-name').fill(this.name)
     await this.key('onboarding-go').click()
     await this.key('recovery-word-list').waitFor()
-    await this.key('recovery-word-list').waitFor()
     const words = await this.key('recovery-word-list').locator('li > :last-child').allTextContents()
     await this.key('recovery-written-down').click()
     await this.key('recovery-check-start').click()
