@@ -29,12 +29,14 @@ export const ActionBar = ({ line, place }: ActionBarProps) => {
   }
   const actions = messageActions(line, place, below).filter(({ key }) => inBar.includes(key))
   return (
-    <div ref={bar} role="toolbar" aria-label={l.messageMore} className={style.bar}>
-      {[...actions, more].map(({ key, label, icon, run }) => (
-        <button key={key} type="button" data-key={`bar-${key}`} aria-label={label} title={label} onClick={run}>
-          {icon}
-        </button>
-      ))}
+    <div className={style.place}>
+      <div ref={bar} role="toolbar" aria-label={l.messageMore} className={style.bar}>
+        {[...actions, more].map(({ key, label, icon, run }) => (
+          <button key={key} type="button" data-key={`bar-${key}`} aria-label={label} title={label} onClick={run}>
+            {icon}
+          </button>
+        ))}
+      </div>
     </div>
   )
 }
