@@ -165,12 +165,15 @@ test('a member’s menu offers what one may do; a refusal says why', async () =>
   expect(fake.asked('removeMember')).toEqual([{ communityId: 'garden', userId: 'Eve', banned: true }])
 })
 
-test('a few letters lead anywhere', async () => {
-  start()
+test('a few letters lead anywhere, and leave none behind', async () => {
+  start({ communities: [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }] })
   await expect.element(row('general')).toBeVisible()
   await userEvent.keyboard('{Control>}k{/Control}see{Enter}')
   await expect.element(row('seeds')).toHaveAttribute('aria-current', 'true')
   await expect.element(page.getByTestId('quick-switcher')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Control>}k{/Control}gen{Enter}')
+  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  await expect.element(page.getByTestId('composer')).toHaveValue('')
 })
 
 const message = (channelId: string, text: string) =>

@@ -44,6 +44,8 @@ class SwitcherState extends ViewState {
     const { shown } = this
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (event.key === 'Enter') {
+      // the composer gets the focus back before the key has done its work
+      event.preventDefault()
       const chosen = shown[this.selected]
       if (chosen && !event.nativeEvent.isComposing) this.choose(chosen)
     } else if (step !== undefined && shown.length > 0) {

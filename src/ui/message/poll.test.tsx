@@ -29,7 +29,7 @@ test.each([
   await option.click()
   await vi.waitFor(() => expect(onVoted).toHaveBeenCalled())
   expect(fake.asked('vote')).toEqual([{ ...channel, messageId: 'm', chosenIndexes: Uint8Array.from(sent) }])
-  await expect.element(option).toBeEnabled()
+  await expect.element(option).toHaveFocus()
 })
 
 test('a vote that fails is said, and can be tried again', async () => {

@@ -1,5 +1,5 @@
 /** The poll of a message: how people voted, and the person's own vote with one press. */
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
@@ -25,10 +25,12 @@ const chosenAfter = ({ options, multiple }: core.PollView, pressed: number): rea
 
 export const PollCard = ({ communityId, channelId, messageId, poll, onVoted }: PollCardProps) => {
   const l = useL()
+  const heading = useId()
   const [busy, setBusy] = useState(false)
   const { question, multiple, options, voteCount } = poll
   const total = options.reduce((sum, option) => sum + option.voteCount, 0)
   const vote = async (pressed: number) => {
+    if (busy) return
     setBusy(true)
     try {
       const chosenIndexes = Uint8Array.from(chosenAfter(poll, pressed))
@@ -40,8 +42,10 @@ export const PollCard = ({ communityId, channelId, messageId, poll, onVoted }: P
     setBusy(false)
   }
   return (
-    <section data-key="poll" aria-label={l.pollLabel} className={style.card}>
-      <h4 className={style.question}>{question}</h4>
+    <section data-key="poll" aria-roledescription={l.pollLabel} aria-labelledby={heading} className={style.card}>
+      <h4 id={heading} className={style.question}>
+        {question}
+      </h4>
       <p className={style.note}>{multiple ? l.pollPickSeveral : l.pollPickOne}</p>
       <div className={style.options} aria-busy={busy}>
         {options.map((option, index) => {
@@ -54,7 +58,6 @@ export const PollCard = ({ communityId, channelId, messageId, poll, onVoted }: P
               data-key={`poll-option-${index}`}
               className={multiple ? `${style.option} ${style.several}` : style.option}
               aria-pressed={option.chosen}
-              disabled={busy}
               onClick={() => vote(index)}
             >
               <span className={style.bar} style={{ width: `${share * 100}%` }} />
