@@ -7,11 +7,11 @@ import SendIcon from '@mui/icons-material/SendRounded'
 import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
 import IconButton from '@mui/material/IconButton'
 import { observer } from 'mobx-react-lite'
-import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { showComposerEmojiPicker } from '../message/composer_emoji_picker'
-import { SuggestionList } from '../message/suggestion_list'
+import { entryId, SuggestionList } from '../message/suggestion_list'
 import style from './composer_field.module.css'
 import type { ComposerText } from './composer_text'
 
@@ -52,6 +52,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
   const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, before, behind, onFiles } = props
   const l = useL()
   const field = useRef<HTMLTextAreaElement>(null)
+  const listId = useId()
   useLayoutEffect(() => {
     text.field = field.current ?? undefined
     // whoever opens a place can write there at once
@@ -75,6 +76,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
     <>
       {text.suggestions.length > 0 && (
         <SuggestionList
+          id={listId}
           communityId={text.communityId}
           suggestions={text.suggestions}
           selected={text.chosen}
@@ -90,6 +92,10 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           className={style.field}
           placeholder={hint}
           aria-label={hint}
+          {...(text.suggestions.length > 0 && {
+            'aria-controls': listId,
+            'aria-activedescendant': entryId(listId, text.chosen),
+          })}
           disabled={disabled}
           maxLength={core.maxMessageLength()}
           value={text.text}

@@ -7,6 +7,8 @@ import style from './suggestion_list.module.css'
 import { isEmoji, type Suggestion } from './suggestions'
 
 interface SuggestionListProps {
+  /** The field names the selected entry by it, see `entryId`. */
+  readonly id: string
   readonly communityId: string
   readonly suggestions: readonly Suggestion[]
   /** Which one Enter takes. */
@@ -43,12 +45,17 @@ const Entry = ({ communityId, suggestion }: { readonly communityId: string; read
 
 const keyOf = (suggestion: Suggestion) => (isEmoji(suggestion) ? suggestion.id : (suggestion.userId ?? 'everyone'))
 
-export const SuggestionList = ({ communityId, suggestions, selected = 0, onPick }: SuggestionListProps) => {
+export const entryId = (listId: string, index: number) => `${listId}-${index}`
+
+const bringIntoView = (entry: HTMLElement | null) => entry?.scrollIntoView({ block: 'nearest' })
+
+export const SuggestionList = ({ id, communityId, suggestions, selected = 0, onPick }: SuggestionListProps) => {
   const l = useL()
   const [first] = suggestions
   const ofEmoji = first !== undefined && isEmoji(first)
   return (
     <div
+      id={id}
       role="listbox"
       aria-label={ofEmoji ? l.emojiTab : l.mentionsTitle}
       data-key={ofEmoji ? 'emoji-suggestions' : 'mention-list'}
@@ -57,6 +64,8 @@ export const SuggestionList = ({ communityId, suggestions, selected = 0, onPick 
       {suggestions.map((suggestion, index) => (
         <button
           key={keyOf(suggestion)}
+          ref={index === selected ? bringIntoView : undefined}
+          id={entryId(id, index)}
           type="button"
           role="option"
           aria-selected={index === selected}
