@@ -27,6 +27,8 @@ export interface DialogOptions {
   readonly persistent?: boolean
   /** It keeps its own size instead of becoming a page on small screens. */
   readonly floating?: boolean
+  /** What a screen reader calls it, where no title stands in it. */
+  readonly label?: string
   /** For dialogs that show things side by side. */
   readonly wide?: boolean
 }
@@ -134,7 +136,7 @@ interface LayerProps {
 }
 
 const DialogLayer = observer(
-  ({ open, gone, dismiss, persistent, floating, wide, children }: LayerProps & DialogOptions) => {
+  ({ open, gone, dismiss, persistent, floating, label, wide, children }: LayerProps & DialogOptions) => {
     const page = layout.isCompact && !floating
     return (
       <Dialog
@@ -145,7 +147,7 @@ const DialogLayer = observer(
         transitionDuration={page ? 0 : motionOf('dialog')}
         slotProps={{
           transition: { onExited: gone },
-          paper: { className: page ? style.page : wide ? style.wideDialog : style.dialog },
+          paper: { 'aria-label': label, className: page ? style.page : wide ? style.wideDialog : style.dialog },
         }}
       >
         <Dismiss value={persistent ? undefined : dismiss}>

@@ -97,6 +97,9 @@ export const useAvatar = (userId: string) => usePicture(avatars.of(userId))
 export const useCommunityIcon = (communityId: string) => usePicture(icons.of(communityId))
 
 export const Pictures = {
+  /** Whether a person whose avatar is on the screen has a picture. */
+  hasAvatar: (account: string) => avatars.of(account).bytes !== undefined,
+
   /** Has a picture fetched again, or every one: what is shown at once, the rest when it is next shown. */
   forget({ account, community }: { readonly account?: string; readonly community?: string } = {}) {
     if (account !== undefined) avatars.forget(account)

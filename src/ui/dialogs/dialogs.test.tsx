@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { make } from '../../../tests/records'
 import { draw } from '../../../tests/views'
+import { ConversationView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { showCreateChannelDialog } from './create_channel_dialog'
@@ -131,6 +133,26 @@ test('joining says why it failed and can be tried again', async () => {
   expect(joinLink).toHaveBeenCalledWith('https://home.example/join#1')
 })
 
+test('a conversation that can not start says why, and nobody types the addresses again', async () => {
+  const startConversation = vi
+    .fn()
+    .mockRejectedValueOnce(new CoreError('the invite has expired'))
+    .mockResolvedValueOnce(make(ConversationView, { conversationId: 'five' }))
+  connectFakeCore({ startConversation: (people) => startConversation(people) })
+  draw(<main />)
+  const started = showNewMessageDialog()
+  await field('conversation-addresses').fill('a::x, b::x;c::x\n\nd::x e::x ')
+  await field('conversation-name').fill(' Five ')
+  await key('conversation-start').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The invite has expired')
+  await key('conversation-start').click()
+  expect(await started).toBe('five')
+  expect(startConversation).toHaveBeenLastCalledWith({
+    addresses: ['a::x', 'b::x', 'c::x', 'd::x', 'e::x'],
+    name: 'Five',
+  })
+})
+
 test('a community moves only to a node that answers and is another one', async () => {
   connectFakeCore({
     nodeLatencies: [
@@ -159,12 +181,6 @@ test('the small dialogs answer what was typed and chosen, or nothing', async () 
   await field('community-name').fill(' Books ')
   await userEvent.keyboard('{Enter}')
   expect(await community).toBe('Books')
-
-  const conversation = showNewMessageDialog()
-  await field('conversation-addresses').fill('a::x, b::x;c::x\n\nd::x e::x ')
-  await field('conversation-name').fill(' Five ')
-  await key('conversation-start').click()
-  expect(await conversation).toEqual({ addresses: ['a::x', 'b::x', 'c::x', 'd::x', 'e::x'], name: 'Five' })
 
   const report = showReportDialog('Ada')
   await page.getByLabelText('Scam or fraud').click()

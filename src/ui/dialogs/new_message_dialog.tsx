@@ -1,33 +1,62 @@
 /** Starts a conversation with one or more people, by their addresses. */
 import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
-import { useState } from 'react'
+import { computed, observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
 import style from './dialogs.module.css'
 
-export interface NewConversation {
-  readonly addresses: readonly string[]
+type Close = (conversationId?: string) => void
+
+class NewMessageDialogState extends ViewState {
+  @observable accessor people = ''
   /** Of a group; may be empty. */
-  readonly name: string
+  @observable accessor name = ''
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+
+  constructor(private readonly close: Close) {
+    super()
+  }
+
+  @computed get addresses() {
+    return this.people.split(/[\s,;]+/).filter(Boolean)
+  }
+
+  async begin() {
+    const { addresses, name } = this
+    if (addresses.length === 0) return
+    let conversationId: string | undefined
+    const started = await runBusy(this, async () => {
+      ;({ conversationId } = await core.startConversation({ addresses, name: name.trim() }))
+    })
+    if (started) this.close(conversationId)
+  }
 }
 
-const NewMessageDialog = ({ close }: { readonly close: (conversation?: NewConversation) => void }) => {
+const NewMessageDialog = observer(({ close }: { readonly close: Close }) => {
+  const state = useViewState(() => new NewMessageDialogState(close))
   const l = useL()
-  const [people, setPeople] = useState('')
-  const [name, setName] = useState('')
-  const addresses = people.split(/[\s,;]+/).filter(Boolean)
+  const { addresses, busy, error } = state
   return (
     <AppDialog
       title={l.conversationNewTitle}
-      onSubmit={() => {
-        if (addresses.length > 0) close({ addresses, name: name.trim() })
-      }}
+      onSubmit={() => state.begin()}
       actions={
         <>
           <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button type="submit" data-key="conversation-start" variant="contained" disabled={addresses.length === 0}>
+          <Button
+            type="submit"
+            data-key="conversation-start"
+            variant="contained"
+            disabled={busy || addresses.length === 0}
+          >
             {l.conversationNewStart}
           </Button>
         </>
@@ -38,8 +67,7 @@ const NewMessageDialog = ({ close }: { readonly close: (conversation?: NewConver
           data-key="conversation-addresses"
           label={l.conversationNewAddresses}
           placeholder={l.conversationNewAddressHint}
-          value={people}
-          onChange={({ target }) => setPeople(target.value)}
+          {...bindText(state, 'people')}
           multiline
           maxRows={4}
           autoFocus
@@ -48,14 +76,19 @@ const NewMessageDialog = ({ close }: { readonly close: (conversation?: NewConver
         <TextField
           data-key="conversation-name"
           label={l.conversationNewGroupName}
-          value={name}
-          onChange={({ target }) => setName(target.value)}
+          {...bindText(state, 'name')}
           autoComplete="off"
         />
         <p className={style.note}>{l.conversationNewExplain}</p>
+        {error !== undefined && (
+          <p role="alert" className={style.error}>
+            {error}
+          </p>
+        )}
       </div>
     </AppDialog>
   )
-}
+})
 
-export const showNewMessageDialog = () => showDialog<NewConversation>((close) => <NewMessageDialog close={close} />)
+/** Answers the id of the new conversation. */
+export const showNewMessageDialog = () => showDialog<string>((close) => <NewMessageDialog close={close} />)

@@ -76,6 +76,8 @@ const ChannelInfo = ({ open, onChoose }: ChannelInfoProps) => {
 
 export const showChannelInfo = async (open: OpenChannel) => {
   const draw = (close: (action: Action) => void) => <ChannelInfo open={open} onChoose={close} />
-  const chosen = await (layout.isNarrow ? showSheet<Action>(draw) : showDialog<Action>(draw))
+  const chosen = await (layout.isNarrow
+    ? showSheet<Action>(draw)
+    : showDialog<Action>(draw, { label: placeName(open) }))
   chosen?.run()
 }

@@ -84,8 +84,8 @@ const openConversation = (home: HomeScreenState, start: () => Promise<core.Conve
 
 /** Starts a conversation with people whose addresses the person knows. */
 export const newMessage = async (home: HomeScreenState) => {
-  const conversation = await showNewMessageDialog()
-  if (conversation) await openConversation(home, () => core.startConversation(conversation))
+  const conversationId = await showNewMessageDialog()
+  if (conversationId !== undefined) await home.place.openConversation(conversationId)
 }
 
 /** Opens the conversation with somebody, made if there is none. */

@@ -1,7 +1,7 @@
 /** A text being written: it knows whom its "@" names mean, and offers names while one is typed. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import { CommunityEmojis } from '../emoji/community_emojis'
-import { encodeMentions, type MentionIds } from '../message/mentions'
+import { encodeMentions, type MentionIds, namedMembers } from '../message/mentions'
 import {
   emojiQueryAt,
   emojiSuggestions,
@@ -44,9 +44,11 @@ export class ComposerText {
     return !this.isEmpty || !this.attachments.isEmpty
   }
 
-  /** The text to send, in which the names that were picked are people again. */
+  /** The text to send, in which names that were picked, or written whole, are people again. */
   get encoded() {
-    return encodeMentions(this.text.trim(), this.#mentionIds, this.#mayMentionEveryone)
+    const text = this.text.trim()
+    const named = namedMembers(text, this.home.data.members)
+    return encodeMentions(text, new Map([...named, ...this.#mentionIds]), this.#mayMentionEveryone)
   }
 
   /** The person changed the text. */

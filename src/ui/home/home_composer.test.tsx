@@ -126,3 +126,11 @@ test('everyone is only called after a question, in the channel where it was aske
   await sent
   expect(fake.asked('queueMessage')).toMatchObject([{ channelId: 'general', text: '<@everyone> hello' }])
 })
+
+test('what is typed while nothing has the focus is written; a name in it means its person', async () => {
+  const { fake } = startChat(lines(3), sending())
+  await expect.element(composer()).toHaveFocus()
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  await userEvent.keyboard('hello @Bob how are you{Enter}')
+  await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: `hello <@${bob}> how are you` }])
+})

@@ -1,5 +1,6 @@
 /** The keys that work anywhere in the window. */
 import type { HomeScreenState } from './home_screen_state'
+import { isWriting } from './message_list_state'
 import { openSwitcher } from './quick_switcher'
 
 /** Whatever has the focus comes first: a dialog, a menu or the composer keeps its own Escape. */
@@ -11,5 +12,8 @@ export const followKeys = (home: HomeScreenState) =>
       openSwitcher(home)
     } else if (event.key === 'Escape' && home.place.thread !== undefined) {
       home.place.closeThread()
+    } else if (event.target === document.body && isWriting(event)) {
+      // what had the focus has gone, as the button over a row does when the pointer leaves it
+      home.composer.focus()
     }
   })

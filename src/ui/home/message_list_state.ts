@@ -141,5 +141,5 @@ export class MessageListState extends ViewState {
 }
 
 /** A letter typed on a message is meant for the composer. */
-const isWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+export const isWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey

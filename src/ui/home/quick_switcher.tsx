@@ -10,6 +10,7 @@ import { computed, observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { type KeyboardEvent, useId } from 'react'
 import type { L } from '../../l10n/gen/l'
+import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { closeLayers, launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
@@ -159,7 +160,7 @@ const showSwitcher = (items: readonly SwitchItem[]) =>
       slotProps={{
         transition: { onExited: gone },
         container: { className: style.container },
-        paper: { className: style.switcher },
+        paper: { className: style.switcher, 'aria-label': tr.switcherHint },
       }}
     >
       <Switcher items={items} choose={close} />

@@ -21,8 +21,8 @@ import type { HomeScreenState } from './home_screen_state'
 export const statusMenu = async (home: HomeScreenState, at: Point | Element) => {
   const set = await core.statusOwn().catch(() => 'online')
   if (home.ended) return
-  const current = set === 'online' && presenceOf(home.me) === 'idle' ? 'idle' : set
-  const choice = await showStatusMenu(at, current)
+  const status = set === 'online' && presenceOf(home.me) === 'idle' ? 'idle' : set
+  const choice = await showStatusMenu(at, { status, hasPicture: Pictures.hasAvatar(home.me) })
   switch (choice) {
     case undefined:
       return

@@ -9,6 +9,7 @@ import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
 import { observer } from 'mobx-react-lite'
 import type { GifItemView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { showDialog, useIsPage } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
@@ -100,4 +101,5 @@ const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => 
 })
 
 /** Nothing when the person chose none. */
-export const showGifPicker = () => showDialog<GifItemView>((close) => <GifPicker close={close} />)
+export const showGifPicker = () =>
+  showDialog<GifItemView>((close) => <GifPicker close={close} />, { label: tr.mediaGifsAndStickers })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decodeMentions, encodeMentions, type MentionIds } from './mentions'
+import { decodeMentions, encodeMentions, type MentionIds, namedMembers } from './mentions'
 import { insertMention, mentionQueryAt, mentionSuggestions } from './suggestions'
 
 const idOf = (name: string) => name.toLowerCase().padEnd(26, '0')
@@ -12,6 +12,21 @@ test.each([
 ])('%j is sent as %j', (written, sent) => {
   const people = new Map(['Ann', 'Anna', 'C. (x)'].map((name) => [name, idOf(name)]))
   expect(encodeMentions(written, people, true)).toBe(sent)
+})
+
+test.each([
+  ['@Ann, hello', 'Ann'],
+  ['hello @C. (x)!', 'C. (x)'],
+  ['mail@Ann or @Annex, @ann', ''],
+  ['@Bo is one of two', ''],
+  ['@Me', ''],
+])('%j names %j without a choice from the list', (text, names) => {
+  const members = ['Ann', 'C. (x)', 'Bo', 'Bo', 'Me'].map((name, i) => ({
+    userId: `${name}${i}`,
+    name,
+    isSelf: name === 'Me',
+  }))
+  expect([...namedMembers(text, members).keys()].join()).toBe(names)
 })
 
 test('@everyone stays text for those who may not call everyone', () => {

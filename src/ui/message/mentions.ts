@@ -1,7 +1,7 @@
 /**
  * Mentions in messages. Stored texts name a person by a token with their id; people read, and write, "@" and a name.
  */
-import type { MentionView } from '../../core_bridge/core'
+import type { MemberView, MentionView } from '../../core_bridge/core'
 
 export const mentionToken = /<@([a-z0-9]{20,64}|everyone)>/g
 
@@ -27,6 +27,35 @@ export const labelMention = (mentionIds: MentionIds, userId: string, name: strin
   while (label === '' || (mentionIds.get(label) ?? userId) !== userId) label += '\u200b'
   mentionIds.set(label, userId)
   return label
+}
+
+/**
+ * Members whose whole name stands behind an "@" without having been picked: typed by hand, or in a draft of an earlier
+ * start. A name that several have means nobody.
+ */
+export const namedMembers = (
+  text: string,
+  members: readonly Pick<MemberView, 'userId' | 'name' | 'isSelf'>[],
+): MentionIds => {
+  const named: MentionIds = new Map()
+  if (!text.includes('@')) return named
+  const several = new Set<string>()
+  for (const { userId, name, isSelf } of members) {
+    if (isSelf || name === '' || !isNamed(text, name)) continue
+    if (named.has(name)) several.add(name)
+    named.set(name, userId)
+  }
+  for (const name of several) named.delete(name)
+  return named
+}
+
+/** Behind the "@" the name is a word of its own: "ada@bob.example" and "@Bobby" don't name Bob. */
+const isNamed = (text: string, name: string) => {
+  for (let at = text.indexOf(`@${name}`); at >= 0; at = text.indexOf(`@${name}`, at + 1)) {
+    const isWord = /[\p{L}\p{N}_]/u
+    if (!isWord.test(text[at - 1] ?? '') && !isWord.test(text[at + 1 + name.length] ?? '')) return true
+  }
+  return false
 }
 
 /** Opens a stored text for writing; `encodeMentions` with the same `mentionIds` turns it back. */

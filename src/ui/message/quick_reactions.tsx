@@ -5,6 +5,7 @@ import Popover from '@mui/material/Popover'
 import { useL } from '../../l10n/use_l'
 import { launch, type Point } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
+import { moveInGrid } from './grid_focus'
 import { showEmojiPicker } from './pick_emoji'
 import style from './quick_reactions.module.css'
 
@@ -20,9 +21,16 @@ interface QuickReactionRowProps {
 export const QuickReactionRow = ({ onPick }: QuickReactionRowProps) => {
   const l = useL()
   return (
-    <div className={style.row}>
-      {quickReactions.map((emoji) => (
-        <button key={emoji} type="button" className={style.emoji} onClick={() => onPick(emoji)}>
+    <div role="toolbar" aria-label={l.reactionAdd} className={style.row} onKeyDown={moveInGrid}>
+      {quickReactions.map((emoji, index) => (
+        <button
+          key={emoji}
+          type="button"
+          className={style.emoji}
+          // biome-ignore lint/a11y/noAutofocus: it was opened to choose one
+          autoFocus={index === 0}
+          onClick={() => onPick(emoji)}
+        >
           {emoji}
         </button>
       ))}

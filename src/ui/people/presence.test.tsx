@@ -24,8 +24,9 @@ test('a picture shows its person’s presence as it changes', async () => {
 
 test('the status menu marks the present status and answers the chosen entry', async () => {
   draw(<main />)
-  const chosen = showStatusMenu({ x: 20, y: 20 }, 'idle')
+  const chosen = showStatusMenu({ x: 20, y: 20 }, { status: 'idle', hasPicture: false })
   await expect.element(page.getByTestId('idle')).toHaveAttribute('aria-checked', 'true')
+  await expect.element(page.getByTestId('nopicture')).not.toBeInTheDocument()
   await page.getByTestId('invisible').click()
   expect(await chosen).toBe('invisible')
 })

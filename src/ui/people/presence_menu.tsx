@@ -19,7 +19,12 @@ const explanations = () => ({
   invisible: tr.statusInvisibleExplain,
 })
 
-export const showStatusMenu = async (at: Point | Element, current: string) => {
+interface OwnLook {
+  readonly status: string
+  readonly hasPicture: boolean
+}
+
+export const showStatusMenu = async (at: Point | Element, { status: current, hasPicture }: OwnLook) => {
   let chosen: StatusChoice | undefined
   const entry = (key: StatusChoice, look: Omit<Action, 'key' | 'run'>): Action => ({
     key,
@@ -42,7 +47,7 @@ export const showStatusMenu = async (at: Point | Element, current: string) => {
       ),
       entry('name', { label: tr.displayNameChange, icon: <EditIcon />, startsGroup: true }),
       entry('picture', { label: tr.ownPictureChange, icon: <ImageIcon /> }),
-      entry('nopicture', { label: tr.ownPictureRemove, icon: <HideImageIcon /> }),
+      ...(hasPicture ? [entry('nopicture', { label: tr.ownPictureRemove, icon: <HideImageIcon /> })] : []),
     ],
     tr.profileSetStatus,
   )
