@@ -60,17 +60,19 @@ afterEach(() => {
 test('ten minutes without input make somebody idle once; the next input brings them back at once', async () => {
   const { fake } = connect()
   IdleWatch.touch()
+  // the core may still think so from a window that was closed
+  expect(fake.asked('setIdle')).toEqual([{ idle: false }])
   await vi.advanceTimersByTimeAsync(599_000)
   IdleWatch.touch()
   await vi.advanceTimersByTimeAsync(599_000)
-  expect(fake.asked('setIdle')).toEqual([])
+  expect(fake.asked('setIdle')).toHaveLength(1)
   await vi.advanceTimersByTimeAsync(5_000)
   IdleWatch.touch()
   await vi.advanceTimersByTimeAsync(0)
-  expect(fake.asked('setIdle')).toEqual([{ idle: true }, { idle: false }])
+  expect(fake.asked('setIdle')).toEqual([{ idle: false }, { idle: true }, { idle: false }])
   IdleWatch.stop()
   await vi.advanceTimersByTimeAsync(700_000)
-  expect(fake.asked('setIdle')).toHaveLength(2)
+  expect(fake.asked('setIdle')).toHaveLength(3)
 })
 
 test('presence follows the core, and keeps what it knew while the core is away', async () => {

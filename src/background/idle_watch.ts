@@ -7,7 +7,8 @@ const idleAfter = 600_000
 const restartEvery = 5_000
 
 class IdleClock {
-  #idle = false
+  /** What the core was told; nothing at first, when it may still know the last start's. */
+  #idle: boolean | undefined
   #started = 0
   #timer: ReturnType<typeof setTimeout> | undefined
 
@@ -28,7 +29,8 @@ class IdleClock {
       await core.setIdle({ idle })
       await Presence.refresh()
     } catch {
-      // the next change tells the core again
+      // the next input tells the core again
+      this.#idle = undefined
     }
   }
 
