@@ -116,7 +116,6 @@ export class Person {
     await this.key('join').click()
     await this.field('join-address').fill(link)
     await this.page.keyboard.press('Enter')
-    await this.page.getByRole('treeitem', { name: 'general' }).click()
     await this.key('composer').waitFor()
   }
 

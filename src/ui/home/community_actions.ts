@@ -33,6 +33,7 @@ export const joinByLink = async (home: HomeScreenState) => {
   const communityId = await showJoinLinkDialog()
   if (communityId === undefined) return
   await home.place.openCommunity(communityId)
+  home.closeDrawers()
   home.say(tr.communityJoined)
 }
 
@@ -49,6 +50,7 @@ export const openInvites = async (home: HomeScreenState) => {
     async () => {
       const communityId = await core.joinInvite({ inviteId })
       await home.place.open(communityId, undefined, { inDirect })
+      home.closeDrawers()
     },
     tr.communityJoinFailed,
   )

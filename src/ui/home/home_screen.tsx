@@ -1,6 +1,7 @@
 /** The main screen: communities, channels, the chat and its members, side by side or behind drawers. */
 import Drawer from '@mui/material/Drawer'
 import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState } from '../../toolkit/view_state'
@@ -34,6 +35,7 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
 
 const PanelDrawers = observer(({ home }: { readonly home: HomeScreenState }) => {
   const close = () => home.closeDrawers()
+  const l = useL()
   const transitionDuration = motionOf('sheet')
   return (
     <>
@@ -42,7 +44,7 @@ const PanelDrawers = observer(({ home }: { readonly home: HomeScreenState }) => 
         open={layout.isNarrow && home.channelDrawerOpen}
         onClose={close}
         transitionDuration={transitionDuration}
-        slotProps={{ paper: { className: style.channelDrawer } }}
+        slotProps={{ paper: { 'aria-label': l.channelListTitle, className: style.channelDrawer } }}
       >
         <CommunityRail home={home} />
         <ChannelPanel home={home} />
@@ -52,7 +54,7 @@ const PanelDrawers = observer(({ home }: { readonly home: HomeScreenState }) => 
         open={home.memberDrawerOpen && !home.membersShown && home.place.currentCommunity !== undefined}
         onClose={close}
         transitionDuration={transitionDuration}
-        slotProps={{ paper: { className: style.memberDrawer } }}
+        slotProps={{ paper: { 'aria-label': l.membersTitle, className: style.memberDrawer } }}
       >
         <MemberPanel home={home} />
       </Drawer>
