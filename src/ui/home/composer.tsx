@@ -35,6 +35,7 @@ export const Composer = observer(({ home, community, channel }: ComposerProps) =
   const { picture, gif, files } = attachments.attached
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const disabled = !canSend || (encrypted && !hasKeys)
+  const ReaderIcon = encrypted ? LockIcon : OpenIcon
   return (
     <>
       {(picture || gif) && (
@@ -65,7 +66,7 @@ export const Composer = observer(({ home, community, channel }: ComposerProps) =
         before={
           <>
             <AttachButton home={home} draft={draft} disabled={disabled} />
-            {encrypted ? <LockIcon sx={{ color: 'var(--accent)' }} /> : <OpenIcon sx={{ color: 'var(--warning)' }} />}
+            {!layout.isNarrow && <ReaderIcon sx={{ color: encrypted ? 'var(--accent)' : 'var(--warning)' }} />}
           </>
         }
         behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
