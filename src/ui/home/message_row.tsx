@@ -16,7 +16,7 @@ import style from './message_row.module.css'
 import type { Outgoing } from './outgoing'
 import { OutgoingBody } from './outgoing_body'
 
-export interface MessageRowProps {
+interface MessageRowProps {
   readonly line: LineView
   readonly place: MessagePlace
   /** The first of its day. */

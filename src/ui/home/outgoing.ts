@@ -6,7 +6,7 @@ import type { Attached } from './home_attachments'
 import type { HomeOutbox } from './home_outbox'
 
 /** What the core needs to take a message; one that it holds already needs nothing more. */
-export interface UnsentMessage {
+interface UnsentMessage {
   readonly text: string
   readonly replyMessageId?: string
   readonly linkPreview?: core.LinkPreviewView
