@@ -75,6 +75,18 @@ test('what is unread is counted until it is seen, and told once', async () => {
   expect(await room.channel(ben)).toMatchObject({ unreadCount: 0, mentionCount: 0 })
 })
 
+test('notifications, quotes and search call the people who are mentioned by their names', async () => {
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await ben.ask(core.newMessages)
+  const question = await room.say(anna, `Are you there, <@${ben.id}>?`)
+  const named = { text: 'Are you there, @Ben?' }
+  await expect.poll(() => ben.ask(core.newMessages)).toMatchObject([named])
+  await room.say(ben, 'Yes', question)
+  expect((await room.lines(anna)).at(-1)?.reply).toMatchObject(named)
+  expect(await ben.ask(core.searchMessages, { ...room, query: '@ben' })).toMatchObject([named])
+})
+
 test('people see who is there and who types', async () => {
   const room = await Room.create(anna)
   await room.bring(anna, ben)

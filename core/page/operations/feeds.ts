@@ -9,7 +9,7 @@ import { toldText } from '../records/attached'
 import { callsMe, communityName, communityView, inOrder, isUnread } from '../records/communities'
 import type { BuiltLine } from '../records/lines'
 import { memberViews, moderationView } from '../records/members'
-import { nameIn } from '../records/people'
+import { nameIn, withNames } from '../records/people'
 import type { Session } from '../session'
 
 /** A value that is there in the bytes it travels in. */
@@ -120,7 +120,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         communityName: communityName(community, session.me),
         channelName: session.channelName(channel),
         authorName: nameIn(community, said.authorId),
-        text: toldText(said.content),
+        text: withNames(community, toldText(said.content)),
         mentionsMe: callsMe(session, channel, said),
         direct: community.about?.kind === 'direct',
         missedCall: said.content.missedCall,

@@ -2,6 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { pin } from '../../rows'
+import { withNames } from '../records/people'
 import type { Session } from '../session'
 
 const mostHits = 50
@@ -15,7 +16,7 @@ export const serveFinding = (table: OperationTable<Session>) => {
     const found = await Promise.all(
       channels.map(async (channel) => {
         const hits = await channel.search(({ content }) => {
-          const text = content.text.toLocaleLowerCase()
+          const text = withNames(community, content.text).toLocaleLowerCase()
           return words.every((word) => text.includes(word))
         }, mostHits)
         return hits.map((said) => ({ channel, said }))
@@ -29,7 +30,7 @@ export const serveFinding = (table: OperationTable<Session>) => {
         channelId: channel.channelId,
         channelName: session.channelName(channel),
         authorName: session.nameOf(communityId, said.authorId),
-        text: said.content.text,
+        text: withNames(channel.community, said.content.text),
         sentAt: session.shownTime(said.sentAt),
         unused6: '',
         threadId: said.threadId,

@@ -12,7 +12,7 @@ import type { Reacted, Said } from '../said'
 import type { Session } from '../session'
 import { attachedViews, quotedKind } from './attached'
 import { callsMe } from './communities'
-import { colorIn, mentionedIn, nameIn } from './people'
+import { colorIn, mentionedIn, nameIn, withNames } from './people'
 
 export interface BuiltLine {
   readonly bytes: Uint8Array
@@ -68,6 +68,7 @@ export class Lines {
       authorId,
       content.replyAuthorId,
       ...mentionedIn(content.text),
+      ...mentionedIn(channel.get(content.replyTo)?.content.text ?? ''),
       ...reactions.map((one) => one.authorId),
     ]
     return [
@@ -146,7 +147,7 @@ export class Lines {
       authorId,
       authorName: nameIn(community, authorId),
       authorColor: colorIn(community, authorId),
-      text: replied?.content.text ?? '',
+      text: withNames(community, replied?.content.text ?? ''),
       kind: !replied ? 'missing' : replied.withdrawn ? 'deleted' : quotedKind(replied.content),
     }
   }

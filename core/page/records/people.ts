@@ -21,6 +21,10 @@ const mentionToken = /<@([a-z2-7]{26}|everyone)>/g
 
 export const mentionedIn = (text: string) => [...text.matchAll(mentionToken)].map(([, id = '']) => id)
 
+/** A text to be read where nothing tells whom its mentions mean: in quotes, notifications and what a search finds. */
+export const withNames = (community: Community, text: string) =>
+  text.replace(mentionToken, (_token, id: string) => `@${id === 'everyone' ? id : nameIn(community, id)}`)
+
 /** Up to two letters for a place without a picture. */
 export const initialsOf = (name: string) => {
   const words = name.split(/[^\p{L}\p{N}]+/u).filter(Boolean)

@@ -2,6 +2,7 @@
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { contentKind } from '../message/content_kind'
+import { nameMentions } from '../message/mentions'
 import type { Attached } from './home_attachments'
 import type { HomeOutbox } from './home_outbox'
 
@@ -87,6 +88,6 @@ export const quoteOf = (line: core.LineView): core.LineView['reply'] => ({
   authorId: line.authorId,
   authorName: line.authorName,
   authorColor: line.authorColor,
-  text: line.text,
+  text: nameMentions(line.text, line.mentions),
   kind: contentKind(line),
 })
