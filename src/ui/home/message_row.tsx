@@ -71,7 +71,8 @@ export const MessageRow = memo((props: MessageRowProps) => {
     onPointerEnter: () => setHovered(!layout.isNarrow),
     onPointerLeave: () => setHovered(false),
     onFocus: ({ target }: FocusEvent) => setFocused(!layout.isNarrow && target.matches(':focus-visible')),
-    onBlur: () => setFocused(false),
+    // on its way from a quote to the bar the focus stays in the row, and so does the bar
+    onBlur: ({ currentTarget, relatedTarget }: FocusEvent) => setFocused(currentTarget.contains(relatedTarget)),
     onContextMenu: (event: MouseEvent) => {
       if (!isBrowsersMenu(event)) openMenu(event, { x: event.clientX, y: event.clientY })
     },
