@@ -65,6 +65,7 @@ test('somebody invited is shown as waiting, and reads from when they accept', as
   }
   await room.say(cleo, 'now we are three')
   expect(await room.texts(ben)).toEqual(['now we are three'])
+  expect(await ben.ask(core.newMessages)).toMatchObject([{ communityName: 'Choir', direct: true }])
   // another node's community is there after a restart too
   cleo.close()
   await cleo.open()

@@ -150,9 +150,12 @@ test('one notification for each place with news, mentions first, five at most', 
 
   shown.length = 0
   Background.prefs.preview = false
-  await notifyNewMessages([message({ direct: true }), message({ channelId: 'x', missedCall: true })], notices)
+  const direct = message({ channelId: 'y', direct: true, communityName: 'Ada' })
+  const inGroup = message({ channelId: 'z', direct: true, communityName: 'Choir' })
+  await notifyNewMessages([direct, inGroup, message({ channelId: 'x', missedCall: true })], notices)
   expect(shown).toEqual([
     ['Ada', 'New message'],
+    ['Ada · Choir', 'New message'],
     ['Ada in #general', 'Missed call\nBooks'],
   ])
 

@@ -35,9 +35,11 @@ export interface MessageNotices {
   open(message: core.NewMessageView): void
 }
 
-/** Where and from whom a message came; a conversation is named by its person. */
-export const messageTitle = ({ direct, authorName, channelName }: core.NewMessageView) =>
-  direct ? authorName : tr.notifySenderInChannel({ senderName: authorName, channelName })
+/** Where and from whom a message came; a conversation of two bears the name of the other one. */
+export const messageTitle = ({ direct, authorName, channelName, communityName }: core.NewMessageView) => {
+  if (!direct) return tr.notifySenderInChannel({ senderName: authorName, channelName })
+  return communityName === authorName ? authorName : tr.middleDotPair({ first: authorName, second: communityName })
+}
 
 /** What is said of the last of several messages. */
 export const messageBody = (text: string, count: number) =>

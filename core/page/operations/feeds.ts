@@ -122,7 +122,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         authorName: nameIn(community, said.authorId),
         text: withNames(community, toldText(said.content)),
         mentionsMe: callsMe(session, channel, said),
-        direct: community.about?.kind === 'direct',
+        direct: community.about?.kind !== 'community',
         missedCall: said.content.missedCall,
       }
     })

@@ -36,7 +36,7 @@ export const NewMessageView = record('NewMessageView', {
   authorName: text, // name of the author
   text: text, // message text with markup
   mentionsMe: bool, // the message mentions the user
-  direct: bool, // it was sent in a direct conversation
+  direct: bool, // it was sent in a direct or group conversation
   missedCall: bool, // it tells of a missed call; notifications show a fixed text instead
 })
 export type NewMessageView = Value<typeof NewMessageView>
