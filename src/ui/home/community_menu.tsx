@@ -1,6 +1,7 @@
 /** What can be done with a community or conversation as a whole. */
 import CategoryIcon from '@mui/icons-material/CreateNewFolderOutlined'
 import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
+import MoveIcon from '@mui/icons-material/DnsOutlined'
 import PictureIcon from '@mui/icons-material/ImageOutlined'
 import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
@@ -15,6 +16,8 @@ import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
+import { showMoveDialog } from '../dialogs/move_dialog'
+import { serverName } from '../dialogs/server_name'
 import { confirm } from '../message/confirmation'
 import { confirmDeleteCommunity } from '../message/delete_community_dialog'
 import { Pictures, pickImageBytes } from '../pictures'
@@ -81,6 +84,13 @@ export const communityActions = (
           if (await showStorageDialog(community)) home.say(tr.communityStorageSaved)
         },
       },
+    isCommunity &&
+      isOwner && {
+        key: 'move',
+        label: tr.communityMove,
+        icon: <MoveIcon fontSize="small" />,
+        run: () => move(home, community),
+      },
     isCommunity && {
       key: 'menu-leave-community',
       label: tr.communityLeave,
@@ -133,6 +143,21 @@ const changePicture = async (home: HomeScreenState, communityId: string) => {
       return tr.communityPictureChanged
     },
     tr.communityPictureFailed,
+  )
+}
+
+const move = async (home: HomeScreenState, { communityId, name: community, serverAddress }: core.CommunityView) => {
+  const target = await showMoveDialog(community, serverAddress)
+  if (target === undefined) return
+  const server = serverName(target)
+  home.say(tr.communityMoving({ community, server }))
+  await runChange(
+    home,
+    async () => {
+      await core.moveCommunity({ communityId, serverAddress: target })
+      return tr.communityMoved({ community, server })
+    },
+    tr.communityMoveFailed,
   )
 }
 

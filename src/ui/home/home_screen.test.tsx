@@ -143,6 +143,18 @@ test('an owner is told how to leave; anybody else leaves after a question', asyn
   expect(fake.asked('leaveCommunity')).toEqual([{ communityId: 'garden' }])
 })
 
+test('an owner moves the community to another node', async () => {
+  const nodeLatencies = [{ address: 'https://near.example', latencyMs: 12 }]
+  const owned = { ...garden, isOwner: true, serverAddress: 'https://home.velwyn.example' }
+  const { fake } = start({ communities: [owned], answers: { nodeLatencies, moveCommunity: undefined } })
+  await page.getByTestId('community-menu').click()
+  await page.getByTestId('move').click()
+  await page.getByLabelText('near.example').click()
+  await page.getByTestId('community-move').click()
+  await expect.element(page.getByText('Gardeners moved to near.example.')).toBeVisible()
+  expect(fake.asked('moveCommunity')).toEqual([{ communityId: 'garden', serverAddress: 'https://near.example' }])
+})
+
 test('a member’s menu offers what one may do; a refusal says why', async () => {
   const person = (name: string, known: Partial<core.MemberView>) =>
     make(core.MemberView, { userId: name, name, ...known })
