@@ -36,6 +36,10 @@ export const Composer = observer(({ home, community, channel }: ComposerProps) =
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const disabled = !canSend || (encrypted && !hasKeys)
   const ReaderIcon = encrypted ? LockIcon : OpenIcon
+  const dropReply = () => {
+    draft.replyTo = undefined
+    composer.focus()
+  }
   return (
     <>
       {(picture || gif) && (
@@ -43,15 +47,7 @@ export const Composer = observer(({ home, community, channel }: ComposerProps) =
       )}
       {files.length > 0 && <FileAttachments files={files} onRemove={(file) => attachments.removeFile(file)} />}
       {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => link.remove()} />}
-      {replyTo && (
-        <ReplyBar
-          authorName={replyTo.authorName}
-          onClose={() => {
-            draft.replyTo = undefined
-            composer.focus()
-          }}
-        />
-      )}
+      {replyTo && <ReplyBar authorName={replyTo.authorName} onClose={dropReply} />}
       <ComposerField
         // a field of its own for each channel: its undo history must not bring back another one's text
         key={place.key}
@@ -62,6 +58,7 @@ export const Composer = observer(({ home, community, channel }: ComposerProps) =
         disabled={disabled}
         onSend={() => composer.send()}
         onUp={() => place.list?.focus()}
+        onEscape={replyTo && dropReply}
         onFiles={(files) => composer.attach(files)}
         before={
           <>

@@ -24,6 +24,8 @@ interface ComposerFieldProps {
   readonly onSend: () => void
   /** Arrow up in an empty field goes to the messages. */
   readonly onUp?: () => void
+  /** Takes back what the text belongs to, where there is such a thing. */
+  readonly onEscape?: () => void
   /** Stands before the text: what can be added, or what there is to know about the place. */
   readonly before?: ReactNode
   /** More buttons behind the text. */
@@ -49,7 +51,7 @@ const chooseByKey = (text: ComposerText, key: string) => {
 }
 
 export const ComposerField = observer((props: ComposerFieldProps) => {
-  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, before, behind, onFiles } = props
+  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, onEscape, before, behind, onFiles } = props
   const l = useL()
   const field = useRef<HTMLTextAreaElement>(null)
   const listId = useId()
@@ -68,6 +70,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
     if (!chooseByKey(text, key)) {
       if (key === 'Enter' && !shiftKey) onSend()
       else if (key === 'ArrowUp' && text.text === '' && onUp) onUp()
+      else if (key === 'Escape' && onEscape) onEscape()
       else return
     }
     event.preventDefault()
@@ -126,7 +129,10 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           aria-label={sendLabel}
           title={sendLabel}
           disabled={disabled || !text.canSend}
-          onClick={onSend}
+          onClick={() => {
+            onSend()
+            field.current?.focus()
+          }}
         >
           <SendIcon />
         </IconButton>

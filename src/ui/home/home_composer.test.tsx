@@ -37,6 +37,21 @@ test('each channel keeps its own text, answer and mentions; Enter sends to the c
   ])
 })
 
+test('Escape takes back the answer, then closes the thread; the text stays', async () => {
+  const { home } = startChat([line('m1')], { threadLines: { token: '1', lines: [line('m1')] } })
+  await composer().fill('hello')
+  home.place.openThread('m1')
+  await expect.element(page.getByTestId('thread-reply')).toHaveFocus()
+  home.composer.reply(line('m1'))
+  await expect.element(page.getByText('Replying to Bob')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByText('Replying to Bob')).not.toBeInTheDocument()
+  await expect.element(page.getByTestId('thread-panel')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByTestId('thread-panel')).not.toBeInTheDocument()
+  await expect.element(composer()).toHaveValue('hello')
+})
+
 test('a stored draft comes back, never over what is typed, and goes once the core has the message', async () => {
   const taken = Promise.withResolvers<string>()
   const loaded = Promise.withResolvers<string>()
