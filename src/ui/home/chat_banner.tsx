@@ -54,7 +54,7 @@ export const ChannelNotices = ({ community, channel }: ChannelNoticesProps) => {
         <Banner
           icon={<AnnouncementIcon />}
           color="var(--accent)"
-          text={canManage || canSend ? l.announcementOnlyManagers : l.announcementSomeRolesOnly}
+          text={canManage || canSend ? l.announcementSomeRolesOnly : l.announcementOnlyManagers}
         />
       )}
     </>

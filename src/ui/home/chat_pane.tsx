@@ -1,5 +1,6 @@
 /** The open channel: its header, what there is to know about it, its messages and the composer. */
 import { observer } from 'mobx-react-lite'
+import { layout } from '../../toolkit/layout'
 import { TypingLine } from '../message/typing_line'
 import { ChannelHeader } from './channel_header'
 import { ChannelNotices } from './chat_banner'
@@ -27,14 +28,16 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
     )
   }
   const open = { home, community, channel }
+  const typing = <TypingLine names={data.typers.map((userId) => data.nameOf(userId))} />
   return (
     <FileDrop home={home} className={style.pane}>
       <ChannelHeader {...open} />
       <ChannelNotices {...open} />
       <ChatMessages key={place.key} {...open} />
       <div className={style.writing}>
+        {layout.isNarrow && typing}
         <Composer {...open} />
-        <TypingLine names={data.typers.map((userId) => data.nameOf(userId))} />
+        {!layout.isNarrow && typing}
       </div>
     </FileDrop>
   )

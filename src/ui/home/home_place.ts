@@ -99,8 +99,10 @@ export class HomePlace {
     this.thread = messageId
   }
 
+  /** The chat that it stood in place of is seen again, with what came meanwhile. */
   closeThread() {
     this.thread = undefined
+    this.home.data.reload()
   }
 
   /** Asks for more of the past, when the reader comes near its end. */

@@ -48,6 +48,10 @@ export class HomeSync extends ViewState {
     }
     this.own(core.eventStream({ onEvent: (event) => this.onCoreEvent(event) }))
     this.every(refreshEvery, () => this.#tick())
+    // another network: the connections of the last one are dead without knowing it
+    this.listen(window, 'online', () => {
+      if (this.home.inFront || Push.stayConnected) this.#comeBack()
+    })
     this.react(
       () => lifeCycle.state,
       (state) => this.#followLife(state),
@@ -89,6 +93,7 @@ export class HomeSync extends ViewState {
       await (communityId === everything ? core.sync() : core.syncCommunity({ communityId }))
       const news = await core.newMessages()
       Pictures.forget()
+      Presence.refresh()
       this.notices.onNewMessages(notifiableMessages(news))
       this.notices.tellReminders()
       place.notice = undefined
@@ -138,16 +143,22 @@ export class HomeSync extends ViewState {
     else if (Push.stayConnected) ConnectionCheck.check(refresh)
   }
 
-  /** A window that comes back takes fresh connections; a hidden one lets them go unless messages shall still arrive. */
-  async #followLife(state: LifeState) {
+  /** Connections that have died, as when the computer slept, are made anew before anything is asked. */
+  async #comeBack() {
+    ConnectionCheck.markAlive()
+    await core.reapConnections().catch(() => {})
+    await this.fetchUpdates()
+    await this.refreshInvites()
+  }
+
+  /** A hidden window lets its connections go unless messages shall still arrive. */
+  #followLife(state: LifeState) {
     core.pageActive({ active: state === 'resumed' })
     if (state === 'inactive') return
     core.phase({ phase: state === 'resumed' ? 'front' : 'background' })
     if (state === 'resumed') {
       IdleWatch.touch()
-      ConnectionCheck.markAlive()
-      await this.fetchUpdates()
-      await this.refreshInvites()
+      this.#comeBack()
       return
     }
     IdleWatch.setIdle(true)
