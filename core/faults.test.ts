@@ -71,6 +71,22 @@ test('without the node everything can be read, writing waits, and both are told'
   await expect.poll(() => room.texts(ben), { timeout: 10_000 }).toEqual(['kept on the device', 'written meanwhile'])
 }, 30_000)
 
+test('whoever left while the node was away is no longer there, and the idle are still idle', async () => {
+  const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben, eve)
+  const statuses = async () => {
+    const known = new Map((await anna.ask(core.statuses)).map(({ userId, status }) => [userId, status]))
+    return [ben, eve].map(({ id }) => known.get(id))
+  }
+  await ben.ask(core.setIdle, { idle: true })
+  await expect.poll(statuses).toEqual(['idle', 'online'])
+  await node.kill()
+  await eve.close()
+  await node.start()
+  await expect.poll(statuses, { timeout: 10_000 }).toEqual(['idle', undefined])
+}, 30_000)
+
 test('strangers and rubbish are turned away, and nobody else notices', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna)

@@ -35,9 +35,10 @@ export class Presence {
     return events
   }
 
-  /** Nobody is known to be there while a node is away. */
+  /** While a node is away nobody there is known to be there but oneself. */
   lost(address: string) {
-    this.#statuses.delete(address)
+    const own = this.#statuses.get(address)?.get(this.me)
+    this.#statuses.set(address, new Map(own === undefined ? [] : [[this.me, own]]))
   }
 
   /** Whoever has written something isn't typing it any more. */

@@ -1,5 +1,5 @@
 /** An open account at work: the nodes it deals with, what it has of them, and what it tells the application. */
-import { setStatus } from '../../src/core_bridge/core'
+import { setIdle, setStatus } from '../../src/core_bridge/core'
 import type { RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { dealWith, type News } from '../node_operations'
@@ -45,6 +45,8 @@ export class Session {
   readonly following = new Following(this)
   /** Messages that came since they were last asked for. */
   arrived: Arrived[] = []
+  /** The person does something else. */
+  idle = false
   /** How much later it is on the home node's clock than on this page's; small differences don't matter to anybody. */
   #clockAhead = 0
 
@@ -176,9 +178,15 @@ export class Session {
     const node = new NodeClient(copy, this.account.connections, {
       take: (news) => this.#take(node, news),
       // the application asks for news, and learns that there is none or that it has come
-      lost: () => this.events.emit(''),
+      lost: () => {
+        this.presence.lost(address)
+        this.events.emit('status')
+        this.events.emit('')
+      },
       returned: () => {
         this.events.emit('')
+        // a node takes whoever comes for awake
+        if (this.idle) node.change(setIdle, { idle: true }).catch(() => {})
         for (const channel of copy.channels.values()) channel.forgetSought()
         node.tellReadMarks()
         this.sendWaiting()

@@ -13,6 +13,7 @@ export const servePeople = (table: OperationTable<Session>) => {
     await Promise.all([...session.nodes.values()].map((node) => node.change(core.setStatus, args)))
   })
   table.serve(core.setIdle, async (args, session) => {
+    session.idle = args.idle
     await Promise.all([...session.nodes.values()].map((node) => node.change(core.setIdle, args)))
   })
 
