@@ -1,5 +1,6 @@
 /** Where this person's data lies, and who serves it: one host a directory. */
 import { accessSync, constants, mkdirSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readFileIfThere, replaceFile } from './files'
@@ -31,6 +32,8 @@ export const dataDirectory = () => prepareDirectory(process.env.VELWYN_DATA_DIR 
 export interface Serving {
   readonly pid: number
   readonly address: string
+  /** On this machine, whatever the address is. */
+  readonly port: number
 }
 
 const runs = (pid: number) => {
@@ -54,8 +57,23 @@ export const whoServes = (directory: string): Serving | undefined => {
   }
 }
 
-export const announceServing = (directory: string, address: string) => {
-  const serving: Serving = { pid: process.pid, address }
+const answers = (port: number) =>
+  new Promise<boolean>((resolve) => {
+    const call = connect(port, '127.0.0.1', () => {
+      call.destroy()
+      resolve(true)
+    })
+    call.on('error', () => resolve(false))
+  })
+
+/** The same, but not a program that got the number of one that crashed. */
+export const whoAnswers = async (directory: string) => {
+  const serving = whoServes(directory)
+  return serving && (await answers(serving.port)) ? serving : undefined
+}
+
+export const announceServing = (directory: string, address: string, port: number) => {
+  const serving: Serving = { pid: process.pid, address, port }
   replaceFile(servingFile(directory), JSON.stringify(serving))
   process.on('exit', () => {
     if (whoServes(directory)?.pid === process.pid) rmSync(servingFile(directory), { force: true })

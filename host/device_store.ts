@@ -123,6 +123,8 @@ export class DeviceStore {
 
   #openDatabase() {
     const database = new Database(join(this.#directory, 'store.db'))
+    // one host a directory, also when two start at the same moment
+    database.pragma('locking_mode = EXCLUSIVE')
     database.pragma('journal_mode = WAL')
     database.pragma('synchronous = FULL')
     const version = database.pragma('user_version', { simple: true }) as number

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { closeSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { applicationSupport, prepareDirectory, whoServes } from './data_directory'
+import { applicationSupport, prepareDirectory, whoAnswers, whoServes } from './data_directory'
 import { readFileIfThere } from './files'
 import { StartProblem } from './start_problem'
 
@@ -15,7 +15,7 @@ const checkEveryMs = 2_000
 
 export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
-  const running = whoServes(directory)
+  const running = await whoAnswers(directory)
   if (running) return running.address
   const log = join(directory, 'node.log')
   const output = openSync(log, 'w', 0o600)
@@ -28,7 +28,7 @@ export const findHomeNode = async (program: string) => {
   })
   for (const end = Date.now() + patienceMs; Date.now() < end; await wait(20)) {
     // another host may have started one at the same moment, which then took this one's port: whichever serves is it
-    const serving = whoServes(directory)
+    const serving = await whoAnswers(directory)
     if (serving) return serving.address
     if (failedAt !== undefined && Date.now() - failedAt > 1000) break
   }

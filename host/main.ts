@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import type { StartData } from '../src/platform/start_data'
 import { showWindow, type WindowEnd } from './browser'
-import { announceServing, dataDirectory, whoServes } from './data_directory'
+import { announceServing, dataDirectory, whoAnswers } from './data_directory'
 import { DeviceStore } from './device_store'
 import { readFileIfThere } from './files'
 import { findHomeNode, keepHomeNode } from './home_node'
@@ -25,28 +25,30 @@ const portFromEnvironment = () => {
   return port
 }
 
-const openStore = (directory: string) => {
-  try {
-    return new DeviceStore(directory)
-  } catch (error) {
-    throw new StartProblem(`The data in ${directory} can't be opened: ${(error as Error).message}`)
-  }
+/** Opens another window of the program that already has this data, if there is one. */
+const showRunning = async (directory: string, profile: string) => {
+  const running = await whoAnswers(directory)
+  if (!running) return false
+  console.log(`Velwyn is already running with this data folder: ${running.address}`)
+  await showWindow(running.address, profile)
+  return true
 }
 
 await runProgram(async () => {
   const directory = dataDirectory()
   const profile = join(directory, 'browser')
-
-  const running = whoServes(directory)
-  if (running) {
-    console.log(`Velwyn is already running with this data folder: ${running.address}`)
-    await showWindow(running.address, profile)
-    return
-  }
+  if (await showRunning(directory, profile)) return
 
   const nodeProgram = join(built, 'node/main.js')
   const homeNode = await findHomeNode(nodeProgram)
-  const store = openStore(directory)
+  let store: DeviceStore
+  try {
+    store = new DeviceStore(directory)
+  } catch (error) {
+    // somebody pressed twice, and the other start was a moment earlier
+    if (await showRunning(directory, profile)) return
+    throw new StartProblem(`The data in ${directory} can't be opened: ${(error as Error).message}`)
+  }
   const server = new PageServer({
     pages: join(built, 'page'),
     port: portFromEnvironment(),
@@ -69,7 +71,7 @@ await runProgram(async () => {
     }),
   })
   await server.start()
-  announceServing(directory, server.address)
+  announceServing(directory, server.address, server.port)
   keepHomeNode(nodeProgram)
 
   const stop = () => {

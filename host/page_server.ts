@@ -51,8 +51,12 @@ export class PageServer {
 
   constructor(private readonly options: Options) {}
 
+  get port() {
+    return (this.#server.address() as AddressInfo).port
+  }
+
   get #host() {
-    return `127.0.0.1:${(this.#server.address() as AddressInfo).port}`
+    return `127.0.0.1:${this.port}`
   }
 
   get address() {

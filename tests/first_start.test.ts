@@ -96,10 +96,12 @@ test('a start that can not go on says why in one sentence', async () => {
   taken.close()
 })
 
-test('a second start with the same data points to the first; damaged settings mean defaults', async () => {
+test('a second start with the same data points to the first; a crash and damaged settings keep nobody out', async () => {
   const bob = people.person('Bob')
   mkdirSync(bob.folder)
   writeFileSync(join(bob.folder, 'appearance.json'), '{"theme":"lig')
+  // the number of the crashed program belongs to another one now
+  writeFileSync(join(bob.folder, 'serving.json'), JSON.stringify({ pid: process.pid, address: 'gone', port: 1 }))
   await bob.open()
   await bob.field('display-name').waitFor()
   const second = await startAndEnd({ VELWYN_DATA_DIR: bob.folder })

@@ -4,7 +4,7 @@
  */
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { announceServing, whoServes } from '../../host/data_directory'
+import { announceServing, whoAnswers } from '../../host/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/files'
 import { nodeDirectory } from '../../host/home_node'
 import { runProgram, StartProblem } from '../../host/start_problem'
@@ -20,7 +20,7 @@ const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?
 
 await runProgram(async () => {
   const directory = nodeDirectory()
-  if (whoServes(directory)) return
+  if (await whoAnswers(directory)) return
   const stays = process.argv.includes('--stay')
   const server = new NodeServer()
 
@@ -38,7 +38,7 @@ await runProgram(async () => {
   const settings = settingsFrom(process.env)
   const address = settings.publicAddress || `http://127.0.0.1:${server.port}`
   server.serve(new HomeNode(openDatabase(directory), address, settings))
-  announceServing(directory, address)
+  announceServing(directory, address, server.port)
   if (stays) console.log(`The home node is at ${address}`)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))
