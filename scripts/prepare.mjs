@@ -1,5 +1,5 @@
 /** Gets a fresh checkout ready: installs what is missing and builds what changed, saying so. */
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
@@ -13,7 +13,12 @@ const newest = (path) => {
   return Math.max(modified(path), ...readdirSync(path).map((name) => (name === 'gen' ? 0 : newest(join(path, name)))))
 }
 
-const run = (program, args) => execFileSync(program, args, { cwd: root, stdio: ['ignore', 'ignore', 'inherit'] })
+const run = (program, args) => {
+  const { status } = spawnSync(program, args, { cwd: root, stdio: ['ignore', 'ignore', 'inherit'] })
+  if (status === 0) return
+  console.error('This went wrong; the lines above say why.')
+  process.exit(1)
+}
 
 /** What `npm` calls itself for child processes is a script for this same Node.js. */
 const npm = (args) =>
@@ -61,13 +66,14 @@ const runs = (pid) => {
 /** Two people may start from one fresh checkout at the same moment: the second waits for the first. */
 export const prepare = async () => {
   const lock = join(root, '.preparing')
-  for (;;) {
+  for (let tries = 1; ; tries++) {
     try {
       writeFileSync(lock, String(process.pid), { flag: 'wx' })
       break
     } catch (error) {
       if (error.code !== 'EEXIST') throw error
       if (!runs(Number(readFileSync(lock, 'utf8')))) rmSync(lock, { force: true })
+      else if (tries === 10) console.log('Another start is installing or building Velwyn; this one waits for it…')
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
   }
