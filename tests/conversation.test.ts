@@ -37,6 +37,11 @@ test('what two people make of each other’s messages is seen by both at once', 
   await ada.page.getByText('Bob is typing').waitFor()
   await say(bob, 'oes')
 
+  await message(ada, 'It does').waitFor()
+  await ada.page.keyboard.press('ArrowUp')
+  await ada.page.keyboard.press('Tab')
+  await expect.poll(() => ada.key('bar-react').evaluate((button) => button === document.activeElement)).toBe(true)
+
   await act(ada, 'It does', 'reply')
   await ada.page.keyboard.type('Thank you @b')
   await ada.key('mention-list').waitFor()

@@ -94,8 +94,6 @@ test('arrow keys go through the messages, Tab through one, Escape back to the co
   await expect.poll(focused).toBe('last')
   await userEvent.keyboard('{Tab}')
   await expect.element(page.getByTestId('reaction-🎉')).toHaveFocus()
-  await userEvent.keyboard('{Tab}')
-  await expect.element(page.getByTestId('bar-react')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByTestId('composer')).toHaveFocus()
   await userEvent.keyboard('{ArrowUp}h')
