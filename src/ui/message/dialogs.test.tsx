@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import type { SearchHitView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
@@ -22,7 +22,9 @@ test('an edited message keeps its mentions; what is refused stays to be sent aga
   const message = { id: 'm', text: `Hello <@${ada}>`, mentions: [{ userId: ada, name: 'Ada' }] }
   const saved = showEditDialog({ communityId: 'books', channelId: 'talk', message })
   const field = page.getByRole('textbox', { name: 'Edit message' })
-  await expect.element(field).toHaveValue('Hello @Ada')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('!')
+  await expect.element(field).toHaveValue('Hello @Ada!')
   await field.fill(' Good day @Ada, and @everyone ')
   await page.getByTestId('edit-save').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('Message too long (at most 4000 characters)')

@@ -72,6 +72,8 @@ const EditDialog = observer(({ edited, close }: EditDialogProps) => {
         helperText={`${text.length}/${longest}`}
         disabled={busy}
         autoFocus
+        // people go on where the text ends
+        onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
         multiline
         minRows={1}
         maxRows={8}
