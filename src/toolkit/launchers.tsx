@@ -2,6 +2,7 @@
  * Opens what lies above the screen: dialogs, menus at a point, sheets from the bottom edge, short notices and banners. A
  * dialog or sheet answers a promise with the value it was closed with, or with nothing.
  */
+import CheckIcon from '@mui/icons-material/CheckRounded'
 import Dialog from '@mui/material/Dialog'
 import Drawer from '@mui/material/Drawer'
 import ListItemIcon from '@mui/material/ListItemIcon'
@@ -186,6 +187,7 @@ const menuEntries = (actions: readonly Action[], choose: (action: Action) => voi
     >
       {entry.icon && <ListItemIcon>{entry.icon}</ListItemIcon>}
       <ListItemText primary={entry.label} secondary={entry.detail} />
+      {entry.checked && <CheckIcon fontSize="small" color="primary" sx={{ marginInlineStart: 2 }} />}
     </MenuItem>
   ))
 
