@@ -30,6 +30,8 @@ export const ChannelIcon = ({ channel }: { readonly channel: ChannelView }) => {
 const Marks = ({ community, channel }: OpenChannel) => {
   const l = useL()
   const { encrypted, serverCanRead, slowModeSeconds } = channel
+  const interval = durationText(slowModeSeconds, l)
+  const slow = slowModeText(l, channel)
   return (
     <span className={style.marks}>
       {!encrypted && <Chip text={l.channelMarkOpen} title={l.channelOpenNotEncrypted} />}
@@ -37,9 +39,9 @@ const Marks = ({ community, channel }: OpenChannel) => {
         <Chip text={community.kind === 'community' ? l.channelServerCanRead : l.conversationServerCanRead} />
       )}
       {slowModeSeconds > 0 && (
-        <span className={style.slow} title={slowModeText(l, channel)}>
+        <span role="img" aria-label={`${l.slowModeInterval(interval)}. ${slow}`} className={style.slow} title={slow}>
           <SlowIcon sx={{ fontSize: 14 }} />
-          <span>{durationText(slowModeSeconds, l)}</span>
+          <span>{interval}</span>
         </span>
       )}
     </span>

@@ -54,7 +54,9 @@ const ChannelInfo = ({ open, onChoose }: ChannelInfoProps) => {
       {topic !== '' && community.kind === 'community' && (
         <Fact icon={<TopicIcon />}>
           <p className={style.detail}>{l.channelTopicLabel}</p>
-          <p className={style.topic}>{topic}</p>
+          <p data-key="channel-topic-full" className={style.topic}>
+            {topic}
+          </p>
         </Fact>
       )}
       {slowModeSeconds > 0 && (

@@ -26,24 +26,25 @@ interface ChannelRowProps {
 
 /** Who can read a channel, or what it is for, as an icon. */
 const accessOf = (l: L, { isAfk, isVoice, encrypted }: ChannelView) => {
-  if (isAfk) return { Icon: AwayIcon, label: l.afkChannelNoTalkingHere }
+  if (isAfk) return { Icon: AwayIcon, label: l.afkChannelNoTalkingHere, dataKey: 'afk-channel-icon' }
   if (isVoice) return { Icon: VoiceIcon, label: l.channelKindVoice }
   return encrypted ? { Icon: LockIcon, label: l.encryptedLabel } : { Icon: OpenIcon, label: l.channelKindOpen }
 }
 
-const kindOf = (l: L, { isVoice, kind }: ChannelView) => {
+const kindOf = (l: L, { isVoice, kind, name }: ChannelView) => {
   if (isVoice) return undefined
-  if (kind === 'forum') return { Icon: ForumIcon, label: l.channelKindForum }
-  return kind === 'announcement' ? { Icon: AnnouncementIcon, label: l.channelKindAnnouncement } : undefined
+  const dataKey = `kind-${kind}-${name}`
+  if (kind === 'forum') return { Icon: ForumIcon, label: l.channelKindForum, dataKey }
+  return kind === 'announcement' ? { Icon: AnnouncementIcon, label: l.channelKindAnnouncement, dataKey } : undefined
 }
 
 interface MarkProps {
-  readonly mark: { readonly Icon: typeof LockIcon; readonly label: string }
+  readonly mark: { readonly Icon: typeof LockIcon; readonly label: string; readonly dataKey?: string }
   readonly className?: string
 }
 
-const Mark = ({ mark: { Icon, label }, className }: MarkProps) => (
-  <span role="img" aria-label={label} title={label} className={`${style.mark} ${className ?? ''}`}>
+const Mark = ({ mark: { Icon, label, dataKey }, className }: MarkProps) => (
+  <span role="img" data-key={dataKey} aria-label={label} title={label} className={`${style.mark} ${className ?? ''}`}>
     <Icon fontSize="inherit" />
   </span>
 )
@@ -55,6 +56,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
   const { channelId, name, encrypted, isPrivate, serverCanRead, unreadCount, mentionCount } = channel
   const community = place.community ?? ''
   const selected = place.channel === channelId
+  const serverReads = { Icon: ServerIcon, label: l.channelServerCanRead, dataKey: 'server-reads-icon' }
   const muted = isMuted(communityMuteKey(community)) || isMuted(channelMuteKey(community, channelId))
   const kind = kindOf(l, channel)
   const note = !encrypted ? l.channelMarkOpen : isPrivate ? l.channelMarkPrivate : undefined
@@ -80,7 +82,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       </span>
       <Mark mark={accessOf(l, channel)} className={encrypted ? style.encrypted : style.access} />
       {kind && <Mark mark={kind} className={style.kind} />}
-      {serverCanRead && <Mark mark={{ Icon: ServerIcon, label: l.channelServerCanRead }} className={style.warning} />}
+      {serverCanRead && <Mark mark={serverReads} className={style.warning} />}
       {muted && <Mark mark={{ Icon: MutedIcon, label: l.muteStateMuted }} />}
       {note && <span className={style.note}>{note}</span>}
       {!selected && <UnreadBadge count={unreadCount} mentions={mentionCount} />}

@@ -37,6 +37,7 @@ export const CommunityRail = observer(({ home }: RailProps) => {
         label={l.conversationsDirectMessages}
         icon={<DirectIcon fontSize="small" />}
         count={unread}
+        badgeKey="dm-badge"
         open={place.inDirect}
         onClick={() => place.showDirect()}
       />
@@ -118,12 +119,13 @@ interface RailButtonProps {
   readonly onClick: (event: MouseEvent<HTMLElement>) => void
   /** Shown on it while above 0. */
   readonly count?: number
+  readonly badgeKey?: string
   readonly open?: boolean
   readonly outlined?: boolean
 }
 
-const RailButton = ({ dataKey, label, icon, onClick, count = 0, open, outlined }: RailButtonProps) => (
-  <RailItem name={label} unread={count} mentions={count}>
+const RailButton = ({ dataKey, label, icon, onClick, count = 0, badgeKey, open, outlined }: RailButtonProps) => (
+  <RailItem name={label} unread={count} mentions={count} badgeKey={badgeKey}>
     {(spoken) => (
       <Tooltip title={label} placement="right">
         <button
@@ -147,17 +149,18 @@ interface RailItemProps {
   readonly name: string
   readonly unread: number
   readonly mentions: number
+  readonly badgeKey?: string
   readonly children: (spoken: string) => ReactNode
 }
 
 /** Puts a badge on a tile, and its number into what is read aloud. */
-const RailItem = ({ name, unread, mentions, children }: RailItemProps) => {
+const RailItem = ({ name, unread, mentions, badgeKey, children }: RailItemProps) => {
   const l = useL()
   return (
     <div className={style.item}>
       {children(unread === 0 ? name : l.labelValue({ label: name, value: String(mentions || unread) }))}
       <span aria-hidden="true" className={style.badge}>
-        <UnreadBadge count={unread} mentions={mentions} />
+        <UnreadBadge count={unread} mentions={mentions} dataKey={badgeKey} />
       </span>
     </div>
   )
