@@ -100,9 +100,11 @@ test('arrow keys go through the messages, Tab through one, Escape back to the co
   await expect.element(page.getByTestId('composer')).toHaveValue('h')
 })
 
-test('a message is read with its author, and a new one is said aloud', async () => {
+test('a message is read with its author and time, and a new one is said aloud', async () => {
   const { arrive } = startChat([line('m1'), line('m2', 1)])
   await expect.element(page.getByRole('article', { name: 'Bob message m2' })).toBeVisible()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(page.getByRole('article', { name: /^Bob Friday, May 1, 2026 .* message m2$/ })).toBeVisible()
   await arrive(line('m3', 2))
   await expect.element(page.getByText('Bob message m3')).toBeInTheDocument()
 })

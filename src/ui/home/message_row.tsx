@@ -97,12 +97,14 @@ export const MessageRow = memo((props: MessageRowProps) => {
         data-key="message"
         data-message={line.id}
         tabIndex={-1}
-        aria-labelledby={`${id}author ${id}body`}
+        aria-labelledby={`${id}author ${id}when ${id}body`}
         className={classes.filter(Boolean).join(' ')}
         {...(!outgoing && reactsTo)}
       >
         {continues ? (
-          <div className={style.when}>{isLookedAt && <MessageTime at={sentAt} timeOnly />}</div>
+          <div id={`${id}when`} className={style.when}>
+            {isLookedAt && <MessageTime at={sentAt} timeOnly />}
+          </div>
         ) : (
           <Avatar id={authorId} name={authorName} size={avatarSize} />
         )}
