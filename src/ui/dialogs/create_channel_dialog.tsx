@@ -1,4 +1,4 @@
-/** Asks for everything that makes a new channel: its name, what it is for, who sees it, and whether its server can read it. */
+/** Makes a channel from everything that it takes: its name, what it is for, who sees it, and whether its server can read it. */
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import LockIcon from '@mui/icons-material/LockRounded'
 import GlobeIcon from '@mui/icons-material/PublicRounded'
@@ -25,6 +25,7 @@ import { serverName } from './server_name'
 export type { NewChannel }
 
 interface NewChannelPlace {
+  readonly communityId: string
   readonly communityName: string
   readonly serverAddress: string
   readonly categories: readonly CategoryView[]
@@ -39,20 +40,18 @@ interface CreateChannelDialogProps extends NewChannelPlace {
 const noCategory = -1
 
 const CreateChannelDialog = observer(
-  ({ communityName, serverAddress, categories, roles, close }: CreateChannelDialogProps) => {
-    const state = useViewState(() => new CreateChannelState())
+  ({ communityId, communityName, serverAddress, categories, roles, close }: CreateChannelDialogProps) => {
+    const state = useViewState(() => new CreateChannelState(communityId, close))
     const l = useL()
-    const { voice, isPrivate, encrypted, channel } = state
+    const { voice, isPrivate, encrypted, channel, busy, error } = state
     return (
       <AppDialog
         title={l.channelCreateTitle(communityName)}
-        onSubmit={() => {
-          if (channel) close(channel)
-        }}
+        onSubmit={() => state.create()}
         actions={
           <>
             <Button onClick={() => close()}>{l.actionCancel}</Button>
-            <Button type="submit" data-key="channel-create" variant="contained" disabled={!channel}>
+            <Button type="submit" data-key="channel-create" variant="contained" disabled={busy || !channel}>
               {voice
                 ? l.channelCreateVoice
                 : encrypted === undefined
@@ -177,6 +176,11 @@ const CreateChannelDialog = observer(
             ]}
           />
           <p className={shared.note}>{l.channelCreateAlwaysEncrypted}</p>
+          {error !== undefined && (
+            <p role="alert" ref={(text) => text?.scrollIntoView()} className={shared.error}>
+              {error}
+            </p>
+          )}
         </div>
       </AppDialog>
     )

@@ -1,9 +1,12 @@
 /** What somebody decides about a new channel, and what follows from it. */
 import { computed, observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { runBusy } from '../../toolkit/busy'
 import { ViewState } from '../../toolkit/view_state'
 import type { ChannelKind } from './channel_kind_picker'
 
 export interface NewChannel {
+  readonly channelId: string
   readonly name: string
   readonly encrypted: boolean
   readonly isPrivate: boolean
@@ -15,6 +18,8 @@ export interface NewChannel {
 }
 
 export class CreateChannelState extends ViewState {
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
   @observable accessor name = ''
   @observable accessor isPrivate = false
   @observable accessor voice = false
@@ -24,6 +29,27 @@ export class CreateChannelState extends ViewState {
   /** In the order of choosing. */
   @observableRef accessor roleIds: readonly number[] = []
   @observable accessor categoryId: number | undefined = undefined
+
+  constructor(
+    private readonly communityId: string,
+    private readonly close: (channel: NewChannel) => void,
+  ) {
+    super()
+  }
+
+  /** What was decided stays when it is refused. */
+  async create() {
+    const { channel, communityId } = this
+    if (!channel) return
+    const { name, voice, encrypted, isPrivate, roleIds } = channel
+    let channelId = ''
+    const created = await runBusy(this, async () => {
+      channelId = voice
+        ? await core.createVoiceChannel({ communityId, name, isPrivate, roleIds })
+        : await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
+    })
+    if (created) this.close({ ...channel, channelId })
+  }
 
   /** Private and voice channels always are. */
   @computed get encrypted() {
@@ -37,7 +63,7 @@ export class CreateChannelState extends ViewState {
   }
 
   /** Absent while something is still to be decided. */
-  @computed get channel(): NewChannel | undefined {
+  @computed get channel(): Omit<NewChannel, 'channelId'> | undefined {
     const { encrypted, isPrivate, voice, roleIds, categoryId } = this
     const name = this.name.trim()
     if (name === '' || encrypted === undefined) return undefined

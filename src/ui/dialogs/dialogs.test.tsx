@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { make } from '../../../tests/records'
 import { draw } from '../../../tests/views'
 import { ConversationView } from '../../core_bridge/core'
-import { connectFakeCore } from '../../core_bridge/fake_core'
+import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { showCreateChannelDialog } from './create_channel_dialog'
 import { showInviteDialog } from './invite_dialog'
@@ -34,9 +34,11 @@ const none = {
   deafenMembers: false,
 }
 
-const createChannel = () => {
+const createChannel = (answers: Answers) => {
+  connectFakeCore(answers)
   draw(<main />)
   return showCreateChannelDialog({
+    communityId: 'books',
     communityName: 'Books',
     serverAddress: 'https://north.velwyn.example',
     categories: [{ categoryId: 4, name: 'Reading' }],
@@ -48,7 +50,8 @@ const createChannel = () => {
 }
 
 test('nobody makes a channel without deciding who can read it', async () => {
-  const made = createChannel()
+  const create = vi.fn().mockRejectedValueOnce(new CoreError('the connection is gone')).mockResolvedValueOnce('c7')
+  const made = createChannel({ createChannel: (channel) => create(channel) })
   await field('channel-name').fill(' novels ')
   await expect.element(key('channel-create')).toBeDisabled()
   await key('channel-open').click()
@@ -62,7 +65,10 @@ test('nobody makes a channel without deciding who can read it', async () => {
   await key('channel-category').getByRole('combobox').click()
   await page.getByRole('option', { name: 'Reading' }).click()
   await key('channel-create').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await key('channel-create').click()
   expect(await made).toEqual({
+    channelId: 'c7',
     name: 'novels',
     encrypted: false,
     isPrivate: false,
@@ -74,7 +80,7 @@ test('nobody makes a channel without deciding who can read it', async () => {
 })
 
 test('a voice channel is encrypted and has no kind', async () => {
-  const made = createChannel()
+  const made = createChannel({ createVoiceChannel: 'v1' })
   await key('channel-kind-forum').click()
   await key('channel-voice').click()
   await expect.element(key('channel-kind-forum')).not.toBeInTheDocument()
@@ -172,7 +178,7 @@ test('a community moves only to a node that answers and is another one', async (
 })
 
 test('the small dialogs answer what was typed and chosen, or nothing', async () => {
-  connectFakeCore({ avatar: undefined })
+  const fake = connectFakeCore({ avatar: undefined, createCommunity: 'books' })
   draw(<main />)
 
   const community = showNewCommunityDialog()
@@ -180,7 +186,8 @@ test('the small dialogs answer what was typed and chosen, or nothing', async () 
   await userEvent.keyboard('{Enter}')
   await field('community-name').fill(' Books ')
   await userEvent.keyboard('{Enter}')
-  expect(await community).toBe('Books')
+  expect(await community).toBe('books')
+  expect(fake.asked('createCommunity')).toEqual([{ name: 'Books' }])
 
   const report = showReportDialog('Ada')
   await page.getByLabelText('Scam or fraud').click()

@@ -15,12 +15,11 @@ import type { HomeScreenState } from './home_screen_state'
 const everyone = 0
 
 export const newCommunity = async (home: HomeScreenState) => {
-  const name = await showNewCommunityDialog()
-  if (name === undefined) return
+  const communityId = await showNewCommunityDialog()
+  if (communityId === undefined) return
   await runChange(
     home,
     async () => {
-      const communityId = await core.createCommunity({ name })
       const firstChannel = { name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
       const channelId = await core.createChannel({ communityId, ...firstChannel })
       await home.place.open(communityId, channelId, { inDirect: false })
@@ -104,15 +103,12 @@ export const newChannel = async (home: HomeScreenState) => {
   if (!community) return
   const { communityId, name: communityName, serverAddress, categories } = community
   const roles = home.data.moderation?.roles.filter(({ roleId }) => roleId !== everyone) ?? []
-  const choice = await showCreateChannelDialog({ communityName, serverAddress, categories, roles })
-  if (!choice) return
-  const { name, voice, encrypted, isPrivate, roleIds, categoryId, kind } = choice
+  const created = await showCreateChannelDialog({ communityId, communityName, serverAddress, categories, roles })
+  if (!created) return
+  const { channelId, voice, categoryId, kind } = created
   await runChange(
     home,
     async () => {
-      const channelId = voice
-        ? await core.createVoiceChannel({ communityId, name, isPrivate, roleIds })
-        : await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
       await home.place.open(communityId, channelId, { inDirect: false })
       if (categoryId !== undefined) await core.moveChannel({ communityId, channelId, categoryId, position: last })
       if (!voice && kind !== 'text') await core.setChannelKind({ communityId, channelId, kind })
