@@ -8,6 +8,7 @@ const tokenOf = (name: string) => `<@${idOf(name)}>`
 test.each([
   ['@Anna and @Ann, @Annex!', `${tokenOf('Anna')} and ${tokenOf('Ann')}, ${tokenOf('Ann')}ex!`],
   ['@everyone! mail@everyone <@everyone @everyones', '<@everyone>! mail@everyone <@everyone @everyones'],
+  ['`@Ann` https://a.example/@Ann @Ann', `\`@Ann\` https://a.example/@Ann ${tokenOf('Ann')}`],
   ['@C. (x) @Cat', `${tokenOf('C. (x)')} @Cat`],
 ])('%j is sent as %j', (written, sent) => {
   const people = new Map(['Ann', 'Anna', 'C. (x)'].map((name) => [name, idOf(name)]))

@@ -66,6 +66,9 @@ export const decodeMentions = (text: string, mentions: readonly MentionView[], m
   )
 }
 
+/** Code and links stay as they were written. */
+const untouched = '```[^]*?```|`[^`]+`|https?://[^\\s<>"]+'
+
 /** The text to send: every "@" with a known label becomes that person's token, whatever follows it, longest label first. */
 export const encodeMentions = (text: string, mentionIds: MentionIds, everyoneAllowed: boolean) => {
   const shown = [...mentionIds.keys()]
@@ -73,8 +76,7 @@ export const encodeMentions = (text: string, mentionIds: MentionIds, everyoneAll
     .map((label) => `@${label.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}`)
   if (everyoneAllowed) shown.push('(?<![\\w<])@everyone\\b')
   if (shown.length === 0) return text
-  return text.replace(
-    new RegExp(shown.join('|'), 'g'),
-    (mention) => `<@${mentionIds.get(mention.slice(1)) ?? 'everyone'}>`,
+  return text.replace(new RegExp([untouched, ...shown].join('|'), 'g'), (found) =>
+    found.startsWith('@') ? `<@${mentionIds.get(found.slice(1)) ?? 'everyone'}>` : found,
   )
 }
