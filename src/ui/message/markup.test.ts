@@ -23,8 +23,7 @@ test.each([
   ['\\*x\\* \\n', '*x* \\n'],
   ['`a` ``', '[a] ``'],
   ['*`a*`*', 'italic([a*])'],
-  // what hides goes on hiding where two spoilers touch
-  ['||a||||b|| c', 'spoiler(a||||b) c'],
+  ['||a||||b|| c ||d||||', 'spoiler(a)spoiler(b) c spoiler(d)||'],
   [
     'See https://a.example/x_y_z*. (http://b.example/a_(b))',
     'See <https://a.example/x_y_z>*. (<http://b.example/a_(b)>)',

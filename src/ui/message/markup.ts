@@ -107,8 +107,10 @@ const findClosing = (text: string, from: number, marker: string) => {
     else {
       const length = runLength(text, at)
       const end = at + length
-      const close = end - marker.length
-      const fits = length === marker.length || length === 3
+      // "||a||||b||" hides both
+      const touches = length > 3 && (marker === '~~' || marker === '||')
+      const close = touches ? at : end - marker.length
+      const fits = touches || length === marker.length || length === 3
       if (fits && !isSpace(text[close - 1]) && !(marker[0] === '_' && isLetterOrDigit(text[end]))) return close
       at = end
     }
