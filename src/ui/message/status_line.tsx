@@ -1,8 +1,9 @@
 /** A text of at most two lines, such as a channel's topic; pressing it shows all of it. */
 import Button from '@mui/material/Button'
+import DialogActions from '@mui/material/DialogActions'
+import DialogTitle from '@mui/material/DialogTitle'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
-import { AppDialog } from '../app_dialog'
 import style from './status_line.module.css'
 
 interface StatusTextProps {
@@ -10,10 +11,18 @@ interface StatusTextProps {
   readonly close: () => void
 }
 
+/** The text names its dialog, so that it is read aloud. */
 const StatusText = ({ text, close }: StatusTextProps) => (
-  <AppDialog title="" actions={<Button onClick={close}>{useL().actionClose}</Button>}>
-    <p className={style.whole}>{text}</p>
-  </AppDialog>
+  <>
+    <DialogTitle component="p" className={style.whole}>
+      {text}
+    </DialogTitle>
+    <DialogActions className={style.actions}>
+      <Button autoFocus onClick={close}>
+        {useL().actionClose}
+      </Button>
+    </DialogActions>
+  </>
 )
 
 export const StatusLine = ({ text }: { readonly text: string }) => (
