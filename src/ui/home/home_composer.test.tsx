@@ -107,6 +107,18 @@ test('a message on its way stands as it will arrive; one that can not go says wh
   expect(fake.asked('queueMessage')).toHaveLength(2)
 })
 
+test('news is read while a large file is still on its way', async () => {
+  let said = lines(1)
+  const { fake } = startChat(said, {
+    flushOutbox: () => new Promise(() => {}),
+    linesUpdate: () => ({ token: String(said.length), lines: said }),
+  })
+  await expect.element(page.getByText('message m0')).toBeVisible()
+  said = lines(2)
+  fake.post('eventStream', 'engine')
+  await expect.element(page.getByTestId('chat-list').getByText('message m1')).toBeVisible()
+})
+
 test('what the last start left unsent waits in its channel, and goes from there when it was sent', async () => {
   const waiting = make(core.QueuedView, {
     localId: 'q9',

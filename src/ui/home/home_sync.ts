@@ -88,7 +88,7 @@ export class HomeSync extends ViewState {
       return
     }
     this.#fetching = true
-    const { data, outbox, place } = this.home
+    const { data, place } = this.home
     try {
       await (communityId === everything ? core.sync() : core.syncCommunity({ communityId }))
       const news = await core.newMessages()
@@ -108,9 +108,8 @@ export class HomeSync extends ViewState {
     }
     if (this.ended) return
     data.synced = true
-    await core.flushOutbox().catch(() => 0)
-    await outbox.refresh()
     await data.reload()
+    this.#sendWaiting()
     if (this.home.inFront || Push.stayConnected) core.prefetchRecent({ amount: 24 }).catch(() => 0)
     await this.#fetchWaiting()
   }
@@ -120,6 +119,12 @@ export class HomeSync extends ViewState {
     if (this.ended) return
     if (invites) this.invites = invites
     if (await core.dataChanged().catch(() => false)) await this.home.data.reload()
+  }
+
+  /** Large files take their time: nobody waits for them to read what is new. */
+  async #sendWaiting() {
+    await core.flushOutbox().catch(() => 0)
+    await this.home.outbox.refresh()
   }
 
   async #fetchWaiting() {
