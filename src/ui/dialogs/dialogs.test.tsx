@@ -91,7 +91,9 @@ test('a voice channel is encrypted and has no kind', async () => {
 
 test('a person is invited by their whole address, everybody else by a link', async () => {
   const links = ['first', 'second']
+  const invitePerson = vi.fn().mockRejectedValueOnce(new CoreError('the invite has expired'))
   const fake = connectFakeCore({
+    invitePerson: (person) => invitePerson(person),
     createInvite: () => links.shift() ?? '',
     checkNode: ({ serverAddress }) => {
       if (!serverAddress.includes('.')) throw new CoreError(`not a node address: ${serverAddress}`)
@@ -123,7 +125,11 @@ test('a person is invited by their whole address, everybody else by a link', asy
   }
   await field('invite-address').fill(' ada :: home.example ')
   await key('invite-person').click()
-  expect(await invited).toEqual({ id: 'ada', server: 'https://home.example' })
+  await expect.element(page.getByText('The invite has expired')).toBeVisible()
+  await key('invite-person').click()
+  expect(await invited).toBe(true)
+  const person = { communityId: 'books', userId: 'ada', serverAddress: 'https://home.example' }
+  expect(invitePerson.mock.calls).toEqual([[person], [person]])
 })
 
 test('joining says why it failed and can be tried again', async () => {
@@ -178,7 +184,7 @@ test('a community moves only to a node that answers and is another one', async (
 })
 
 test('the small dialogs answer what was typed and chosen, or nothing', async () => {
-  const fake = connectFakeCore({ avatar: undefined, createCommunity: 'books' })
+  const fake = connectFakeCore({ avatar: undefined, createCommunity: 'books', report: undefined })
   draw(<main />)
 
   const community = showNewCommunityDialog()
@@ -189,10 +195,12 @@ test('the small dialogs answer what was typed and chosen, or nothing', async () 
   expect(await community).toBe('books')
   expect(fake.asked('createCommunity')).toEqual([{ name: 'Books' }])
 
-  const report = showReportDialog('Ada')
+  const reported = showReportDialog({ userId: 'ada', name: 'Ada', communityId: 'books' })
   await page.getByLabelText('Scam or fraud').click()
   await key('report-send').click()
-  expect(await report).toEqual({ reason: 'Scam or fraud', text: '' })
+  expect(await reported).toBe(true)
+  const report = { userId: 'ada', communityId: 'books', reason: 'Scam or fraud', text: '' }
+  expect(fake.asked('report')).toEqual([report])
 
   const invitation = { id: 7, inviterId: 'ada', inviterName: 'Ada', serverAddress: 'https://north.example:80/' }
   const accepted = showInvitesDialog([

@@ -5,55 +5,54 @@ import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
+import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
 import shared from './dialogs.module.css'
 import { InviteLinkSection } from './invite_link_section'
 
-/** A person's address, taken apart: "id::server". */
-export interface InviteTarget {
-  readonly id: string
-  readonly server: string
-}
-
 interface InviteDialogProps {
   readonly communityId: string
   readonly communityName: string
-  readonly close: (target?: InviteTarget) => void
+  readonly close: (invited?: boolean) => void
 }
 
 class InviteDialogState extends ViewState {
+  /** A person's address: "id::server". */
   @observable accessor person = ''
+  @observable accessor busy = false
   @observable accessor error: string | undefined = undefined
 
-  constructor(private readonly close: InviteDialogProps['close']) {
+  constructor(
+    private readonly communityId: string,
+    private readonly close: InviteDialogProps['close'],
+  ) {
     super()
   }
 
-  invite() {
+  async invite() {
     const person = this.person.trim()
     if (person === '') return
     const separator = person.indexOf('::')
-    const id = person.slice(0, separator).trim()
+    const userId = person.slice(0, separator).trim()
     if (separator < 0) this.error = tr.addressOnlyId
-    else if (id === '') this.error = tr.addressIdMissing
+    else if (userId === '') this.error = tr.addressIdMissing
     else {
-      try {
-        this.close({ id, server: core.checkNode({ serverAddress: person.slice(separator + 2).trim() }) })
-      } catch (error) {
-        this.error = errorText(error)
-      }
+      const invited = await runBusy(this, () => {
+        const serverAddress = core.checkNode({ serverAddress: person.slice(separator + 2).trim() })
+        return core.invitePerson({ communityId: this.communityId, userId, serverAddress })
+      })
+      if (invited) this.close(true)
     }
   }
 }
 
 const InviteDialog = observer(({ communityId, communityName, close }: InviteDialogProps) => {
-  const state = useViewState(() => new InviteDialogState(close))
+  const state = useViewState(() => new InviteDialogState(communityId, close))
   const l = useL()
   return (
     <AppDialog
@@ -62,7 +61,12 @@ const InviteDialog = observer(({ communityId, communityName, close }: InviteDial
       actions={
         <>
           <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button type="submit" data-key="invite-person" variant="contained" disabled={state.person.trim() === ''}>
+          <Button
+            type="submit"
+            data-key="invite-person"
+            variant="contained"
+            disabled={state.busy || state.person.trim() === ''}
+          >
             {l.inviteSendToAccount}
           </Button>
         </>
@@ -86,8 +90,8 @@ const InviteDialog = observer(({ communityId, communityName, close }: InviteDial
   )
 })
 
-/** Answers the person whom the invitation shall go to. */
-export const showInviteDialog = (communityId: string, communityName: string) =>
-  showDialog<InviteTarget>((close) => (
+/** True when a person was invited. */
+export const showInviteDialog = async (communityId: string, communityName: string) =>
+  (await showDialog<boolean>((close) => (
     <InviteDialog communityId={communityId} communityName={communityName} close={close} />
-  ))
+  ))) === true

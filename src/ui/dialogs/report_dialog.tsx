@@ -4,27 +4,54 @@ import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
 import TextField from '@mui/material/TextField'
-import { useState } from 'react'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
 import style from './dialogs.module.css'
 
-export interface Report {
+interface Reported {
+  readonly userId: string
+  readonly name: string
+  /** Where the reporter met them. */
+  readonly communityId: string
+}
+
+class ReportDialogState extends ViewState {
   /** One of the fixed words that operators read, whatever language the reporter speaks. */
-  readonly reason: string
-  readonly text: string
+  @observable accessor reason = 'Spam'
+  @observable accessor text = ''
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+
+  constructor(
+    private readonly reported: Reported,
+    private readonly close: (sent: boolean) => void,
+  ) {
+    super()
+  }
+
+  async send() {
+    const { userId, communityId } = this.reported
+    const report = { userId, communityId, reason: this.reason, text: this.text.trim() }
+    if (await runBusy(this, () => core.report(report))) this.close(true)
+  }
 }
 
 interface ReportDialogProps {
-  readonly name: string
-  readonly close: (report?: Report) => void
+  readonly reported: Reported
+  readonly close: (sent: boolean) => void
 }
 
-const ReportDialog = ({ name, close }: ReportDialogProps) => {
+const ReportDialog = observer(({ reported, close }: ReportDialogProps) => {
+  const state = useViewState(() => new ReportDialogState(reported, close))
   const l = useL()
-  const [reason, setReason] = useState('Spam')
-  const [text, setText] = useState('')
+  const { busy, error } = state
   const reasons = [
     ['Spam', l.reportReasonSpam],
     ['Harassment', l.reportReasonHarassment],
@@ -32,21 +59,21 @@ const ReportDialog = ({ name, close }: ReportDialogProps) => {
     ['Illegal content', l.reportReasonIllegal],
     ['Something else', l.reportReasonOther],
   ] as const
-  const title = l.reportTitle(name)
+  const title = l.reportTitle(reported.name)
   return (
     <AppDialog
       title={title}
       actions={
         <>
-          <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button data-key="report-send" variant="contained" onClick={() => close({ reason, text: text.trim() })}>
+          <Button onClick={() => close(false)}>{l.actionCancel}</Button>
+          <Button data-key="report-send" variant="contained" disabled={busy} onClick={() => state.send()}>
             {l.reportSend}
           </Button>
         </>
       }
     >
       <div className={style.narrow}>
-        <RadioGroup aria-label={title} value={reason} onChange={({ target }) => setReason(target.value)}>
+        <RadioGroup aria-label={title} {...bindText(state, 'reason')}>
           {reasons.map(([key, label]) => (
             <FormControlLabel key={key} value={key} label={label} control={<Radio />} />
           ))}
@@ -55,17 +82,22 @@ const ReportDialog = ({ name, close }: ReportDialogProps) => {
           data-key="report-text"
           label={l.reportWhatHappened}
           placeholder={l.reportPasteHint}
-          value={text}
-          onChange={({ target }) => setText(target.value)}
+          {...bindText(state, 'text')}
           multiline
           minRows={2}
           maxRows={5}
         />
         <p className={style.note}>{l.reportExplain}</p>
+        {error !== undefined && (
+          <p role="alert" className={style.error}>
+            {error}
+          </p>
+        )}
       </div>
     </AppDialog>
   )
-}
+})
 
-export const showReportDialog = (name: string) =>
-  showDialog<Report>((close) => <ReportDialog name={name} close={close} />)
+/** True when the report was sent. */
+export const showReportDialog = async (reported: Reported) =>
+  (await showDialog<boolean>((close) => <ReportDialog reported={reported} close={close} />)) === true

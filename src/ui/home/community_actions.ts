@@ -61,16 +61,7 @@ export const invite = async (home: HomeScreenState) => {
   const community = home.place.currentCommunity
   if (!community) return
   const { communityId, name } = community
-  const person = await showInviteDialog(communityId, name)
-  if (!person) return
-  await runChange(
-    home,
-    async () => {
-      await core.invitePerson({ communityId, userId: person.id, serverAddress: person.server })
-      return tr.inviteSent
-    },
-    tr.inviteSendFailed,
-  )
+  if (await showInviteDialog(communityId, name)) home.say(tr.inviteSent)
 }
 
 const openConversation = (home: HomeScreenState, start: () => Promise<core.ConversationView>) =>

@@ -41,12 +41,7 @@ const memberActions = (
     })
 
   const report = async () => {
-    const said = await showReportDialog(name)
-    if (!said) return
-    await change(async () => {
-      await core.report({ userId, communityId, ...said })
-      return tr.memberReported(name)
-    })
+    if (await showReportDialog({ userId, name, communityId })) home.say(tr.memberReported(name))
   }
 
   const remove = async (banned: boolean) => {
