@@ -154,7 +154,8 @@ export class HomeData {
       core.blockedIds(),
     ])
     return () => {
-      if (newLines) {
+      // when more of the past is wanted by now, it is on its way
+      if (newLines && pageSize >= this.home.place.pageSize) {
         lines.keep(linesKey, newLines.token)
         if (newLines.lines) this.#rememberLines(key, newLines.lines)
         this.hasMore = this.lines.length >= pageSize

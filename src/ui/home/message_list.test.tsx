@@ -63,6 +63,26 @@ test('whoever reads further up stays there when messages arrive and when older o
   await expect.poll(() => topOf(id)).toBe(top)
 })
 
+test('an answer for fewer messages that comes late takes none away', async () => {
+  const all = lines(400)
+  let late: Promise<void> | undefined
+  const { home } = startChat(all, {
+    linesUpdate: async ({ limit = all.length }) => {
+      if (limit === 100) await late
+      return { token: '', lines: all.slice(-limit) }
+    },
+  })
+  await expect.element(message('m399')).toBeVisible()
+  await scrollUp(1200)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  late = promise
+  const reload = home.data.reload()
+  await home.place.showOlder()
+  resolve()
+  await reload
+  expect(home.data.lines).toHaveLength(200)
+})
+
 test('a quote leads to a message long ago; back at the end the long past is let go', async () => {
   const old = lines(500)
   const answered = old[10]
