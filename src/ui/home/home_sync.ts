@@ -93,7 +93,7 @@ export class HomeSync extends ViewState {
       await (communityId === everything ? core.sync() : core.syncCommunity({ communityId }))
       const news = await core.newMessages()
       Pictures.forget()
-      Presence.refresh()
+      if (communityId === everything) Presence.refresh()
       this.notices.onNewMessages(notifiableMessages(news))
       this.notices.tellReminders()
       place.notice = undefined
