@@ -1,6 +1,5 @@
-/** What a channel that isn't for voice is for: chat, posts with answers, or announcements. */
+/** What a channel is for: chat or announcements. */
 import AnnouncementIcon from '@mui/icons-material/CampaignOutlined'
-import ForumIcon from '@mui/icons-material/ForumOutlined'
 import TextIcon from '@mui/icons-material/TagRounded'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
@@ -8,10 +7,7 @@ import RadioGroup from '@mui/material/RadioGroup'
 import { useL } from '../../l10n/use_l'
 import style from './channel_kind_picker.module.css'
 
-export type ChannelKind = 'text' | 'forum' | 'announcement'
-
-export const channelKindIcon = (kind: string) =>
-  kind === 'forum' ? <ForumIcon /> : kind === 'announcement' ? <AnnouncementIcon /> : <TextIcon />
+export type ChannelKind = 'text' | 'announcement'
 
 interface ChannelKindPickerProps {
   readonly value: ChannelKind
@@ -21,13 +17,17 @@ interface ChannelKindPickerProps {
 export const ChannelKindPicker = ({ value, onChanged }: ChannelKindPickerProps) => {
   const l = useL()
   const kinds = [
-    { kind: 'text', title: l.channelKindText, explanation: l.channelKindTextExplain },
-    { kind: 'forum', title: l.channelKindForum, explanation: l.channelKindForumExplain },
-    { kind: 'announcement', title: l.channelKindAnnouncement, explanation: l.channelKindAnnouncementExplain },
+    { kind: 'text', icon: <TextIcon />, title: l.channelKindText, explanation: l.channelKindTextExplain },
+    {
+      kind: 'announcement',
+      icon: <AnnouncementIcon />,
+      title: l.channelKindAnnouncement,
+      explanation: l.channelKindAnnouncementExplain,
+    },
   ] as const
   return (
     <RadioGroup aria-label={l.channelKindTitle}>
-      {kinds.map(({ kind, title, explanation }) => (
+      {kinds.map(({ kind, icon, title, explanation }) => (
         <FormControlLabel
           key={kind}
           data-key={`channel-kind-${kind}`}
@@ -35,7 +35,7 @@ export const ChannelKindPicker = ({ value, onChanged }: ChannelKindPickerProps) 
           control={<Radio checked={kind === value} onChange={() => onChanged(kind)} />}
           label={
             <span className={style.label}>
-              {channelKindIcon(kind)}
+              {icon}
               <span>
                 {title}
                 <span className={style.explanation}>{explanation}</span>

@@ -2,8 +2,6 @@
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import LockIcon from '@mui/icons-material/LockRounded'
 import GlobeIcon from '@mui/icons-material/PublicRounded'
-import TextIcon from '@mui/icons-material/TagRounded'
-import VoiceIcon from '@mui/icons-material/VolumeUpRounded'
 import Button from '@mui/material/Button'
 import Chip from '@mui/material/Chip'
 import MenuItem from '@mui/material/MenuItem'
@@ -43,7 +41,7 @@ const CreateChannelDialog = observer(
   ({ communityId, communityName, serverAddress, categories, roles, close }: CreateChannelDialogProps) => {
     const state = useViewState(() => new CreateChannelState(communityId, close))
     const l = useL()
-    const { voice, isPrivate, encrypted, channel, busy, error } = state
+    const { isPrivate, encrypted, channel, busy, error } = state
     return (
       <AppDialog
         title={l.channelCreateTitle(communityName)}
@@ -52,13 +50,11 @@ const CreateChannelDialog = observer(
           <>
             <Button onClick={() => close()}>{l.actionCancel}</Button>
             <Button type="submit" data-key="channel-create" variant="contained" disabled={busy || !channel}>
-              {voice
-                ? l.channelCreateVoice
-                : encrypted === undefined
-                  ? l.channelCreateChooseFirst
-                  : encrypted
-                    ? l.channelCreateEncrypted
-                    : l.channelCreateOpen}
+              {encrypted === undefined
+                ? l.channelCreateChooseFirst
+                : encrypted
+                  ? l.channelCreateEncrypted
+                  : l.channelCreateOpen}
             </Button>
           </>
         }
@@ -90,43 +86,15 @@ const CreateChannelDialog = observer(
               ))}
             </TextField>
           )}
-          <Choices
-            heading={l.channelKindLabel}
-            hideHeading
-            choices={[
-              {
-                key: 'channel-text',
-                selected: !voice,
-                title: l.channelCreateTextChoice,
-                subtitle: l.channelCreateTextExplain,
-                icon: <TextIcon className={style.quiet} />,
-                onTap: () => {
-                  state.voice = false
-                },
-              },
-              {
-                key: 'channel-voice',
-                selected: voice,
-                title: l.channelCreateVoiceChoice,
-                subtitle: l.channelCreateVoiceExplain,
-                icon: <VoiceIcon className={style.accent} />,
-                onTap: () => {
-                  state.voice = true
-                },
-              },
-            ]}
-          />
-          {!voice && (
-            <div className={style.section}>
-              <h3 className={shared.heading}>{l.channelKindTitle}</h3>
-              <ChannelKindPicker
-                value={state.kind}
-                onChanged={(kind) => {
-                  state.kind = kind
-                }}
-              />
-            </div>
-          )}
+          <div className={style.section}>
+            <h3 className={shared.heading}>{l.channelKindTitle}</h3>
+            <ChannelKindPicker
+              value={state.kind}
+              onChanged={(kind) => {
+                state.kind = kind
+              }}
+            />
+          </div>
           <Choices
             heading={l.channelCreateWhoReads}
             choices={[
@@ -168,7 +136,7 @@ const CreateChannelDialog = observer(
                 title: l.channelCreateOpenChoice,
                 subtitle: l.channelCreateOpenExplain(serverName(serverAddress)),
                 icon: <GlobeIcon className={style.warning} />,
-                enabled: !isPrivate && !voice,
+                enabled: !isPrivate,
                 onTap: () => {
                   state.choseEncrypted = false
                 },

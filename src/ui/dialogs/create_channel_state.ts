@@ -10,7 +10,6 @@ export interface NewChannel {
   readonly name: string
   readonly encrypted: boolean
   readonly isPrivate: boolean
-  readonly voice: boolean
   /** Who may see it, where it is private. */
   readonly roleIds: readonly number[]
   readonly categoryId: number | undefined
@@ -22,7 +21,6 @@ export class CreateChannelState extends ViewState {
   @observable accessor error: string | undefined = undefined
   @observable accessor name = ''
   @observable accessor isPrivate = false
-  @observable accessor voice = false
   /** Chosen for public text channels; nobody gets a readable channel without having asked for one. */
   @observable accessor choseEncrypted: boolean | undefined = undefined
   @observable accessor kind: ChannelKind = 'text'
@@ -41,19 +39,17 @@ export class CreateChannelState extends ViewState {
   async create() {
     const { channel, communityId } = this
     if (!channel) return
-    const { name, voice, encrypted, isPrivate, roleIds } = channel
+    const { name, encrypted, isPrivate, roleIds } = channel
     let channelId = ''
     const created = await runBusy(this, async () => {
-      channelId = voice
-        ? await core.createVoiceChannel({ communityId, name, isPrivate, roleIds })
-        : await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
+      channelId = await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
     })
     if (created) this.close({ ...channel, channelId })
   }
 
-  /** Private and voice channels always are. */
+  /** Private channels always are. */
   @computed get encrypted() {
-    return this.isPrivate || this.voice || this.choseEncrypted
+    return this.isPrivate || this.choseEncrypted
   }
 
   toggleRole(roleId: number) {
@@ -64,17 +60,16 @@ export class CreateChannelState extends ViewState {
 
   /** Absent while something is still to be decided. */
   @computed get channel(): Omit<NewChannel, 'channelId'> | undefined {
-    const { encrypted, isPrivate, voice, roleIds, categoryId } = this
+    const { encrypted, isPrivate, roleIds, categoryId, kind } = this
     const name = this.name.trim()
     if (name === '' || encrypted === undefined) return undefined
     return {
       name,
       encrypted,
       isPrivate,
-      voice,
       roleIds: isPrivate ? roleIds : [],
       categoryId,
-      kind: voice ? 'text' : this.kind,
+      kind,
     }
   }
 }

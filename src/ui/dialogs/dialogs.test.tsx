@@ -72,21 +72,10 @@ test('nobody makes a channel without deciding who can read it', async () => {
     name: 'novels',
     encrypted: false,
     isPrivate: false,
-    voice: false,
     roleIds: [],
     categoryId: 4,
     kind: 'forum',
   })
-})
-
-test('a voice channel is encrypted and has no kind', async () => {
-  const made = createChannel({ createVoiceChannel: 'v1' })
-  await key('channel-kind-forum').click()
-  await key('channel-voice').click()
-  await expect.element(key('channel-kind-forum')).not.toBeInTheDocument()
-  await field('channel-name').fill('Lounge')
-  await userEvent.keyboard('{Enter}')
-  expect(await made).toMatchObject({ name: 'Lounge', voice: true, encrypted: true, kind: 'text' })
 })
 
 test('a person is invited by their whole address, everybody else by a link', async () => {

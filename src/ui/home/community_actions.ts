@@ -96,13 +96,13 @@ export const newChannel = async (home: HomeScreenState) => {
   const roles = home.data.moderation?.roles.filter(({ roleId }) => roleId !== everyone) ?? []
   const created = await showCreateChannelDialog({ communityId, communityName, serverAddress, categories, roles })
   if (!created) return
-  const { channelId, voice, categoryId, kind } = created
+  const { channelId, categoryId, kind } = created
   await runChange(
     home,
     async () => {
       await home.place.open(communityId, channelId, { inDirect: false })
       if (categoryId !== undefined) await core.moveChannel({ communityId, channelId, categoryId, position: last })
-      if (!voice && kind !== 'text') await core.setChannelKind({ communityId, channelId, kind })
+      if (kind !== 'text') await core.setChannelKind({ communityId, channelId, kind })
     },
     tr.channelCreateFailed,
   )
