@@ -61,7 +61,7 @@ test('nobody makes a channel without deciding who can read it', async () => {
   await expect.element(key('channel-open').getByRole('radio')).toBeDisabled()
   await key('channel-role-2').click()
   await key('channel-public').click()
-  await key('channel-kind-forum').click()
+  await key('channel-kind-announcement').click()
   await key('channel-category').getByRole('combobox').click()
   await page.getByRole('option', { name: 'Reading' }).click()
   await key('channel-create').click()
@@ -74,7 +74,7 @@ test('nobody makes a channel without deciding who can read it', async () => {
     isPrivate: false,
     roleIds: [],
     categoryId: 4,
-    kind: 'forum',
+    kind: 'announcement',
   })
 })
 
