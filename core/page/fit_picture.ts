@@ -3,7 +3,7 @@
  * shows, such as where a photo was taken. Sizes are checked before anything is decoded.
  */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { type PictureHeader, readPictureHeader } from '../../src/platform/picture_header'
+import { canBeDecoded, type PictureHeader, readPictureHeader } from '../../src/platform/picture_header'
 import { animatedWebp, type Frame } from './animated_webp'
 
 export interface PictureNeeds {
@@ -25,8 +25,6 @@ export interface FittedPicture {
   readonly height: number
 }
 
-/** What the largest cameras make. */
-const mostPixels = 110_000_000
 const stillQuality = 0.85
 const movingQuality = 0.7
 const mostFramesKept = 100
@@ -168,7 +166,7 @@ export const fitPicture = async (content: Uint8Array, needs: PictureNeeds): Prom
   const isChecked = !mayMove || needs.mostFrames === undefined
   // photos may be stored lying on their side
   if (fits && isChecked && kind !== 'jpeg' && !hasMetadata(content)) return { content, width, height }
-  if (width * height > mostPixels) throw new CoreError(needs.tooBig)
+  if (!canBeDecoded(header)) throw new CoreError(needs.tooBig)
   const moving = mayMove ? await fitMoving(content, header, needs) : undefined
   return moving ?? fitStill(content, needs)
 }

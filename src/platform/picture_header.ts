@@ -77,11 +77,17 @@ export const readPictureHeader = (bytes: Uint8Array): PictureHeader | undefined 
   }
 }
 
-/** No picture that a core made small for sending is larger; one that claims to be is a trap. */
-const mostPixels = 24_000_000
+/** What the largest cameras make. */
+const mostPixels = 110_000_000
+/** Several pictures of one that moves are in memory at once. No core makes larger ones for sending either. */
+const mostPixelsMoving = 24_000_000
+
+/** A picture that the person has chosen, which may claim any size. */
+export const canBeDecoded = ({ width, height, mayMove }: PictureHeader) =>
+  width * height <= (mayMove ? mostPixelsMoving : mostPixels)
 
 /** A picture from somebody else that can be decoded without harm. */
 export const isHarmlessPicture = (bytes: Uint8Array) => {
   const header = readPictureHeader(bytes)
-  return header !== undefined && header.width * header.height <= mostPixels
+  return header !== undefined && header.width * header.height <= mostPixelsMoving
 }

@@ -4,7 +4,7 @@
  */
 import { observer } from 'mobx-react-lite'
 import { type CSSProperties, useEffect, useRef } from 'react'
-import { readPictureHeader } from '../platform/picture_header'
+import { canBeDecoded, readPictureHeader } from '../platform/picture_header'
 import { motionReduced } from '../toolkit/motion'
 
 interface SizedPictureProps {
@@ -42,13 +42,10 @@ export interface MeasuredPicture {
   readonly height: number
 }
 
-/** What the largest cameras make. */
-const mostPixels = 110_000_000
-
 /** The size at which a picture shows, which may lie on its side in the file. Fails for what can't be shown. */
 export const measurePicture = async (bytes: Uint8Array): Promise<MeasuredPicture> => {
   const header = readPictureHeader(bytes)
-  if (!header || header.width * header.height > mostPixels) throw new Error('not a picture that can be shown')
+  if (!header || !canBeDecoded(header)) throw new Error('not a picture that can be shown')
   const image = new Image()
   image.src = addressOf(bytes)
   await image.decode()
