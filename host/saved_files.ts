@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import { CoreError } from '../src/core_bridge/native_core'
-import { safeFileName, splitFileName } from '../src/platform/file_name'
+import { isHarmlessToOpen, safeFileName, splitFileName } from '../src/platform/file_name'
 
 const mostOfOneName = 1000
 
@@ -33,15 +33,6 @@ export const saveFile = (directory: string, name: string, content: Uint8Array) =
     throw new CoreError(`The file couldn't be saved: ${(error as Error).message}`)
   }
 }
-
-/** Viewers show these. Whatever a program could run, or follow into the web, is for the person to save and judge. */
-const harmless = new Set(
-  [
-    ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'heic', 'tif', 'tiff'],
-    ['mp4', 'webm', 'mkv', 'mov', 'avi', 'm4v', 'mp3', 'ogg', 'opus', 'wav', 'flac', 'm4a', 'aac'],
-    ['pdf', 'txt', 'md', 'log', 'csv'],
-  ].flat(),
-)
 
 const openers: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
   darwin: ['open'],
@@ -74,9 +65,7 @@ export class OpenedFiles {
   }
 
   async open(name: string, content: Uint8Array) {
-    if (!harmless.has(splitFileName(safeFileName(name)).ending.slice(1).toLowerCase())) {
-      throw new CoreError('Save this file to open it.')
-    }
+    if (!isHarmlessToOpen(name)) throw new CoreError('Save this file to open it.')
     if (!this.#used) process.on('exit', () => this.#erase())
     this.#used = true
     let path: string

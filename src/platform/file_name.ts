@@ -1,4 +1,4 @@
-/** Names of files that come from others, made safe to show and to store. */
+/** Names of files that come from others: made safe to show and to store, and what they say about opening. */
 
 /** Characters that no path may have somewhere, and those that turn the direction in which a name is read. */
 const refused = /[\p{Cc}<>:"/\\|?*\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
@@ -26,3 +26,15 @@ export const safeFileName = (name: string) => {
   while (utf8.encode(kept.join('') + shortEnding).length > mostBytes) kept.pop()
   return kept.join('').trimEnd() + shortEnding || 'file'
 }
+
+/** Viewers show these. Whatever a program could run, or follow into the web, is for the person to save and judge. */
+const harmless = new Set(
+  [
+    ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'heic', 'tif', 'tiff'],
+    ['mp4', 'webm', 'mkv', 'mov', 'avi', 'm4v', 'mp3', 'ogg', 'opus', 'wav', 'flac', 'm4a', 'aac'],
+    ['pdf', 'txt', 'md', 'log', 'csv'],
+  ].flat(),
+)
+
+export const isHarmlessToOpen = (name: string) =>
+  harmless.has(splitFileName(safeFileName(name)).ending.slice(1).toLowerCase())

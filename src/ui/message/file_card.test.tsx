@@ -28,10 +28,10 @@ test('a file is saved and says where; a failure is said and the button comes bac
   expect(fake.asked('saveFile')[1]).toEqual({ ...sent, directory: '' })
 })
 
-test('a name can not hide what kind of file it is, and only harmless kinds open', async () => {
+test('a name can not hide what kind of file it is, and only what is harmless can be opened', async () => {
   connectFakeCore({})
-  draw(<FileCard file={make(FileView, { name: 'holiday\u202egpj.exe', kind: 'file' })} sent={sent} />)
-  await expect.element(page.getByText('holidaygpj.exe', { exact: true })).toBeVisible()
+  draw(<FileCard file={make(FileView, { name: 'holiday\u202egpj.docm', kind: 'text' })} sent={sent} />)
+  await expect.element(page.getByText('holidaygpj.docm', { exact: true })).toBeVisible()
   await expect.element(page.getByTestId('file-save')).toBeVisible()
   await expect.element(page.getByTestId('file-open')).not.toBeInTheDocument()
 })

@@ -7,7 +7,7 @@ import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
-import { safeFileName } from '../../platform/file_name'
+import { isHarmlessToOpen, safeFileName } from '../../platform/file_name'
 import { downloadsDirectory } from '../../platform/host'
 import { showNotice } from '../../toolkit/launchers'
 import { formatByteSize } from './byte_size'
@@ -36,10 +36,7 @@ const save = async (file: FileOfMessage) => {
   showNotice(tr.fileSavedTo(path))
 }
 
-/** Kinds that a viewer shows and nothing runs. */
-const opens: readonly string[] = ['image', 'video', 'audio', 'pdf', 'text']
-
-const FileActions = ({ file, kind }: { readonly file: FileOfMessage; readonly kind: string }) => {
+const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly canOpen: boolean }) => {
   const l = useL()
   const [busy, setBusy] = useState(false)
   if (busy) return <Busy />
@@ -55,7 +52,7 @@ const FileActions = ({ file, kind }: { readonly file: FileOfMessage; readonly ki
   }
   return (
     <>
-      {opens.includes(kind) && (
+      {canOpen && (
         <button
           type="button"
           data-key="file-open"
@@ -99,7 +96,7 @@ export const FileCard = ({ file, sent, sending }: FileCardProps) => {
           {durationMs === undefined ? sizeText : `${formatAudioLength(durationMs)} · ${sizeText}`}
         </div>
       </div>
-      {sent && <FileActions file={sent} kind={kind} />}
+      {sent && <FileActions file={sent} canOpen={isHarmlessToOpen(name)} />}
       {sending && <Busy />}
     </div>
   )
