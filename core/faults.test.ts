@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs'
 import { connect } from 'node:net'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
@@ -86,6 +88,13 @@ test('whoever left while the node was away is no longer there, and the idle are 
   await node.start()
   await expect.poll(statuses, { timeout: 10_000 }).toEqual(['idle', undefined])
 }, 30_000)
+
+test('two nodes never serve the same folder', async () => {
+  const alone = await node.other()
+  expect(await alone.startTwice()).toBe(0)
+  expect(existsSync(join(alone.folder, 'port'))).toBe(false)
+  await alone.end()
+})
 
 test('strangers and rubbish are turned away, and nobody else notices', async () => {
   const [anna] = await Person.gather(node, 'Anna')

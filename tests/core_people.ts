@@ -59,15 +59,17 @@ const buildNode = async () => {
 
 /** A home node in a process of its own, which can be killed and started again. */
 export class TestNode {
+  readonly folder = mkdtempSync(join(tmpdir(), 'velwyn-node-'))
   #process: ChildProcess | undefined
 
   private constructor(
     private readonly program: string,
-    readonly folder: string,
+    /** Another node lent the program. */
+    private readonly isLent: boolean,
   ) {}
 
-  static async start(program?: string) {
-    const node = new TestNode(program ?? (await buildNode()), mkdtempSync(join(tmpdir(), 'velwyn-node-')))
+  static async start(lent?: string) {
+    const node = new TestNode(lent ?? (await buildNode()), lent !== undefined)
     await node.start()
     return node
   }
@@ -85,6 +87,14 @@ export class TestNode {
       if (this.#process.exitCode !== null) throw new Error(`the node ended with ${this.#process.exitCode}`)
       await wait(5)
     }
+  }
+
+  /** Starts the program once more, as if nobody served the folder, and answers how that ended. */
+  async startTwice() {
+    for (const name of ['serving.json', 'port']) rmSync(join(this.folder, name))
+    const environment = { ...process.env, VELWYN_NODE_DIR: this.folder }
+    const [code] = await once(spawn(process.execPath, [join(this.program, 'main.js')], { env: environment }), 'exit')
+    return code
   }
 
   async kill() {
@@ -115,7 +125,7 @@ export class TestNode {
   async end() {
     await this.kill()
     for (const folder of [this.folder, this.peopleFolder]) rmSync(folder, { recursive: true, force: true })
-    if (this.program.startsWith(root)) rmSync(this.program, { recursive: true, force: true })
+    if (!this.isLent) rmSync(this.program, { recursive: true, force: true })
   }
 }
 

@@ -49,6 +49,19 @@ const steps = [
 
 export type NodeDatabase = Database.Database
 
+/** The directory is this process's until it ends; false when another one has it. */
+export const takeDirectory = (directory: string) => {
+  const lock = new Database(join(directory, 'lock'), { timeout: 1000 })
+  try {
+    lock.exec('BEGIN EXCLUSIVE')
+  } catch (error) {
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false
+    throw error
+  }
+  process.on('exit', () => lock.close())
+  return true
+}
+
 export const openDatabase = (directory: string): NodeDatabase => {
   const database = new Database(join(directory, 'node.db'))
   database.pragma('journal_mode = WAL')

@@ -2,43 +2,48 @@
  * The home node as a process: many people's pages deal with it. One that a host started ends some minutes after its last
  * page has gone; `npm run node` runs one that stays.
  */
+import { randomInt } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { announceServing, whoAnswers } from '../../host/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/files'
 import { nodeDirectory } from '../../host/home_node'
 import { runProgram, StartProblem } from '../../host/start_problem'
-import { openDatabase } from './database'
+import { openDatabase, takeDirectory } from './database'
 import { HomeNode } from './home_node'
 import { NodeServer } from './server'
 import { settingsFrom } from './settings'
 
 const lingerMs = 5 * 60_000
+/** Systems give higher ones to connections, which would then hold the node's port while it is away. */
+const firstPorts = [20_000, 32_000] as const
 
 /** Nothing while it is being built. */
 const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?.mtimeMs
 
 await runProgram(async () => {
   const directory = nodeDirectory()
-  if (await whoAnswers(directory)) return
+  // two hosts may have started one each at the same moment
+  if ((await whoAnswers(directory)) || !takeDirectory(directory)) return
   const stays = process.argv.includes('--stay')
   const server = new NodeServer()
 
   // accounts and invitations name this address, so it is kept from the first start on
   const portFile = join(directory, 'port')
-  const wanted = Number(process.env.VELWYN_NODE_PORT || readFileIfThere(portFile) || 0)
-  try {
-    await server.listen(wanted, '127.0.0.1')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-    throw new StartProblem(`Port ${wanted}, which the home node's accounts know, is in use by another program.`)
+  let port = Number(process.env.VELWYN_NODE_PORT || readFileIfThere(portFile) || 0)
+  if (port !== 0 && !(await server.listen(port, '127.0.0.1'))) {
+    throw new StartProblem(`Port ${port}, which the home node's accounts know, is in use by another program.`)
   }
-  replaceFile(portFile, String(server.port))
+  while (port === 0) {
+    const free = randomInt(...firstPorts)
+    if (await server.listen(free, '127.0.0.1')) port = free
+  }
+  replaceFile(portFile, String(port))
 
   const settings = settingsFrom(process.env)
-  const address = settings.publicAddress || `http://127.0.0.1:${server.port}`
+  const address = settings.publicAddress || `http://127.0.0.1:${port}`
   server.serve(new HomeNode(openDatabase(directory), address, settings))
-  announceServing(directory, address, server.port)
+  announceServing(directory, address, port)
   if (stays) console.log(`The home node is at ${address}`)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))

@@ -1,6 +1,5 @@
 /** Takes the pages' connections and hands their questions to the node. */
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink } from '../../src/core_bridge/serve'
 import type { Connection } from './connection'
@@ -18,19 +17,18 @@ export class NodeServer {
   readonly #strangers = new Set<Connection>()
   #idleSince = Date.now()
 
-  get port() {
-    return (this.#server.address() as AddressInfo).port
-  }
-
   /** How long nobody has been signed in, in milliseconds. */
   get idleMs() {
     return this.#connections.size > this.#strangers.size ? 0 : Date.now() - this.#idleSince
   }
 
-  async listen(port: number, host: string) {
-    await new Promise<void>((resolve, reject) => {
-      this.#server.once('error', reject)
-      this.#server.listen(port, host, resolve)
+  /** False when the port is another program's. */
+  listen(port: number, host: string) {
+    return new Promise<boolean>((resolve, reject) => {
+      this.#server.once('error', (error: NodeJS.ErrnoException) =>
+        error.code === 'EADDRINUSE' ? resolve(false) : reject(error),
+      )
+      this.#server.listen(port, host, () => resolve(true))
     })
   }
 
