@@ -22,18 +22,29 @@ export const AppDialog = ({ title, children, actions, onSubmit }: AppDialogProps
   const l = useL()
   const dismiss = useDismiss()
   const page = useIsPage()
+  const heading = (
+    <DialogTitle className={style.title}>
+      <span className={style.titleText}>{title}</span>
+    </DialogTitle>
+  )
   const frame = (
     <>
-      <DialogTitle className={page ? style.pageTitle : style.title}>
-        {page && (
+      {page ? (
+        <div className={style.pageTitle}>
           <IconButton data-key="dialog-close" aria-label={l.actionClose} disabled={!dismiss} onClick={dismiss}>
             <CloseIcon />
           </IconButton>
-        )}
-        <span className={style.titleText}>{title}</span>
-      </DialogTitle>
+          {heading}
+        </div>
+      ) : (
+        heading
+      )}
       <DialogContent className={style.body}>{children}</DialogContent>
-      {actions && <DialogActions className={page ? style.pageActions : style.actions}>{actions}</DialogActions>}
+      {actions && (
+        <DialogActions disableSpacing className={page ? style.pageActions : style.actions}>
+          {actions}
+        </DialogActions>
+      )}
     </>
   )
   if (!onSubmit) return frame
