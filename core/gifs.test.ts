@@ -68,7 +68,7 @@ test('GIFs are searched and fetched through the home node, and stay on the devic
   const fetched = (path: string) => ben.ask(core.gifBytes, { address: path })
   await expect(fetched('https://example.org/cat.gif')).rejects.toThrow('not a GIF address')
   await expect(fetched('https://notklipy.com/cat.gif')).rejects.toThrow('not a GIF address')
-  await expect(fetched(`${address}/page.webp`)).rejects.toThrow('GIF service answer')
+  await expect(fetched(`${address}/page.webp`)).rejects.toThrow('GIF unreachable')
   await expect(fetched(`${address}/gone.webp`)).rejects.toThrow('GIF unreachable')
   await node.end()
 })
@@ -76,7 +76,7 @@ test('GIFs are searched and fetched through the home node, and stay on the devic
 test('without a key the node says so, and with a wrong one too', async () => {
   for (const [key, refusal] of [
     ['', "GIFs aren't set up on this node"],
-    ['wrong', 'GIF service answer'],
+    ['wrong', 'GIF service unreachable'],
   ] as const) {
     vi.stubEnv('VELWYN_GIF_KEY', key)
     const node = await TestNode.start()

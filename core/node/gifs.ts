@@ -70,7 +70,7 @@ export const serveGifs = (node: HomeNode) => {
     const answer = await ask(address, largestGif).catch(() => refuse('GIF unreachable'))
     demand(answer.ok && isOfService(answer.address), 'GIF unreachable')
     demand(answer.isWhole, 'GIF too big')
-    demand(readPictureHeader(answer.content) !== undefined, 'GIF service answer')
+    demand(readPictureHeader(answer.content) !== undefined, 'GIF unreachable')
     return answer.content
   }
 
@@ -96,13 +96,13 @@ export const serveGifs = (node: HomeNode) => {
     address.search = String(
       new URLSearchParams({ q: query, page: String(page), per_page: String(gifsOnPage), content_filter: 'medium' }),
     )
-    const answer = await ask(address.href, largestAnswer).catch(() => refuse('GIF service unreachable'))
     try {
+      const answer = await ask(address.href, largestAnswer)
       const { data } = JSON.parse(answer.content.toString()) as Answer
       const items = data.data.flatMap((found) => itemOf(found) ?? []).filter((item) => isOfService(item.address))
       return { items, more: data.has_next === true }
     } catch {
-      return refuse('GIF service answer')
+      return refuse('GIF service unreachable')
     }
   })
 

@@ -36,18 +36,28 @@ export const Composer = observer(({ home, community, channel }: ComposerProps) =
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const disabled = !canSend || (encrypted && !hasKeys)
   const ReaderIcon = encrypted ? LockIcon : OpenIcon
+  const leaveOut = (change: () => void) => {
+    change()
+    // whoever pressed that button goes on writing
+    composer.focus()
+  }
   const dropReply = () => {
     draft.replyTo = undefined
-    composer.focus()
   }
   return (
     <>
       {(picture || gif) && (
-        <AttachmentPreview picture={picture?.bytes} gif={gif} onRemove={() => attachments.removePicture()} />
+        <AttachmentPreview
+          picture={picture?.bytes}
+          gif={gif}
+          onRemove={() => leaveOut(() => attachments.removePicture())}
+        />
       )}
-      {files.length > 0 && <FileAttachments files={files} onRemove={(file) => attachments.removeFile(file)} />}
-      {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => link.remove()} />}
-      {replyTo && <ReplyBar authorName={replyTo.authorName} onClose={dropReply} />}
+      {files.length > 0 && (
+        <FileAttachments files={files} onRemove={(file) => leaveOut(() => attachments.removeFile(file))} />
+      )}
+      {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => leaveOut(() => link.remove())} />}
+      {replyTo && <ReplyBar authorName={replyTo.authorName} onClose={() => leaveOut(dropReply)} />}
       <ComposerField
         // a field of its own for each channel: its undo history must not bring back another one's text
         key={place.key}

@@ -63,6 +63,9 @@ test('a single picture goes as one whatever its name, a second one and what is n
   await expect.element(page.getByTestId('attached-picture')).toBeVisible()
   give('paste', fileOf('second.png', picture))
   await expect.poll(attachedNames).toEqual(['no picture.png', 'second.png'])
+  await page.getByTestId('attachment-remove').click()
+  await expect.element(page.getByTestId('attached-picture')).not.toBeInTheDocument()
+  await expect.element(composer()).toHaveFocus()
 })
 
 test('whoever sends something sees it, also from further up', async () => {

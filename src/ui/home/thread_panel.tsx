@@ -28,6 +28,10 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
   const canAttach = canSend && (channel?.canAttach ?? true)
   const { attachments } = reply
   const { picture, gif } = attachments.attached
+  const removePicture = () => {
+    attachments.removePicture()
+    reply.field?.focus()
+  }
   return (
     <aside
       data-key="thread-panel"
@@ -58,9 +62,7 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
         />
       )}
       <div className={style.writing}>
-        {(picture || gif) && (
-          <AttachmentPreview picture={picture?.bytes} gif={gif} onRemove={() => attachments.removePicture()} />
-        )}
+        {(picture || gif) && <AttachmentPreview picture={picture?.bytes} gif={gif} onRemove={removePicture} />}
         <ComposerField
           text={reply}
           dataKey="thread-reply"
