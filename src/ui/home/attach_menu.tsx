@@ -62,7 +62,7 @@ const postPoll = async (home: HomeScreenState, { channel }: Draft) => {
   if (await showPollDialog(channel)) await showPosted(home)
 }
 
-export const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] => {
+const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] => {
   const { currentCommunity, currentChannel } = home.place
   const disabled = !currentChannel?.canAttach
   const actions: readonly (Action | false)[] = [
