@@ -62,8 +62,8 @@ class PictureShelf {
   of(id: string) {
     const picture = this.#pictures.get(id) ?? new Picture(() => this.fetch(id))
     this.#pictures.delete(id)
+    if (this.#pictures.size >= mostKept) this.#dropOldest()
     this.#pictures.set(id, picture)
-    if (this.#pictures.size > mostKept) this.#dropOldest()
     return picture
   }
 

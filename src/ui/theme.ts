@@ -30,6 +30,7 @@ export const theme = createTheme({
       defaultProps: { disableElevation: true },
       styleOverrides: {
         root: { minHeight: 44, borderRadius: 10, ...focusBorder('var(--accent)') },
+        sizeLarge: { minHeight: 48 },
         contained: { fontWeight: 700, paddingInline: 20, ...focusBorder('var(--strong-text)') },
         outlined: { color: 'var(--text)', borderColor: 'var(--strong-outline)' },
         text: { color: 'var(--secondary-text)' },

@@ -58,7 +58,7 @@ const FirstScreen = observer(({ state }: { state: VelwynAppState }) => {
   }
   if (!account && state.accountStored && error === undefined) return <Opening />
   if (account && words) {
-    return <RecoveryWordsScreen words={words} error={error} onDone={() => state.wordsWrittenDown()} />
+    return <RecoveryWordsScreen words={words} busy={busy} error={error} onDone={() => state.wordsWrittenDown()} />
   }
   if (account) {
     return (

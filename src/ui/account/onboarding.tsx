@@ -32,7 +32,10 @@ export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps
         <h1 className={style.title}>{haveAccount ? l.onboardUseAccountTitle : l.onboardCreateTitle}</h1>
         <p className={style.body}>{haveAccount ? l.onboardWordsExplain : l.onboardAccountIsKey}</p>
         {haveAccount ? (
-          <RecoveryWordsField state={state} minRows={3} />
+          <>
+            <RecoveryWordsField state={state} minRows={3} />
+            <p className={style.note}>{l.recoveryNoHistory}</p>
+          </>
         ) : (
           <TextField
             data-key="display-name"

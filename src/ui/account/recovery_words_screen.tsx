@@ -61,19 +61,20 @@ export class RecoveryWordsScreenState extends ViewState {
 
 interface RecoveryWordsScreenProps {
   readonly words: readonly string[]
+  readonly busy: boolean
   /** Why the words' owner could not go on, when that failed. */
   readonly error: string | undefined
   readonly onDone: () => void
 }
 
-export const RecoveryWordsScreen = observer(({ words, error, onDone }: RecoveryWordsScreenProps) => {
+export const RecoveryWordsScreen = observer(({ words, busy, error, onDone }: RecoveryWordsScreenProps) => {
   const state = useViewState(() => new RecoveryWordsScreenState(words, onDone))
   return (
     <div className={style.screen}>
       {layout.width > 900 && <Progress />}
       <main className={style.content}>
         {state.checking ? (
-          <CheckStep state={state} error={state.error ?? error} />
+          <CheckStep state={state} busy={busy} error={state.error ?? error} />
         ) : (
           <WordsStep state={state} words={words} />
         )}
@@ -107,7 +108,7 @@ interface StepProps {
 
 const Step = ({ mark, title, about, done, current }: StepProps) => (
   <li className={style.step} aria-current={current && 'step'}>
-    <span className={done || current ? style.mark : style.emptyMark}>{mark}</span>
+    <span className={done ? style.doneMark : current ? style.mark : style.emptyMark}>{mark}</span>
     <span>
       <span className={style.stepTitle}>{title}</span>
       <span className={style.stepAbout}>{about}</span>
@@ -169,7 +170,11 @@ const Note = ({ title, text }: { title: string; text: string }) => (
   </div>
 )
 
-const CheckStep = observer(({ state, error }: { state: RecoveryWordsScreenState; error: string | undefined }) => {
+interface CheckStepProps extends Pick<RecoveryWordsScreenProps, 'busy' | 'error'> {
+  readonly state: RecoveryWordsScreenState
+}
+
+const CheckStep = observer(({ state, busy, error }: CheckStepProps) => {
   const l = useL()
   const submit = (event: FormEvent) => {
     event.preventDefault()
@@ -205,7 +210,7 @@ const CheckStep = observer(({ state, error }: { state: RecoveryWordsScreenState;
         <Button data-key="recovery-back" onClick={() => state.back()}>
           {l.recoveryCheckBack}
         </Button>
-        <Button type="submit" data-key="recovery-confirm" variant="contained">
+        <Button type="submit" data-key="recovery-confirm" variant="contained" disabled={busy}>
           {l.recoveryCheckConfirm}
         </Button>
       </div>
