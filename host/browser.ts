@@ -1,8 +1,8 @@
-/** The application's window: a Chromium that shows one address, with a profile of its own. */
+/** The application's window: a Chromium that shows one address. */
 import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { allowNotifications } from './window_profile'
+import { allowNotifications, windowProfile, writeStartPage } from './window_profile'
 
 const names = [
   'chromium',
@@ -64,14 +64,21 @@ export const windowSwitches = [
 export type WindowEnd = 'no display' | 'no browser' | 'failed' | 'closed'
 
 /** Shows the address in a window and answers when that window has gone, or at once when there can be none. */
-export const showWindow = (address: string, profile: string) =>
+export const showWindow = (address: string, dataDirectory: string) =>
   new Promise<WindowEnd>((resolve) => {
     if (!hasDisplay()) return resolve('no display')
     const browser = findBrowser()
     if (!browser) return resolve('no browser')
+    const profile = windowProfile(browser, dataDirectory)
     allowNotifications(profile)
+    let page: string
+    try {
+      page = writeStartPage(profile, address)
+    } catch {
+      return resolve('failed') // it couldn't write there either
+    }
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-    const window = spawn(browser, [`--app=${address}`, `--user-data-dir=${profile}`, ...windowSwitches, ...asRoot], {
+    const window = spawn(browser, [`--app=${page}`, `--user-data-dir=${profile}`, ...windowSwitches, ...asRoot], {
       stdio: 'ignore',
     })
     const started = Date.now()

@@ -26,18 +26,17 @@ const portFromEnvironment = () => {
 }
 
 /** Opens another window of the program that already has this data, if there is one. */
-const showRunning = async (directory: string, profile: string) => {
+const showRunning = async (directory: string) => {
   const running = await whoAnswers(directory)
   if (!running) return false
   console.log(`Velwyn is already running with this data folder: ${running.address}`)
-  await showWindow(running.address, profile)
+  await showWindow(running.address, directory)
   return true
 }
 
 await runProgram(async () => {
   const directory = dataDirectory()
-  const profile = join(directory, 'browser')
-  if (await showRunning(directory, profile)) return
+  if (await showRunning(directory)) return
 
   const nodeProgram = join(built, 'node/main.js')
   const homeNode = await findHomeNode(nodeProgram)
@@ -46,7 +45,7 @@ await runProgram(async () => {
     store = new DeviceStore(directory)
   } catch (error) {
     // somebody pressed twice, and the other start was a moment earlier
-    if (await showRunning(directory, profile)) return
+    if (await showRunning(directory)) return
     throw new StartProblem(`The data in ${directory} can't be opened: ${(error as Error).message}`)
   }
   const server = new PageServer({
@@ -83,7 +82,7 @@ await runProgram(async () => {
   process.on('SIGTERM', stop)
 
   console.log(`Velwyn is at ${server.address}`)
-  const end = await showWindow(server.address, profile)
+  const end = await showWindow(server.address, directory)
   if (end === 'closed') stop()
   console.log(`${whyNoWindow[end]} Open the address above in a browser on this machine. Ctrl+C ends Velwyn.`)
 })

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { findBrowser } from './browser'
-import { allowNotifications } from './window_profile'
+import { allowNotifications, writeStartPage } from './window_profile'
 
 test('the window may notify at every start, whatever its address', async () => {
   const profile = mkdtempSync(join(tmpdir(), 'velwyn-profile-'))
@@ -20,7 +20,9 @@ test('the window may notify at every start, whatever its address', async () => {
       args: ['--headless=new', '--no-sandbox'],
     })
     const page = await context.newPage()
-    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+    await page.goto(writeStartPage(profile, address))
+    await page.waitForURL(address)
     expect(await page.evaluate(() => Notification.permission)).toBe('granted')
     await context.close()
     server.close()

@@ -1,16 +1,32 @@
-/**
- * Prepares the browser profile that belongs to the application's window: its notifications are allowed. The page's address
- * is another one at each start, so the permission is the profile's and not the address's.
- */
+/** The browser profile that belongs to the application's window. */
+import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { readFileIfThere, replaceFile } from './files'
 
 interface Preferences {
   readonly profile?: { readonly default_content_setting_values?: Readonly<Record<string, unknown>> }
 }
 
+/** Browsers that came as snaps may write to a folder of their own only. */
+export const windowProfile = (browser: string, dataDirectory: string) => {
+  const [, snap] = /^\/snap\/bin\/([^/]+)$/.exec(browser) ?? []
+  return snap ? join(homedir(), 'snap', snap, 'common/velwyn', dataDirectory) : join(dataDirectory, 'browser')
+}
+
+/**
+ * Writes a page that leads to the application, and answers its address. Everybody on this machine can see how a browser
+ * was started, but only its owner reads the secret in this file.
+ */
+export const writeStartPage = (profileDirectory: string, address: string) => {
+  const file = join(profileDirectory, 'start.html')
+  replaceFile(file, `<!doctype html><title>Velwyn</title><script>location.replace(${JSON.stringify(address)})</script>`)
+  return pathToFileURL(file).href
+}
+
 const allowed = 1
 
+/** The page's address is another one at each start, so the permission is the profile's and not the address's. */
 export const allowNotifications = (profileDirectory: string) => {
   const file = join(profileDirectory, 'Default/Preferences')
   let preferences: Preferences = {}
