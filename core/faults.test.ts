@@ -18,7 +18,8 @@ test('a node that is killed at random moments loses nothing confirmed and double
   const room = await Room.create(anna)
   await room.bring(anna, ben)
   const write = async (person: Person) => {
-    for (let i = 0; i < 60; i++) await room.say(person, `${person.name} ${i}`)
+    // on a busy machine the node may be gone before it takes one, which then waits in the outbox
+    for (let i = 0; i < 60; i++) await room.say(person, `${person.name} ${i}`).catch(() => {})
   }
   let writing = true
   const written = Promise.all([write(anna), write(ben)]).finally(() => {
@@ -30,6 +31,7 @@ test('a node that is killed at random moments loses nothing confirmed and double
     await node.start()
   }
   await written
+  for (const person of [anna, ben]) await expect.poll(() => person.ask(core.outbox)).toEqual([])
   const [hers, his] = [await room.texts(anna), await room.texts(ben)]
   expect(hers).toHaveLength(100)
   const all = (await room.lines(anna, 200)).map(({ text }) => text)
