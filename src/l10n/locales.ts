@@ -52,6 +52,3 @@ export const loadL = async (tag: string): Promise<L> => {
 }
 
 export const setTr = (messages: L) => current.set(messages)
-
-/** The message set of a tag if it was loaded, else the current one. */
-export const lForTag = (tag: string) => loaded.get(localeFor(tag) ?? '') ?? tr
