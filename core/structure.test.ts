@@ -75,8 +75,11 @@ test('roles rank in the order of their making, and give no more than their giver
     ['Helper', true, true],
     ['everyone', true, false],
   ])
-  const { members } = await cleo.ask(core.membersUpdate, { communityId, token: '' })
-  expect(members?.map(({ name, rankLabel, canKick }) => [name, rankLabel, canKick])).toEqual([
+  const ranks = async () => {
+    const { members } = await cleo.ask(core.membersUpdate, { communityId, token: '' })
+    return members?.map(({ name, rankLabel, canKick }) => [name, rankLabel, canKick])
+  }
+  await expect.poll(ranks).toEqual([
     ['Anna', 'Owner', false],
     ['Ben', 'Keeper', false],
     ['Cleo', 'Helper', false],
