@@ -8,21 +8,37 @@ import { LanguageChoice } from './l10n/language_choice'
 import { logFrames } from './platform/frame_log'
 import { callHost, connectHost } from './platform/host'
 import { startData } from './platform/start_data'
+import { ElsewhereScreen } from './ui/elsewhere_screen'
 import { applyPalette, paletteFor } from './ui/palette'
 import { appearance } from './ui/settings/appearance_prefs'
 import { VelwynApp } from './ui/velwyn_app'
 import './ui/base.css'
 
+const elsewhere = '?elsewhere'
+
+/** Another window took over, or the program ended: this one goes, or at least all that it was doing. */
+const leave = () => {
+  window.close()
+  if (!window.closed) location.replace(elsewhere)
+}
+
+const start = async () => {
+  await Promise.all([connectHost(leave), LanguageChoice.instance.load()])
+  logFrames()
+  const { version, accountStored, dataDirectory } = startData()
+  NativeCore.init(openCore({ host: callHost, version, accountStored }), contentHash())
+  core.newSession()
+  core.gameSetup({ dataDirectory })
+  return <VelwynApp />
+}
+
+const stayAway = async () => {
+  await LanguageChoice.instance.load()
+  return <ElsewhereScreen />
+}
+
 appearance.load()
 applyPalette(paletteFor(appearance.theme))
-// another window took over, or the program ended: nothing here can go on
-const connected = connectHost(() => window.close())
-await Promise.all([connected, LanguageChoice.instance.load()])
-logFrames()
-const { version, accountStored, dataDirectory } = startData()
-NativeCore.init(openCore({ host: callHost, version, accountStored }), contentHash())
-core.newSession()
-core.gameSetup({ dataDirectory })
-
+const view = await (location.search === elsewhere ? stayAway() : start())
 const root = document.getElementById('root')
-if (root) createRoot(root).render(<VelwynApp />)
+if (root) createRoot(root).render(view)

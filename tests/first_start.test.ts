@@ -108,3 +108,14 @@ test('a second start with the same data points to the first; a crash and damaged
   expect(second).toEqual({ code: 0, said: `Velwyn is already running with this data folder: ${bob.page.url()}` })
   expect(bob.faults).toEqual([])
 })
+
+test('of two tabs the one opened last has Velwyn; the other can have it back', async () => {
+  const eve = people.person('Eve')
+  await eve.open()
+  const tab = await eve.page.context().newPage()
+  await tab.goto(eve.page.url())
+  await eve.key('open-here').click()
+  await eve.field('display-name').waitFor()
+  await tab.locator('[data-key="open-here"]').waitFor()
+  expect(eve.faults).toEqual([])
+})
