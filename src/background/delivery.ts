@@ -39,8 +39,3 @@ export const applyDelivery = async () => {
   // asks for permission before the first message needs it
   if (Push.stayConnected) await initNotifications()
 }
-
-export const setDelivery = async (mode: DeliveryMode) => {
-  await core.setSetting({ key: 'delivery', value: mode })
-  await applyDelivery()
-}

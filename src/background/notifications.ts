@@ -6,8 +6,6 @@ import { Background } from './notify_prefs'
 /** One call raises no more than this; the other places have their badges. */
 const mostAtOnce = 5
 
-export const areNotificationsAllowed = () => Notification.permission === 'granted'
-
 /** The application's own window needs no question; a browser that was opened by hand asks its person once. */
 export const initNotifications = async () => {
   if (Notification.permission === 'default') await Notification.requestPermission()

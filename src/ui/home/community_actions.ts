@@ -80,11 +80,7 @@ export const newMessage = async (home: HomeScreenState) => {
   if (conversationId !== undefined) await home.place.openConversation(conversationId)
 }
 
-/** Opens the conversation with somebody, made if there is none. */
-export const messagePerson = (home: HomeScreenState, userId: string) =>
-  openConversation(home, () => core.messagePeer({ userId }))
-
-/** The same with a member of the open community, whose home the core may only know from there. */
+/** Opens the conversation with a member of the open community, made if there is none. */
 export const messageMember = (home: HomeScreenState, communityId: string, userId: string) =>
   openConversation(home, () => core.messageMember({ communityId, userId }))
 

@@ -42,8 +42,6 @@ export const whenTextFor = (l: L, at: number, now = new Date()) => {
   return joinDateAndTime(l, format(form, then, l), time)
 }
 
-export const whenText = (at: number) => whenTextFor(tr, at)
-
 /** "1:05"; a part of a second counts as a whole one, and there are no hours. */
 export const formatAudioLength = (milliseconds: number) => {
   const seconds = Math.ceil(milliseconds / 1000)

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { Presence } from '../../background/presence'
 import type { NewMessageView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
-import { newMessageCue, playFriendCue, Sounds } from './sounds'
+import { newMessageCue, Sounds } from './sounds'
 
 const load = async (stored = '') => {
   const fake = connectFakeCore({
@@ -68,15 +68,12 @@ test('news makes the sound that it deserves', async () => {
   const plain = message({})
   const direct = message({ communityId: 'bob', direct: true })
   const mention = message({ mentionsMe: true, direct: true })
-  const fake = await load()
+  await load()
   expect(newMessageCue([plain], behind)).toBeUndefined()
   expect(newMessageCue([plain, direct], behind)).toBe('message')
   expect(newMessageCue([direct, mention], behind)).toBe('mention')
   expect(newMessageCue([mention], inFront)).toBeUndefined()
   expect(newMessageCue([mention], inVoice)).toBeUndefined()
-  playFriendCue(true)
   choose({ in_call: true, mention: false })
   expect(newMessageCue([mention], inVoice)).toBe('message')
-  playFriendCue(true)
-  expect(fake.asked('playCue')).toEqual([{ cue: 'friend' }])
 })

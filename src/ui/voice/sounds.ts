@@ -100,10 +100,6 @@ export const Sounds = {
 /** Whether messages and friends are heard now. */
 const heard = (inVoice: boolean) => prefs.on && !amIDoNotDisturb() && (!inVoice || prefs.isOn('in_call'))
 
-export const playFriendCue = (inVoice: boolean) => {
-  if (heard(inVoice) && prefs.isOn('friend')) Sounds.play('friend')
-}
-
 interface Listening {
   readonly inVoice: boolean
   /** The channel in front of the person, as its community's id, "/" and its own; what is written there makes no sound. */
