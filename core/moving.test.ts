@@ -5,7 +5,7 @@ import * as core from '../src/core_bridge/core'
 import { decode, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
-import { strangerTo } from '../tests/stranger'
+import { Stranger } from '../tests/stranger'
 import { bringRows, expectCommunity } from './moving_operations'
 import { about } from './rows'
 
@@ -93,7 +93,7 @@ test('nobody brings something over a community that is there, or under another i
   const find = database.prepare('SELECT value FROM rows WHERE id = ? AND kind = ?').pluck()
   const known = decode(about.codec, find.get(communityId, about.number) as Buffer)
   database.close()
-  const { id, links } = await strangerTo(node.address)
+  const { id, links } = await Stranger.to(node.address)
   const claimed = { ...known, ownerId: id, keptBy: far.address }
   await expect(links.call(node.address, expectCommunity, { about: claimed })).rejects.toThrow('community exists')
   const rows = [{ kind: about.number, id: communityId, value: encode(about.codec, claimed), born: 1 }]

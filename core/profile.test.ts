@@ -44,6 +44,22 @@ test('a new name and picture reach everybody, on other nodes and own devices too
   await elsewhere.end()
 })
 
+test('what two devices change at the same moment counts both times', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const [phone, laptop] = await Promise.all([ben.onNewDevice(), ben.onNewDevice()])
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'to three devices')
+  for (const device of [ben, phone, laptop]) expect(await room.texts(device)).toEqual(['to three devices'])
+
+  const picture = noisyPng(40, 40)
+  await Promise.all([phone.ask(core.setDisplayName, { name: 'Benno' }), laptop.ask(core.setAvatar, { picture })])
+  await room.lines(anna)
+  const { members } = await anna.ask(core.membersUpdate, { ...room, token: '' })
+  expect(members).toMatchObject([{ name: 'Anna' }, { name: 'Benno' }])
+  expect(await anna.ask(core.avatar, { userId: ben.id })).toEqual(picture)
+})
+
 test('a report reaches those who run the node', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)

@@ -16,7 +16,7 @@ import {
   u64,
   type Value,
 } from '../src/core_bridge/wire'
-import { idFromBytes } from './ids'
+import { idFromBytes, isId } from './ids'
 import { type Bytes, digest, isSigned, joined, type Signer } from './keys'
 
 /** A removed device stays listed: it wrote messages that are still checked. */
@@ -65,6 +65,10 @@ export const KnownProfile: Codec<KnownProfile> = {
 
 const purpose = 'velwyn profile'
 
+/** Room for hundreds of devices. Every member of a community has everybody's. */
+const largestProfile = 32 * 1024
+const longestName = 100
+
 export const accountIdOf = async (accountKey: Uint8Array) => idFromBytes(await digest(joined(accountKey)))
 
 export const signProfile = async (signer: Signer, profile: Profile): Promise<SignedProfile> => {
@@ -75,7 +79,10 @@ export const signProfile = async (signer: Signer, profile: Profile): Promise<Sig
 /** Reads a profile after checking that its own account signed it. */
 export const openProfile = async ({ content, signature }: SignedProfile) => {
   const profile = decode(Profile, content)
-  if (!(await isSigned(profile.accountKey, purpose, content, signature))) throw new CoreError('bad account document')
+  const { accountKey, name, devices } = profile
+  const isSound = content.length <= largestProfile && name.length <= longestName && devices.every(({ id }) => isId(id))
+  if (!isSound || !(await isSigned(accountKey, purpose, content, signature)))
+    throw new CoreError('bad account document')
   return { id: await accountIdOf(profile.accountKey), profile }
 }
 

@@ -4,7 +4,7 @@ import { Action } from '../src/core_bridge/operations'
 import { encode } from '../src/core_bridge/wire'
 import { lookupErrorCatalog } from '../src/l10n/errors'
 import { Person, Room, TestNode } from '../tests/core_people'
-import { connectionsOf, newDevice, strangerTo } from '../tests/stranger'
+import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
 import { randomId } from './ids'
 import { randomBytes, Signer } from './keys'
 import { hurry, joinByCode, news, passOn, signIn, write } from './node_operations'
@@ -27,7 +27,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-const stranger = () => strangerTo(node.address)
+const stranger = () => Stranger.to(node.address)
 
 test('a changed client that was removed gets nothing, whatever it claims to have', async () => {
   const { id, links } = await stranger()

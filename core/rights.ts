@@ -100,8 +100,10 @@ export interface ReadingDevice {
   readonly device: Device
 }
 
+const readerName = ({ userId, device }: ReadingDevice) => `${userId}.${device.id}`
+
 /** A set of devices is known by the digest of this. */
-export const readersText = (readers: readonly ReadingDevice[]) => readers.map(({ device }) => device.id).join(' ')
+export const readersText = (readers: readonly ReadingDevice[]) => readers.map(readerName).join(' ')
 
 /** A community's rows in memory, those of the channels included, and what follows from them. */
 export class Community extends RowSet {
@@ -136,7 +138,7 @@ export class Community extends RowSet {
     return this.about?.ownerId === userId && this.get(member, userId) !== undefined
   }
 
-  /** The devices that may read a channel now, in the order of their ids. The same list until a row changes. */
+  /** The devices that may read a channel now, in the order of their names. The same list until a row changes. */
   readers(channelId: string): readonly ReadingDevice[] {
     let readers = this.#readers.get(channelId)
     if (!readers) {
@@ -146,7 +148,7 @@ export class Community extends RowSet {
           const known = this.get(profile, userId)
           return known ? activeDevices(known.profile).map((device) => ({ userId, device })) : []
         })
-        .sort((a, b) => (a.device.id < b.device.id ? -1 : 1))
+        .sort((a, b) => (readerName(a) < readerName(b) ? -1 : 1))
       this.#readers.set(channelId, readers)
     }
     return readers

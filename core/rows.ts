@@ -216,6 +216,9 @@ export const voteId = (messageId: string, userId: string) => `${messageId}.${use
 /** Rows that a copy holds only from a certain birth on; all others of a scope are always copied. */
 export const isHistory = (kindNumber: number) => kindNumber >= message.number
 
+/** A message's text has no more characters. */
+export const longestText = 4000
+
 /** What the box of a message holds. */
 export const Content = growing({
   text: field(text, ''),

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
-import { strangerTo } from '../tests/stranger'
+import { Stranger } from '../tests/stranger'
 import { pieceLength, readPiece, storePiece } from './file_operations'
 import { randomId } from './ids'
 import { openDatabase } from './node/database'
@@ -74,7 +74,7 @@ test('a file whose page was closed arrives whole after its restart', async () =>
 test('of an upload that is cut off nothing stays, and nobody stores or reads files where they have no business', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna)
-  const { links } = await strangerTo(node.address)
+  const { links } = await Stranger.to(node.address)
   const file = { ...room, fileId: randomId(), size: 2 * pieceLength }
   const store = (from: number) =>
     links.call(node.address, storePiece, { ...file, from, piece: randomBytes(pieceLength) })
@@ -91,7 +91,7 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   expect(await store(pieceLength)).toBe(file.size)
   expect(await store(0)).toBe(file.size)
   expect((await read()).piece).toHaveLength(pieceLength)
-  const { links: others } = await strangerTo(node.address)
+  const { links: others } = await Stranger.to(node.address)
   await expect(others.call(node.address, readPiece, { fileId: file.fileId, from: 0 })).rejects.toThrow(
     'unknown community',
   )

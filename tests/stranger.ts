@@ -1,14 +1,26 @@
-/** An account whose page does as it likes, for tests of what a node takes. Import it after `core_people`. */
+/** An account whose page does as it likes, for tests of what a node and other pages take. Import it after `core_people`. */
 import { randomId } from '../core/ids'
-import { randomBytes, Signer } from '../core/keys'
+import { Receiver, randomBytes, Signer } from '../core/keys'
+import { joinByCode, news, type Writing, write } from '../core/node_operations'
 import { Connections } from '../core/page/connections'
+import { NodeCopy } from '../core/page/node_copy'
+import { Store } from '../core/page/store'
 import { accountIdOf, type Device, signProfile } from '../core/profile'
+import { message } from '../core/rows'
 
 export const newDevice = async () => {
   const signer = await Signer.from(randomBytes(32))
-  const listed: Device = { id: randomId(), name: '', signKey: signer.publicKey, sealKey: randomBytes(32), addedAt: 0 }
-  return { signer, listed }
+  const receiver = await Receiver.from(randomBytes(32))
+  const listed: Device = {
+    id: randomId(),
+    name: '',
+    signKey: signer.publicKey,
+    sealKey: receiver.publicKey,
+    addedAt: 0,
+  }
+  return { signer, receiver, listed }
 }
+type NewDevice = Awaited<ReturnType<typeof newDevice>>
 
 /** The account's way to nodes from one of its devices, with a profile that lists those given. */
 export const connectionsOf = async (
@@ -16,16 +28,66 @@ export const connectionsOf = async (
   homeServer: string,
   number: number,
   devices: readonly Device[],
-  { signer, listed }: Awaited<ReturnType<typeof newDevice>>,
+  { signer, listed }: Pick<NewDevice, 'signer' | 'listed'>,
 ) => {
   const about = { homeServer, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
   const profile = await signProfile(owner, { accountKey: owner.publicKey, number, name: 'Eve', devices, ...about })
   return new Connections({ deviceId: listed.id, signer, profile, onNewerProfile: () => {} })
 }
 
-export const strangerTo = async (address: string) => {
-  const owner = await Signer.from(randomBytes(32))
-  const device = await newDevice()
-  const links = await connectionsOf(owner, address, 1, [device.listed], device)
-  return { id: await accountIdOf(owner.publicKey), links }
+interface Place {
+  readonly communityId: string
+  readonly channelId: string
+}
+
+type About = Partial<Pick<Writing, 'id' | 'kind' | 'belongsTo'>>
+
+/** Signs in honestly, reads as a page does, and then writes what it likes. */
+export class Stranger {
+  private constructor(
+    readonly id: string,
+    readonly links: Connections,
+    readonly copy: NodeCopy,
+  ) {}
+
+  static async to(address: string, changes: Partial<Device> = {}) {
+    const owner = await Signer.from(randomBytes(32))
+    const device = await newDevice()
+    const listed = { ...device.listed, ...changes }
+    const links = await connectionsOf(owner, address, 1, [listed], { ...device, listed })
+    const id = await accountIdOf(owner.publicKey)
+    const noStore = new Store(() => new Promise(() => {}))
+    return new Stranger(id, links, new NodeCopy(address, { accountId: id, deviceId: listed.id, ...device }, noStore))
+  }
+
+  get node() {
+    return this.copy.address
+  }
+
+  async join(joinAddress: string) {
+    await this.links.call(this.node, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  }
+
+  /** Copies everything anew. */
+  async look() {
+    let start: { after: number; copies: readonly [] } | undefined = { after: 0, copies: [] }
+    for (let complete = false; !complete; start = undefined) {
+      const told = await this.links.call(this.node, news, { start })
+      await this.copy.take(told)
+      complete = told.complete
+    }
+  }
+
+  /** A content, sealed as it should be. */
+  async seal({ communityId, channelId }: Place, content: Uint8Array, about: About = {}): Promise<Writing> {
+    const { id = randomId(), belongsTo = '', kind = message.number } = about
+    const community = this.copy.communities.get(communityId)
+    if (!community) throw new Error('look first')
+    const sealed = await this.copy.sealing.seal({ community, channelId, kind, id, belongsTo }, content, undefined)
+    return { communityId, channelId, kind, id, belongsTo, edits: false, ...sealed }
+  }
+
+  write(writing: Writing) {
+    return this.links.call(this.node, write, writing)
+  }
 }

@@ -6,15 +6,12 @@ import type { NodeDatabase } from './database'
 export class Accounts {
   readonly #find
   readonly #put
-  readonly #seen
 
   constructor(database: NodeDatabase) {
     this.#find = database.prepare<[string], { profile: Buffer }>('SELECT profile FROM accounts WHERE id = ?')
     this.#put = database.prepare(
-      `INSERT INTO accounts (id, profile, number, seen) VALUES (@id, @profile, @number, @seen)
-       ON CONFLICT DO UPDATE SET profile = excluded.profile, number = excluded.number, seen = excluded.seen`,
+      'INSERT INTO accounts (id, profile) VALUES (?, ?) ON CONFLICT DO UPDATE SET profile = excluded.profile',
     )
-    this.#seen = database.prepare('UPDATE accounts SET seen = ? WHERE id = ?')
   }
 
   find(id: string) {
@@ -23,10 +20,6 @@ export class Accounts {
   }
 
   put(id: string, known: KnownProfile) {
-    this.#put.run({ id, profile: encode(SignedProfile, known), number: known.profile.number, seen: Date.now() })
-  }
-
-  seen(id: string) {
-    this.#seen.run(Date.now(), id)
+    this.#put.run(id, encode(SignedProfile, known))
   }
 }

@@ -1,12 +1,13 @@
 /** Which key the readers of a channel write under. The node holds it only as it was sealed to each of their devices. */
 import { createHash } from 'node:crypto'
-import { idFromBytes } from '../ids'
+import { idFromBytes, isId } from '../ids'
 import type { NewKey } from '../node_operations'
 import { type Community, type ReadingDevice, readersText } from '../rights'
 import { type KeyBox, presentKey, sealedKey } from '../rows'
 import type { SignedIn } from './connection'
 import { officeScope } from './people'
 import type { Rows } from './rows'
+import { demand } from './rules'
 
 const ids = new WeakMap<readonly ReadingDevice[], string>()
 
@@ -28,14 +29,16 @@ export class ChannelKeys {
     const office = officeScope(community.id)
     const known = this.rows.read(office, presentKey, id)?.keyId
     if (!offered || offered.readers !== id || offered.replaces !== (known ?? '')) return known
-    const { signature, sealedWith } = offered
-    const boxes = new Map(offered.boxes.map((box) => [box.deviceId, box]))
+    const { signature, sealedWith, boxes } = offered
     const byPerson = new Map<string, KeyBox[]>()
-    for (const { userId, device } of readers) {
-      const box = boxes.get(device.id)
-      if (!box) return known
+    for (const [i, { userId, device }] of readers.entries()) {
+      const box = boxes[i]
+      if (box?.deviceId !== device.id) return known
       byPerson.set(userId, [...(byPerson.get(userId) ?? []), box])
     }
+    // a key that somebody holds already is never overwritten
+    const isNew = [...byPerson.keys()].every((userId) => !this.rows.find(userId, sealedKey, offered.id))
+    demand(isNew && isId(offered.id), 'bad key')
     const maker = { makerId: who.accountId, makerDevice: who.deviceId }
     const made = { communityId: community.id, readers: id, number: this.rows.latest, ...maker }
     for (const [userId, own] of byPerson) {

@@ -45,6 +45,8 @@ const steps = [
     oldest_first INTEGER NOT NULL,
     keep_days INTEGER NOT NULL
   ) WITHOUT ROWID;`,
+
+  'ALTER TABLE accounts DROP COLUMN number; ALTER TABLE accounts DROP COLUMN seen;',
 ]
 
 export type NodeDatabase = Database.Database

@@ -1,14 +1,23 @@
-/** How much one account may do in a while. */
+/** How much one account may do in a while, and how often. Nobody waits longer because the computer's clock was put back. */
+
+interface Spent {
+  count: number
+  readonly since: number
+  readonly until: number
+}
+
+const isOver = ({ since, until }: Spent, now: number) => now < since || now >= until
+
 export class Rates {
-  readonly #spent = new Map<string, { count: number; until: number }>()
+  readonly #spent = new Map<string, Spent>()
 
   /** Counts one more; false when there were as many as allowed already. */
   allow(what: string, most: number, perMs: number) {
     const now = Date.now()
     const spent = this.#spent.get(what)
-    if (!spent || spent.until <= now) {
+    if (!spent || isOver(spent, now)) {
       this.#forgetOld(now)
-      this.#spent.set(what, { count: 1, until: now + perMs })
+      this.#spent.set(what, { count: 1, since: now, until: now + perMs })
       return true
     }
     spent.count++
@@ -17,20 +26,21 @@ export class Rates {
 
   #forgetOld(now: number) {
     if (this.#spent.size < 10_000) return
-    for (const [what, { until }] of this.#spent) if (until <= now) this.#spent.delete(what)
+    for (const [what, spent] of this.#spent) if (isOver(spent, now)) this.#spent.delete(what)
   }
 }
 
 /** When people may write again where they may do so only once in a while. */
 export class SlowMode {
-  readonly #last = new Map<string, { readonly messageId: string; readonly until: number }>()
+  readonly #last = new Map<string, { readonly messageId: string; readonly at: number }>()
 
   /** Takes a person's turn for a message; answers how long they have to wait for it. One taken already stays theirs. */
   take(who: string, messageId: string, pauseMs: number) {
+    const now = Date.now()
     const last = this.#last.get(who)
-    const wait = (last?.until ?? 0) - Date.now()
+    const wait = last && last.at <= now ? last.at + pauseMs - now : 0
     if (wait > 0 && last?.messageId !== messageId) return wait
-    this.#last.set(who, { messageId, until: Date.now() + pauseMs })
+    this.#last.set(who, { messageId, at: now })
     return 0
   }
 }

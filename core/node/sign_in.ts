@@ -1,8 +1,8 @@
 /** How devices sign in, and how their accounts' profiles reach the communities they are in. */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { isSigned, randomBytes } from '../keys'
+import { isSigned, randomBytes, sameBytes } from '../keys'
 import { findProfile, hello, signIn, signInPurpose } from '../node_operations'
-import { openProfile, withContent } from '../profile'
+import { type KnownProfile, openProfile, withContent } from '../profile'
 import { membership, profile } from '../rows'
 import type { HomeNode } from './home_node'
 
@@ -14,32 +14,31 @@ export const serveSignIn = (node: HomeNode) => {
     return connection.challenge
   })
 
+  /** Takes a profile where it is newer; of two with the same number the first one stands. */
+  const newestOf = (id: string, offered: KnownProfile) => {
+    const known = accounts.find(id)
+    if (known && known.profile.number >= offered.profile.number) return known
+    accounts.put(id, offered)
+    for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
+    return offered
+  }
+
   table.serve(signIn, async ({ profile: signed, deviceId, signature }, connection) => {
     const { challenge } = connection
     if (!challenge) throw new CoreError('say hello first')
     connection.challenge = undefined
     const { id } = await openProfile(signed)
-    const offered = withContent(signed)
-    const known = accounts.find(id)
-    const newer = known !== undefined && known.profile.number > offered.profile.number ? known : undefined
-    const device = (newer ?? offered).profile.devices.find((candidate) => candidate.id === deviceId)
+    const newest = await changes.make(() => newestOf(id, withContent(signed)))
+    node.dismissRemoved(id, newest.profile)
+    const device = newest.profile.devices.find((candidate) => candidate.id === deviceId)
     if (!device) throw new CoreError('device not in account document')
     if (device.removedAt !== undefined) throw new CoreError('DEVICE_REMOVED: this device was removed from the account')
     if (!(await isSigned(device.signKey, signInPurpose(node.address), challenge, signature))) {
       throw new CoreError('bad login signature')
     }
-    if (!newer && known?.profile.number !== offered.profile.number) {
-      await changes.make(() => {
-        // another device may have been quicker
-        if ((accounts.find(id)?.profile.number ?? -1) >= offered.profile.number) return
-        accounts.put(id, offered)
-        for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
-      })
-      node.dismissRemoved(id, offered.profile)
-    } else accounts.seen(id)
     connection.signedIn = { accountId: id, deviceId }
     node.present.add(connection)
-    return newer
+    return sameBytes(newest.content, signed.content) ? undefined : newest
   })
 
   table.serve(findProfile, ({ accountId }) => accounts.find(accountId))

@@ -5,21 +5,32 @@ import { isAttaching } from '../attached'
 import { isId } from '../ids'
 import { takeBack, type Writing, write } from '../node_operations'
 import { ChannelRight, isInTimeout, managesMessages, mayInChannel, mayPin, presentRights } from '../rights'
-import { Content, channel, channelScope, message, pin, Reaction, reaction, reply, vote, voteId } from '../rows'
+import {
+  Content,
+  channel,
+  channelScope,
+  longestText,
+  message,
+  pin,
+  Reaction,
+  reaction,
+  reply,
+  vote,
+  voteId,
+} from '../rows'
 import { ChannelKeys } from './channel_keys'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
 import { durationText, Rates, SlowMode } from './rates'
 import { demand, noChannel, ownCommunity, refuse } from './rules'
 
-const longestText = 4000
 const largestBox = 64 * 1024
 const mostPins = 50
 const mostReactions = 20
 /** Five files, a picture, and that of a link. */
 const mostFiles = 7
 /** Nobody writes more, also who was without the node for a while. */
-const messagesAMinute = 120
+const writingsAMinute = 120
 
 export const serveWriting = (node: HomeNode) => {
   const { rows, communities, changes, files, news } = node
@@ -67,9 +78,7 @@ export const serveWriting = (node: HomeNode) => {
     )
   }
 
-  const checkPace = ({ community, scope, place }: Seen, { accountId }: SignedIn, messageId: string) => {
-    const { limitsPace } = node.settings
-    demand(!limitsPace || rates.allow(accountId, messagesAMinute, 60_000), "you're sending messages too fast")
+  const checkSlowMode = ({ community, scope, place }: Seen, { accountId }: SignedIn, messageId: string) => {
     if (place.slowModeSeconds === 0 || managesMessages(community, accountId)) return
     const wait = slowMode.take(`${scope}/${accountId}`, messageId, place.slowModeSeconds * 1000)
     demand(wait === 0, `slow mode is on; you can send again in ${durationText(wait)}`)
@@ -79,8 +88,8 @@ export const serveWriting = (node: HomeNode) => {
   const isSealedRight = ({ community, channelId, place }: Seen, writing: Writing, who: SignedIn, firstKey?: string) => {
     const present = place.encrypted ? keys.present(community, channelId, writing.newKey, who) : undefined
     if (place.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
-    const isFirst = firstKey === undefined || writing.keys[0] === firstKey
-    demand(place.encrypted ? isFirst : writing.keys.length === 0, 'payload does not match the channel mode')
+    const right = new Set([firstKey, present].filter((key) => key !== undefined))
+    demand(writing.keys.join() === [...right].join(), 'payload does not match the channel mode')
     return true
   }
 
@@ -95,17 +104,17 @@ export const serveWriting = (node: HomeNode) => {
   const putMessage = (seen: Seen, writing: Writing, who: SignedIn) => {
     const { communityId, channelId, id, belongsTo, box, files: attached = [] } = writing
     const kind = belongsTo === '' ? message : reply
-    const known = rows.read(seen.scope, kind, id)
+    const known = findMessage(seen.scope, id)
     if (known) {
       // sent again because its answer was lost
-      demand(known.authorId === who.accountId, 'bad message id')
+      demand(known.content.authorId === who.accountId, 'bad message id')
       return true
     }
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     checkOpen(seen, who, box)
     demand(kind === message || findMessage(seen.scope, belongsTo)?.kind === message, 'no such message')
     demand(attached.length <= mostFiles, 'Up to 5 files can go with one message.')
-    checkPace(seen, who, id)
+    checkSlowMode(seen, who, id)
     if (!isSealedRight(seen, writing, who)) return false
     const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }
     rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: writing.keys[0] })
@@ -151,7 +160,10 @@ export const serveWriting = (node: HomeNode) => {
     const seen = seenChannel(communityId, channelId, who)
     demand(kind === vote.number ? id === voteId(belongsTo, who.accountId) : isId(id), 'bad message id')
     demand(box.length <= largestBox, 'message too big')
-    if (kind === reaction.number || kind === vote.number) return putAnswer(seen, writing, who)
+    const isAnswer = kind === reaction.number || kind === vote.number
+    const tooFast = isAnswer ? "you're reacting too fast" : "you're sending messages too fast"
+    demand(!node.settings.limitsPace || rates.allow(who.accountId, writingsAMinute, 60_000), tooFast)
+    if (isAnswer) return putAnswer(seen, writing, who)
     return writing.edits ? putEdit(seen, writing, who) : putMessage(seen, writing, who)
   }
 

@@ -99,7 +99,7 @@ export class Account {
   }
 
   /** Adds this device to the account that the words belong to. */
-  static async restore(store: Store, homeServer: string, words: string) {
+  static async restore(store: Store, homeServer: string, words: string): Promise<Account> {
     const entropy = entropyOf(words)
     const { publicKey } = await accountSigner(entropy)
     const accountId = await accountIdOf(publicKey)
@@ -111,7 +111,13 @@ export class Account {
       )
     }
     const { profile } = await openProfile(found)
-    return Account.#join(store, entropy, profile, { wordsShown: true })
+    try {
+      return await Account.#join(store, entropy, profile, { wordsShown: true })
+    } catch (error) {
+      if (!(error instanceof CoreError && error.message === 'device not in account document')) throw error
+      // another device of the account was quicker: its list has to be read first
+      return Account.restore(store, homeServer, words)
+    }
   }
 
   /** Signs a profile that lists this device too, and keeps the account once its node has taken it. */
@@ -170,12 +176,15 @@ export class Account {
   /** Changes what the account says about itself, once its home node has taken it. */
   async present(changes: Partial<Pick<Profile, 'name' | 'picture'>>) {
     const { homeServer, entropy } = this.stored
-    // another device may have changed something meanwhile
-    await this.connections.renew(homeServer)
-    const profile = { ...this.profile, ...changes, number: this.profile.number + 1 }
-    const signed = await signProfile(await accountSigner(joined(entropy)), profile)
-    await this.connections.renew(homeServer, signed)
-    await this.takeProfile(signed)
+    const owner = await accountSigner(joined(entropy))
+    let signed: SignedProfile
+    do {
+      const profile = { ...this.profile, ...changes, number: this.profile.number + 1 }
+      signed = await signProfile(owner, profile)
+      // where another device was quicker, the answer is what it has changed
+      await this.connections.renew(homeServer, signed)
+      await this.takeProfile(signed)
+    } while (this.stored.profile !== signed)
     await this.connections.renewAll()
   }
 

@@ -5,7 +5,7 @@ import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
 import { randomId } from '../ids'
 import { hurry, keepReadMark, passOn, takeBack, write } from '../node_operations'
-import { channelScope, type Kind, readMark } from '../rows'
+import { channelScope, readMark } from '../rows'
 import type { ChannelCopy } from './channel_copy'
 import type { Connections } from './connections'
 import type { NodeCopy } from './node_copy'
@@ -22,7 +22,6 @@ const copiedAtOnce = 1000
 const mostSealings = 50
 
 interface Written extends Place {
-  readonly kind: Kind<unknown>
   readonly content: Uint8Array
   /** Changes the content of a message that is there. */
   readonly edits?: boolean
@@ -81,11 +80,11 @@ export class NodeClient {
   }
 
   /** Writes something into a channel, sealed for exactly those who may read there when it arrives. */
-  async write({ kind, content, edits = false, messageKey, files, ...place }: Written) {
-    const { community, channelId, id, belongsTo } = place
+  async write({ content, edits = false, messageKey, files, ...place }: Written) {
+    const { community, channelId, kind, id, belongsTo } = place
     for (let i = 0; i < mostSealings; i++) {
       const sealed = await this.copy.sealing.seal(place, content, messageKey)
-      const about = { communityId: community.id, channelId, kind: kind.number, id, edits, belongsTo, files }
+      const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files }
       const { taken, answer } = await this.#patiently(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )

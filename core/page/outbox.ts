@@ -124,7 +124,7 @@ export class Outbox {
     const files = filesIn(content)
     await this.session.files.upload(node, communityId, channelId, files)
     const fileIds = files.map(({ fileId }) => fileId)
-    await node.write({ ...place, kind: message, content: encode(Content, content), files: fileIds })
+    await node.write({ ...place, kind: message.number, content: encode(Content, content), files: fileIds })
     // a full disk is no reason to send it again
     await this.session.files.keep(content).catch(() => {})
   }

@@ -3,7 +3,7 @@ import { bool, bytes, decode, text, u64, type Value } from '../../src/core_bridg
 import { field, growing } from '../growing'
 import type { NewRow } from '../node_operations'
 import type { Community } from '../rights'
-import { Content, message, reaction, reply, textContent, vote } from '../rows'
+import { Content, longestText, message, reaction, reply, textContent, vote } from '../rows'
 import type { Sealing } from './sealing'
 
 const noContent = textContent('')
@@ -35,9 +35,21 @@ export type Reacted = Value<typeof Reacted>
 
 const utf8 = new TextDecoder()
 
+export const isEmoji = (text: string) => text !== '' && [...text].length <= 40 && !/\s/.test(text)
+
+/** Only pages see inside: what a changed one wrote may be anything. */
+const readContent = (opened: Uint8Array): Content | undefined => {
+  try {
+    const content = decode(Content, opened)
+    return { ...content, text: content.text.slice(0, longestText) }
+  } catch {
+    return undefined
+  }
+}
+
 export const isAnswer = (kind: number) => kind === reaction.number || kind === vote.number
 
-/** Opens the rows of a channel's history. What this device can't open is left out, as if it weren't there. */
+/** Opens the rows of a channel's history. What can't be opened or read is left out, as if it weren't there. */
 export const openSaid = async (
   sealing: Sealing,
   community: Community,
@@ -46,10 +58,10 @@ export const openSaid = async (
 ) => {
   if (!value || (kind !== message.number && kind !== reply.number)) return undefined
   const { authorId, device, keys, box, signature, sentAt, editedAt, withdrawn, threadId } = decode(message.codec, value)
-  const place = { community, channelId, id, belongsTo: threadId }
+  const place = { community, channelId, kind, id, belongsTo: threadId }
   const opened = withdrawn ? undefined : await sealing.open(place, authorId, device, { keys, box, signature })
-  if (!withdrawn && !opened) return undefined
-  const content = opened ? decode(Content, opened) : noContent
+  const content = withdrawn ? noContent : opened && readContent(opened)
+  if (!content) return undefined
   return { id, born, authorId, key: keys[0] ?? '', sentAt, editedAt, withdrawn, threadId, content } satisfies Said
 }
 
@@ -61,10 +73,11 @@ export const openReacted = async (
 ) => {
   if (!value || !isAnswer(kind)) return undefined
   const { authorId, device, keys, box, signature, messageId, sentAt } = decode(reaction.codec, value)
-  const place = { community, channelId, id, belongsTo: messageId }
+  const place = { community, channelId, kind, id, belongsTo: messageId }
   const opened = await sealing.open(place, authorId, device, { keys, box, signature })
   if (!opened) return undefined
-  const isVote = kind === vote.number
-  const said = isVote ? { emoji: '', choices: opened } : { emoji: utf8.decode(opened), choices: new Uint8Array() }
-  return { id, born, authorId, sentAt, ...said } satisfies Reacted
+  const answer = { id, born, authorId, sentAt }
+  if (kind === vote.number) return { ...answer, emoji: '', choices: opened } satisfies Reacted
+  const emoji = utf8.decode(opened)
+  return isEmoji(emoji) ? ({ ...answer, emoji, choices: new Uint8Array() } satisfies Reacted) : undefined
 }

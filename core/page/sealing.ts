@@ -10,8 +10,7 @@ import type { NewKey } from '../node_operations'
 import { type Community, type ReadingDevice, readersText } from '../rights'
 import { channel, channelScope, profile, type RowSet, type SealedKey, sealedKey } from '../rows'
 
-/** Binds a sealed text to its place, its id, what it belongs to and its author. */
-const Statement = fields({ scope: text, id: text, belongsTo: text, authorId: text, keys: list(text), box: bytes })
+const Statement = fields({ context: text, keys: list(text), box: bytes })
 
 const KeyStatement = fields({ communityId: text, readers: text, keyId: text })
 
@@ -31,6 +30,8 @@ export interface SealedWithKey extends Sealed {
 export interface Place {
   readonly community: Community
   readonly channelId: string
+  /** The number of the kind of row. */
+  readonly kind: number
   readonly id: string
   /** The thread of a reply, the message of a reaction. */
   readonly belongsTo: string
@@ -46,6 +47,10 @@ export interface Device {
 const utf8 = new TextEncoder()
 const noBytes = new Uint8Array()
 
+/** What a key is sealed to one device with, in a box that fits no other pair of keys. */
+const boxKey = (shared: Bytes, sealedWith: Uint8Array, sealKey: Uint8Array) =>
+  derive(joined(shared, sealedWith, sealKey), keyPurpose)
+
 /** A key's id is its digest: nobody can pass another key off as the one that was signed. */
 const keyIdOf = async (secret: Bytes) => idFromBytes(await digest(joined(utf8.encode(`${keyPurpose}\n`), secret)))
 
@@ -60,11 +65,9 @@ const readersId = (readers: readonly ReadingDevice[]) => {
 const deviceOf = (community: Community, userId: string, deviceId: string) =>
   community.get(profile, userId)?.profile.devices.find(({ id }) => id === deviceId)
 
-const statement = (
-  { community, channelId, id, belongsTo }: Place,
-  authorId: string,
-  { keys, box }: Pick<Sealed, 'keys' | 'box'>,
-) => encode(Statement, { scope: channelScope(community.id, channelId), id, belongsTo, authorId, keys, box })
+/** Where something is said, as what and by whom: nowhere else does it open, and nowhere else is it signed. */
+const contextOf = ({ community, channelId, kind, id, belongsTo }: Place, authorId: string) =>
+  JSON.stringify([channelScope(community.id, channelId), kind, id, belongsTo, authorId])
 
 export class Sealing {
   readonly #secrets = new Map<string, Promise<Bytes | undefined>>()
@@ -84,11 +87,12 @@ export class Sealing {
     const present = await this.#present(community, channelId)
     const first = messageKey === undefined ? undefined : await this.#secret(community, messageKey)
     const twice = messageKey !== undefined && first !== undefined && messageKey !== present.id
-    const inner = twice ? await seal(first, content) : content
-    const box = await seal(present.secret, inner)
-    const keys = twice ? [messageKey, present.id] : [present.id]
     const { accountId, signer } = this.device
-    const signature = await signer.sign(writtenPurpose, statement(place, accountId, { keys, box }))
+    const context = contextOf(place, accountId)
+    const inner = twice ? await seal(first, content, context) : content
+    const box = await seal(present.secret, inner, context)
+    const keys = twice ? [messageKey, present.id] : [present.id]
+    const signature = await signer.sign(writtenPurpose, encode(Statement, { context, keys, box }))
     return { keys, box, signature, newKey: present.newKey }
   }
 
@@ -97,14 +101,16 @@ export class Sealing {
     const { community, channelId } = place
     if (!community.get(channel, channelId)?.encrypted) return sealed.box
     const author = deviceOf(community, authorId, deviceId)
-    const signed = statement(place, authorId, sealed)
-    if (!author || !(await isSigned(author.signKey, writtenPurpose, signed, sealed.signature))) return undefined
-    let content = sealed.box
-    for (const keyId of [...sealed.keys].reverse()) {
+    const { keys, box, signature } = sealed
+    const context = contextOf(place, authorId)
+    const signed = encode(Statement, { context, keys, box })
+    if (!author || !(await isSigned(author.signKey, writtenPurpose, signed, signature))) return undefined
+    let content = box
+    for (const keyId of [...keys].reverse()) {
       const secret = await this.#secret(community, keyId)
       if (!secret) return undefined
       try {
-        content = await unseal(secret, content)
+        content = await unseal(secret, content, context)
       } catch {
         return undefined
       }
@@ -116,11 +122,14 @@ export class Sealing {
   async #present(community: Community, channelId: string) {
     const readers = community.readers(channelId)
     const id = await readersId(readers)
+    // somebody else's key would be known to somebody else
+    const madeByReader = ({ makerId, makerDevice }: SealedKey) =>
+      readers.some(({ userId, device }) => userId === makerId && device.id === makerDevice)
     let known: readonly [string, SealedKey] | undefined
     for (const entry of this.own.all(sealedKey)) {
       const [, key] = entry
-      if (key.readers === id && key.communityId === community.id && key.number >= (known?.[1].number ?? 0))
-        known = entry
+      const isTheirs = key.readers === id && key.communityId === community.id && madeByReader(key)
+      if (isTheirs && key.number >= (known?.[1].number ?? 0)) known = entry
     }
     const secret = known && (await this.#secret(community, known[0]))
     if (known && secret) return { id: known[0], secret, newKey: undefined }
@@ -131,11 +140,13 @@ export class Sealing {
     const secret = randomBytes(32)
     const id = await keyIdOf(secret)
     const once = await Receiver.from(randomBytes(32))
+    const boxFor = async ({ sealKey }: ReadingDevice['device']) => {
+      const shared = await once.agree(sealKey).catch(() => undefined)
+      // whoever lists something that is no key reads nothing, and keeps nobody from writing
+      return shared ? seal(await boxKey(shared, once.publicKey, sealKey), secret, id) : noBytes
+    }
     const boxes = await Promise.all(
-      devices.map(async ({ device }) => ({
-        deviceId: device.id,
-        box: await seal(await derive(await once.agree(device.sealKey), keyPurpose), secret, id),
-      })),
+      devices.map(async ({ device }) => ({ deviceId: device.id, box: await boxFor(device) })),
     )
     const signature = await this.device.signer.sign(
       keyPurpose,
@@ -167,11 +178,9 @@ export class Sealing {
     const signed = encode(KeyStatement, { communityId, readers, keyId })
     if (!(await isSigned(maker.signKey, keyPurpose, signed, signature))) return undefined
     try {
-      const secret = await unseal(
-        await derive(await this.device.receiver.agree(sealedWith), keyPurpose),
-        own.box,
-        keyId,
-      )
+      const { receiver } = this.device
+      const opening = await boxKey(await receiver.agree(sealedWith), sealedWith, receiver.publicKey)
+      const secret = await unseal(opening, own.box, keyId)
       return (await keyIdOf(secret)) === keyId ? secret : undefined
     } catch {
       return undefined // its maker sealed something else: whoever writes next replaces it

@@ -10,7 +10,7 @@ import { Content, message, textContent } from '../../core/rows'
 import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
-import { strangerTo } from '../../tests/stranger'
+import { Stranger } from '../../tests/stranger'
 
 const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
 
@@ -27,7 +27,7 @@ const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
 
 /** Somebody without a copy: as many as are needed sign in quickly. */
 const guest = async (joinAddress: string) => {
-  const { links } = await strangerTo(node.address)
+  const { links } = await Stranger.to(node.address)
   await links.call(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   return links
 }

@@ -5,13 +5,13 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { encode } from '../../../src/core_bridge/wire'
 import { openHarmlessFile, saveNewFile } from '../../../src/platform/host_operations'
 import { filesIn } from '../../attached'
-import { Content, message, reply, textContent, vote, voteId } from '../../rows'
+import { Content, longestText, message, reply, textContent, vote, voteId } from '../../rows'
 import { attachedGif, attachedPicture, demandAttaching } from '../attaching'
 import { fingerprint } from '../fingerprint'
 import { previewLink } from '../link_preview'
 import { mostOptions } from '../records/attached'
 import type { ChannelPlace, Session } from '../session'
-import { checkText, findMessage, longestText } from './sending'
+import { checkText, findMessage } from './sending'
 
 /** Writes a message past the outbox; asked for the same again after a failure, it is there once. */
 export const post = async (session: Session, place: ChannelPlace, asked: string, content: Content, threadId = '') => {
@@ -24,7 +24,7 @@ export const post = async (session: Session, place: ChannelPlace, asked: string,
       community,
       channelId,
       belongsTo: threadId,
-      kind: threadId === '' ? message : reply,
+      kind: (threadId === '' ? message : reply).number,
       content: encode(Content, content),
       files: files.map(({ fileId }) => fileId),
     })
@@ -79,7 +79,7 @@ export const serveAttachments = (table: OperationTable<Session>) => {
       channelId,
       id: voteId(messageId, session.me),
       belongsTo: messageId,
-      kind: vote,
+      kind: vote.number,
       content: Uint8Array.from(chosen),
       messageKey: key || undefined,
     })

@@ -1,11 +1,11 @@
 /** Limits and small checks that screens ask for while they are drawn. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { longestText } from '../../rows'
 import { mostFileBytes } from '../attaching'
 import { fileKindOf } from '../file_kinds'
 import { mostFiles } from '../records/attached'
 import type { Session } from '../session'
-import { longestText } from './sending'
 
 /** An address as it stands in a text, without the sign that ends the sentence. */
 const link = /https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]}'*_]/i

@@ -5,13 +5,13 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { encode } from '../../../src/core_bridge/wire'
 import { randomId } from '../../ids'
 import { ChannelRight, mayInChannel } from '../../rights'
-import { Content, message, reaction, reply, textContent } from '../../rows'
+import { Content, longestText, message, reaction, reply, textContent } from '../../rows'
 import { attachAll, attachVoice } from '../attaching'
 import { fileViews } from '../records/attached'
 import { mentionedIn } from '../records/people'
+import { isEmoji } from '../said'
 import type { ChannelPlace, Session } from '../session'
 
-export const longestText = 4000
 const mostReactions = 20
 
 const utf8 = new TextEncoder()
@@ -80,14 +80,14 @@ export const serveSending = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, text)
     const content = encode(Content, textContent(text))
-    const about = { community: place.community, channelId, belongsTo: threadId, kind: reply, content }
+    const about = { community: place.community, channelId, belongsTo: threadId, kind: reply.number, content }
     await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
   })
 
   table.serve(core.postText, async ({ communityId, channelId, callId, text }, session) => {
     const { node, community } = session.channel(communityId, channelId)
     const content = encode(Content, { ...textContent(text), missedCall: true })
-    await node.writeOnce(`call/${callId}`, { community, channelId, belongsTo: '', kind: message, content })
+    await node.writeOnce(`call/${callId}`, { community, channelId, belongsTo: '', kind: message.number, content })
   })
 
   table.serve(core.editMessage, async ({ communityId, channelId, messageId, text }, session) => {
@@ -99,7 +99,7 @@ export const serveSending = (table: OperationTable<Session>) => {
       channelId,
       id: messageId,
       belongsTo: threadId,
-      kind: threadId === '' ? message : reply,
+      kind: (threadId === '' ? message : reply).number,
       content: encode(Content, { ...content, text }),
       edits: true,
       messageKey: key || undefined,
@@ -116,14 +116,14 @@ export const serveSending = (table: OperationTable<Session>) => {
       return
     }
     if (own.length > 0) return
-    if (emoji === '' || [...emoji].length > 40 || /\s/.test(emoji)) throw new CoreError('A reaction is one emoji.')
+    if (!isEmoji(emoji)) throw new CoreError('A reaction is one emoji.')
     const different = new Set([emoji, ...all.flatMap((one) => one.emoji || [])])
     if (different.size > mostReactions) throw new CoreError('A message can have at most 20 different reactions.')
     await place.node.writeOnce(`reaction/${messageId}/${emoji}`, {
       community: place.community,
       channelId,
       belongsTo: messageId,
-      kind: reaction,
+      kind: reaction.number,
       content: utf8.encode(emoji),
       messageKey: said.key || undefined,
     })

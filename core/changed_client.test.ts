@@ -1,0 +1,69 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { encode } from '../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../tests/core_people'
+import { Stranger } from '../tests/stranger'
+import { randomBytes } from './keys'
+import { findProfile } from './node_operations'
+import { type Device, withContent } from './profile'
+import { Content, reaction, reply, textContent } from './rows'
+
+let node: TestNode
+let anna: Person
+let ben: Person
+let room: Room
+beforeAll(async () => {
+  node = await TestNode.start()
+  ;[anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  room = await Room.create(anna)
+  await room.bring(anna, ben)
+})
+afterAll(() => node.end())
+
+/** Somebody whose page lies, in the room of the others. */
+const liar = async (...device: [changes?: Partial<Device>]) => {
+  const stranger = await Stranger.to(node.address, ...device)
+  await stranger.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await stranger.look()
+  return stranger
+}
+
+const saying = (text: string) => encode(Content, textContent(text))
+
+test('what means nothing stops nobody', async () => {
+  const eve = await liar()
+  await eve.write(await eve.seal(room, randomBytes(50)))
+  const answered = await room.say(anna, 'still here')
+  await eve.write(await eve.seal(room, randomBytes(9), { kind: reaction.number, belongsTo: answered }))
+  expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])
+})
+
+test.each([32, 5])('somebody whose device lists %d bytes that are no key keeps nobody from writing', async (length) => {
+  await liar({ sealKey: new Uint8Array(length) })
+  const text = `despite ${length}`
+  await room.say(anna, text)
+  expect((await room.texts(ben)).at(-1)).toBe(text)
+})
+
+test('somebody who calls their device like another’s takes nothing from it', async () => {
+  const eve = await liar()
+  const found = await eve.links.call(node.address, findProfile, { accountId: ben.id })
+  const [device] = found ? withContent(found).profile.devices : []
+  await liar({ id: device?.id })
+  await room.say(anna, 'for Ben too')
+  expect((await room.texts(ben)).at(-1)).toBe('for Ben too')
+})
+
+test('nobody writes for some of the readers alone, or over keys and messages of others', async () => {
+  const eve = await liar()
+  const said = await room.say(anna, 'for all')
+  await eve.look()
+  const [old = ''] = (await eve.seal(room, saying(''))).keys
+  await liar()
+  await eve.look()
+  const first = await eve.seal(room, saying('psst'))
+  const newKey = first.newKey && { ...first.newKey, id: old }
+  await expect(eve.write({ ...first, newKey, keys: [old] })).rejects.toThrow('bad key')
+  await expect(eve.write({ ...first, keys: [old, ...first.keys] })).rejects.toThrow('channel mode')
+  await expect(eve.write({ ...first, belongsTo: said, kind: reply.number, id: said })).rejects.toThrow('bad message id')
+})
