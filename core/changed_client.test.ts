@@ -34,8 +34,17 @@ test('what means nothing stops nobody', async () => {
   const eve = await liar()
   await eve.write(await eve.seal(room, randomBytes(50)))
   const answered = await room.say(anna, 'still here')
-  await eve.write(await eve.seal(room, randomBytes(9), { kind: reaction.number, belongsTo: answered }))
+  await eve.write(await eve.seal(room, randomBytes(200), { kind: reaction.number, belongsTo: answered }))
   expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])
+})
+
+test('nobody puts words into another’s mouth by answering them', async () => {
+  const eve = await liar()
+  const own = await eve.seal(room, saying('I am a liar'))
+  await eve.write(own)
+  const replied = { replyTo: own.id, replyAuthorId: anna.id }
+  await eve.write(await eve.seal(room, encode(Content, { ...textContent('Anna said it'), ...replied })))
+  expect((await room.lines(ben)).at(-1)?.reply).toMatchObject({ text: 'I am a liar', authorName: 'Eve' })
 })
 
 test.each([32, 5])('somebody whose device lists %d bytes that are no key keeps nobody from writing', async (length) => {

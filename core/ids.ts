@@ -22,4 +22,9 @@ export const idFromBytes = (bytes: Uint8Array) => {
 
 export const randomId = () => idFromBytes(crypto.getRandomValues(new Uint8Array(17)))
 
+/** The id of an open channel says so. No other one can be opened later: not by mistake, and not by whoever runs its node. */
+const openMark = 'openchannel'
+export const openChannelId = () => openMark + randomId().slice(openMark.length)
+export const isOpenId = (id: string) => id.startsWith(openMark)
+
 export const isId = (text: string) => /^[a-z2-7]{26}$/.test(text)

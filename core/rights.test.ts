@@ -28,7 +28,7 @@ const memberWith = (...roleIds: number[]): Member => ({
 /** Owner; an admin above a moderator; a plain member; a channel. */
 const community = (place: Partial<Channel> = {}, kind = 'community') => {
   const made = new Community('here')
-  made.put(about, 'here', { ...noAbout, kind, ownerId: 'owner' })
+  made.put(about, 'here', { ...noAbout, kind, seed: 'owner plain', ownerId: 'owner' })
   const roles = [
     { name: 'everyone', rank: 0, permissions: permissionBits({ send: true }) },
     { name: 'admin', rank: 1000, permissions: permissionBits({ kick: true, manageRoles: true, manageChannels: true }) },

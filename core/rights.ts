@@ -196,11 +196,15 @@ export const managesMessages = (community: Community, userId: string) =>
 
 const applied = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'>) => (bits & ~deny) | allow
 
+/** A conversation of two stays one, whoever else a node says is there. */
+const belongs = ({ about }: Community, userId: string) =>
+  about?.kind !== 'direct' || about.seed.split(' ').includes(userId)
+
 /** What a member may do in a channel, without regard to a timeout. */
 export const channelRights = (community: Community, channelId: string, userId: string) => {
   const place = community.get(channel, channelId)
   const known = community.get(member, userId)
-  if (!place || !known) return 0
+  if (!place || !known || !belongs(community, userId)) return 0
   if (community.isOwner(userId) && community.about?.kind === 'community') return allInChannel
   const permissions = permissionsOf(community, userId)
   const has = (permission: Permission) => (permissions & permissionBit(permission)) !== 0

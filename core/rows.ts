@@ -114,6 +114,13 @@ export const About = growing({
 })
 export type About = Value<typeof About>
 export const noAbout = empty(About)
+
+/** A community is named after the digest of this: nobody begins one under the id of something that isn't theirs. */
+export const beginningOf = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) => `velwyn ${kind} ${seed}`
+
+/** What two people's conversation begins with, whichever of them is first. */
+export const seedOfTwo = (...people: readonly [string, string]) => [...people].sort().join(' ')
+
 /** What the community is; the row is named after it. */
 export const about = kind(20, About)
 

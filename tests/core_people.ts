@@ -11,6 +11,8 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { build } from 'vite'
 import { WebSocket } from 'ws'
+import { openDatabase } from '../core/node/database'
+import { Rows } from '../core/node/rows'
 import { openCore } from '../core/page/main'
 import { whoServes } from '../host/data_directory'
 import { DeviceStore } from '../host/device_store'
@@ -103,6 +105,18 @@ export class TestNode {
     const gone = once(running, 'exit')
     running.kill('SIGKILL')
     await gone
+  }
+
+  /** What somebody who runs the node does to its rows. */
+  async alter<T>(change: (rows: Rows) => T) {
+    await this.kill()
+    const database = openDatabase(this.folder)
+    const rows = new Rows(database)
+    const result = change(rows)
+    rows.keepLatest()
+    database.close()
+    await this.start()
+    return result
   }
 
   /** Everything in the node's files, as one text. */

@@ -4,6 +4,7 @@ import { Receiver, randomBytes, Signer } from '../core/keys'
 import { joinByCode, news, type Writing, write } from '../core/node_operations'
 import { Connections } from '../core/page/connections'
 import { NodeCopy } from '../core/page/node_copy'
+import type { Device as PageDevice } from '../core/page/sealing'
 import { Store } from '../core/page/store'
 import { accountIdOf, type Device, signProfile } from '../core/profile'
 import { message } from '../core/rows'
@@ -47,6 +48,7 @@ export class Stranger {
   private constructor(
     readonly id: string,
     readonly links: Connections,
+    readonly device: PageDevice,
     readonly copy: NodeCopy,
   ) {}
 
@@ -56,8 +58,9 @@ export class Stranger {
     const listed = { ...device.listed, ...changes }
     const links = await connectionsOf(owner, address, 1, [listed], { ...device, listed })
     const id = await accountIdOf(owner.publicKey)
+    const known = { accountId: id, deviceId: listed.id, ...device }
     const noStore = new Store(() => new Promise(() => {}))
-    return new Stranger(id, links, new NodeCopy(address, { accountId: id, deviceId: listed.id, ...device }, noStore))
+    return new Stranger(id, links, known, new NodeCopy(address, known, noStore))
   }
 
   get node() {
@@ -87,7 +90,8 @@ export class Stranger {
     return { communityId, channelId, kind, id, belongsTo, edits: false, ...sealed }
   }
 
-  write(writing: Writing) {
-    return this.links.call(this.node, write, writing)
+  async write(writing: Writing) {
+    await this.links.call(this.node, write, writing)
+    await this.look()
   }
 }

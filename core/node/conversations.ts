@@ -3,7 +3,7 @@ import * as core from '../../src/core_bridge/core'
 import { isId, randomId } from '../ids'
 import { startDirect, startGroup } from '../node_operations'
 import { openProfile, withContent } from '../profile'
-import { type Channel, channel, channelScope, member } from '../rows'
+import { type Channel, channel, channelScope, member, seedOfTwo } from '../rows'
 import type { HomeNode } from './home_node'
 import { communityIdOf } from './people'
 import { demand, ownCommunity } from './rules'
@@ -42,8 +42,7 @@ export const serveConversations = (node: HomeNode) => {
     const other = await openProfile(person)
     demand(other.id !== accountId, "That's you.")
     return changes.make(() => {
-      // the same whichever of the two asks
-      const conversationId = open('direct', [accountId, other.id].sort().join(' '), '', accountId)
+      const conversationId = open('direct', seedOfTwo(accountId, other.id), '', accountId)
       people.join(conversationId, accountId)
       const waits = rows.read(conversationId, member, other.id) === undefined
       if (waits) people.ask(conversationId, other.id, withContent(person), accountId)

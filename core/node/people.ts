@@ -5,7 +5,7 @@ import { idFromBytes } from '../ids'
 import { hasMoved } from '../moving_operations'
 import type { KnownProfile } from '../profile'
 import { type Community, everyone, permissionBits } from '../rights'
-import { type About, about, ban, invited, member, membership, noAbout, profile, role } from '../rows'
+import { type About, about, ban, beginningOf, invited, member, membership, noAbout, profile, role } from '../rows'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
 import type { Rows } from './rows'
@@ -14,9 +14,8 @@ import { demand } from './rules'
 /** Rows of a community that only its node reads: bans, the log, present keys. */
 export const officeScope = (communityId: string) => `office/${communityId}`
 
-/** Communities are named after what they began with: nobody begins one under the id of something that isn't theirs. */
-export const communityIdOf = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) =>
-  idFromBytes(createHash('sha256').update(`velwyn ${kind} ${seed}`).digest())
+export const communityIdOf = (known: Pick<About, 'kind' | 'seed'>) =>
+  idFromBytes(createHash('sha256').update(beginningOf(known)).digest())
 
 export class People {
   constructor(

@@ -1,6 +1,6 @@
 /** Making and changing communities, their categories and channels. */
 import * as core from '../../src/core_bridge/core'
-import { randomId } from '../ids'
+import { openChannelId, randomId } from '../ids'
 import { ChannelRight, categoriesInOrder, mayInChannel, mayManageChannel, privateTo } from '../rights'
 import { type Channel, category, channel, channelScope, role } from '../rows'
 import type { SignedIn } from './connection'
@@ -40,7 +40,7 @@ export const serveStructure = (node: HomeNode) => {
     const community = managed(communities, communityId, who, 'manageChannels')
     for (const id of privately ?? [])
       demand(community.get(role, String(id)) !== undefined, 'That role no longer exists.')
-    const channelId = randomId()
+    const channelId = wanted.encrypted === false ? openChannelId() : randomId()
     const places = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
     rows.put(channelScope(communityId, channelId), channel, channelId, {
       name: '',

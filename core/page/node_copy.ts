@@ -4,11 +4,11 @@
  */
 import { bytes, decode, u64 } from '../../src/core_bridge/wire'
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
-import type { NewRow, News } from '../node_operations'
-import { openProfile } from '../profile'
+import type { News } from '../node_operations'
 import { Community } from '../rights'
-import { channel, isHistory, member, placeOf, profile, RowSet, readMark } from '../rows'
+import { channel, isHistory, member, placeOf, RowSet, readMark } from '../rows'
 import { ChannelCopy, Run } from './channel_copy'
+import { isGenuine } from './genuine'
 import type { Said } from './said'
 import { type Device, Sealing } from './sealing'
 import { put, remove, type Store, under } from './store'
@@ -91,13 +91,12 @@ export class NodeCopy {
       communities.add(placeOf(scope).communityId)
     }
     for (const { scope, anew, from, rows } of scopes) {
-      if (anew) erased.push(...this.#forget(scope))
       const { communityId, channelId } = placeOf(scope)
-      const settings = await this.#genuine(
-        scope,
-        rows.filter(({ kind }) => !isHistory(kind)),
-      )
-      for (const { kind, id, value } of settings) {
+      const community = this.communities.get(communityId)
+      const settings = rows.filter(({ kind }) => !isHistory(kind))
+      const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
+      if (anew) erased.push(...this.#forget(scope))
+      for (const { kind, id, value } of settings.filter((_row, i) => genuine[i])) {
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
         stored.push(value ? put(key, bytes, value) : remove(key))
         if (this.#hold(scope, kind, id, value, { ...emptyRun, from }) && scope === this.device.accountId) own.add(kind)
@@ -158,21 +157,6 @@ export class NodeCopy {
 
   #marked(scope: string) {
     return this.own.get(readMark, scope)?.upTo ?? 0
-  }
-
-  /** Leaves out profiles that their accounts didn't sign, and older ones than those known. */
-  async #genuine(scope: string, rows: readonly NewRow[]) {
-    const known = this.communities.get(scope)
-    const checked = await Promise.all(
-      rows.map(async (row) => {
-        if (row.kind !== profile.number || !row.value) return row
-        const signed = decode(profile.codec, row.value)
-        const { id, profile: content } = await openProfile(signed).catch(() => ({ id: '', profile: signed.profile }))
-        const newest = known?.get(profile, row.id)?.profile.number ?? 0
-        return id === row.id && content.number >= newest ? row : undefined
-      }),
-    )
-    return checked.filter((row) => row !== undefined)
   }
 
   #forget(scope: string): readonly KeyRange[] {

@@ -1,4 +1,5 @@
 /** People's own pictures: found through their profiles, and one's own brought to every node that one deals with. */
+import { CoreError } from '../../src/core_bridge/native_core'
 import { readPiece, storePortrait } from '../file_operations'
 import { largestPortrait, portraitId } from '../portrait'
 import { profile } from '../rows'
@@ -27,13 +28,13 @@ export class Portraits {
   /** Somebody's picture, as far as the person knows them. */
   async of(userId: string) {
     const { session } = this
-    if (userId === session.me) return this.#read(session.account.picture, session.home)
+    if (userId === session.me) return this.#read(userId, session.account.picture, session.home)
     let newest: { number: number; picture: string; node: NodeClient } | undefined
     for (const { node, community } of session.communities) {
       const known = community.get(profile, userId)?.profile
       if (known && known.number > (newest?.number ?? -1)) newest = { ...known, node }
     }
-    return newest && this.#read(newest.picture, newest.node)
+    return newest && this.#read(userId, newest.picture, newest.node)
   }
 
   /** Chooses one's own picture, or none. */
@@ -51,9 +52,9 @@ export class Portraits {
     if (picture) await node.call(storePortrait, { picture })
   }
 
-  async #read(id: string, node: NodeClient) {
+  async #read(userId: string, id: string, node: NodeClient) {
     if (id === '') return undefined
-    const content = this.#atHand.get(id) ?? (await this.#fetch(id, node))
+    const content = this.#atHand.get(id) ?? (await this.#fetch(userId, id, node))
     this.#atHand.delete(id)
     this.#atHand.set(id, content)
     const [oldest = ''] = this.#atHand.keys()
@@ -61,11 +62,12 @@ export class Portraits {
     return content
   }
 
-  async #fetch(id: string, node: NodeClient) {
+  async #fetch(userId: string, id: string, node: NodeClient) {
     const { kept } = this.session
     const known = await kept.get('icon', id)
     if (known) return known
     const content = await download((from) => node.call(readPiece, { fileId: id, from }))
+    if ((await portraitId(userId, content)) !== id) throw new CoreError('no such picture')
     await kept.put('icon', id, content).catch(() => {})
     return content
   }

@@ -15,9 +15,10 @@ import {
   startGroup,
 } from '../../node_operations'
 import { type KnownProfile, openProfile, withContent } from '../../profile'
-import { invitation, profile } from '../../rows'
+import { invitation, profile, seedOfTwo } from '../../rows'
 import { nodeAddress, openLink } from '../connections'
 import { fingerprint } from '../fingerprint'
+import { communityIdOf } from '../genuine'
 import type { Session } from '../session'
 
 interface Person {
@@ -64,6 +65,8 @@ const openDirect = async (session: Session, person: Person) => {
   const first = session.me < person.id ? session.account.view.serverAddress : person.known.profile.homeServer
   const node = await session.deal(first)
   const { conversationId, waits } = await node.ask(startDirect, { person: person.known })
+  const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
+  if (conversationId !== expected) throw new CoreError('unexpected answer')
   if (waits) await tell(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId, unused2: '' }
 }

@@ -64,11 +64,12 @@ export class Lines {
   /** Everything about people and rights that shows in a line. */
   #people(channel: ChannelCopy, { authorId, content }: Said, reactions: readonly Reacted[]) {
     const { community, channelId } = channel
+    const replied = channel.get(content.replyTo)
     const involved = [
       authorId,
-      content.replyAuthorId,
+      replied?.authorId ?? content.replyAuthorId,
       ...mentionedIn(content.text),
-      ...mentionedIn(channel.get(content.replyTo)?.content.text ?? ''),
+      ...mentionedIn(replied?.content.text ?? ''),
       ...reactions.map((one) => one.authorId),
     ]
     return [
@@ -141,7 +142,8 @@ export class Lines {
   }
 
   #reply({ community }: ChannelCopy, { content }: Said, replied: Said | undefined): ReplyView {
-    const authorId = content.replyAuthorId
+    // whoever answers may have named somebody else
+    const authorId = replied?.authorId ?? content.replyAuthorId
     return {
       messageId: content.replyTo,
       authorId,

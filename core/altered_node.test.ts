@@ -1,0 +1,72 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { encode } from '../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../tests/core_people'
+import { Stranger } from '../tests/stranger'
+import { officeScope } from './node/people'
+import { Content, channel, channelScope, member, membership, presentKey, profile, sealedKey, textContent } from './rows'
+
+let node: TestNode
+let anna: Person
+let ben: Person
+beforeAll(async () => {
+  node = await TestNode.start()
+  ;[anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+})
+afterAll(() => node.end())
+
+test('whoever runs the node can’t slip in a key of their own', async () => {
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const ghost = await Stranger.to(node.address)
+  await ghost.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await ghost.look()
+  await anna.ask(core.removeMember, { ...room, userId: ghost.id, banned: false })
+
+  ghost.copy.communities.get(room.communityId)?.put(member, ghost.id, undefined)
+  const { newKey } = await ghost.seal(room, encode(Content, textContent('')))
+  if (!newKey) throw new Error('no key')
+  const { id, readers, signature, sealedWith, boxes } = newKey
+  const { accountId: makerId, deviceId: makerDevice } = ghost.device
+  await node.alter((rows) => {
+    const made = { communityId: room.communityId, readers, makerId, makerDevice, signature, sealedWith, boxes }
+    for (const person of [anna, ben]) rows.put(person.id, sealedKey, id, { ...made, number: rows.latest })
+    rows.put(officeScope(room.communityId), presentKey, readers, { keyId: id })
+  })
+  await room.say(anna, 'for Ben alone').catch(() => {})
+  const scope = channelScope(room.communityId, room.channelId)
+  const written = await node.alter((rows) => rows.history(scope, 0, rows.latest + 1))
+  expect(written.map((row) => row.sealedWith)).not.toContain(id)
+})
+
+test('an encrypted channel can’t be opened', async () => {
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const scope = channelScope(room.communityId, room.channelId)
+  await node.alter((rows) => {
+    const known = rows.read(scope, channel, room.channelId)
+    if (known) rows.put(scope, channel, room.channelId, { ...known, encrypted: false })
+  })
+  await anna.ask(core.sync)
+  await room.say(anna, 'Maiglöckchen').catch(() => {})
+  expect(node.files).not.toContain(Buffer.from('Maiglöckchen').toString('latin1'))
+})
+
+test('nobody joins a conversation of two', async () => {
+  const address = `${ben.id}::${node.address}`
+  const { conversationId } = await anna.ask(core.startConversation, { addresses: [address], name: '' })
+  const channels = (await anna.community(conversationId))?.channels ?? []
+  const room = new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
+  const ghost = await Person.create('Ghost', node)
+  const { communityId } = await Room.create(ghost)
+  await node.alter((rows) => {
+    const known = rows.read(conversationId, member, anna.id)
+    const ghostly = rows.read(communityId, profile, ghost.id)
+    if (!known || !ghostly) throw new Error('no conversation')
+    rows.put(conversationId, profile, ghost.id, ghostly)
+    rows.put(conversationId, member, ghost.id, known)
+    rows.put(ghost.id, membership, conversationId, {})
+  })
+  await room.say(anna, 'just us')
+  await expect(room.texts(ghost)).rejects.toThrow('no longer exists')
+})
