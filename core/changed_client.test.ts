@@ -38,6 +38,26 @@ test('what means nothing stops nobody', async () => {
   expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])
 })
 
+test('however much somebody writes, the others get it in small answers and in order', async () => {
+  const open = await Room.create(anna, { encrypted: false })
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...open, validDays: 1 }))
+  await eve.look()
+  anna.close()
+  const link = { address: '', title: '', description: 'x'.repeat(60_000), siteName: '', picture: undefined }
+  const texts = Array.from({ length: 50 }, (_, i) => `endless ${i}`)
+  for (const text of texts) {
+    const { id } = await eve.write(await eve.seal(open, encode(Content, { ...textContent(text), link })))
+    const flower = { kind: reaction.number, belongsTo: id }
+    await eve.write(await eve.seal(open, new TextEncoder().encode('🌼'), flower))
+  }
+  await anna.open()
+  const lines = await open.lines(anna)
+  expect(lines.map(({ text }) => text)).toEqual(texts)
+  expect(lines.every(({ reactions }) => reactions.length === 1)).toBe(true)
+  expect(eve.largestAnswer).toBeLessThan(1.2 * 1024 ** 2)
+})
+
 test('nobody puts words into another’s mouth by answering them', async () => {
   const eve = await liar()
   const own = await eve.seal(room, saying('I am a liar'))

@@ -87,8 +87,12 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   await links.leave(node.address)
   expect(await store(pieceLength)).toBe(0)
 
+  // what was allowed for one place can't end in another
+  const elsewhere = await Room.create(anna)
   expect(await store(0)).toBe(pieceLength)
-  expect(await store(pieceLength)).toBe(file.size)
+  const last = { ...file, ...elsewhere, from: pieceLength, piece: randomBytes(pieceLength) }
+  expect(await links.call(node.address, storePiece, last)).toBe(file.size)
+  expect(await anna.ask(core.communityStorage, elsewhere)).toMatchObject({ usedBytes: 0 })
   expect(await store(0)).toBe(file.size)
   expect((await read()).piece).toHaveLength(pieceLength)
   const { links: others } = await Stranger.to(node.address)

@@ -8,6 +8,7 @@ import type { Device as PageDevice } from '../core/page/sealing'
 import { Store } from '../core/page/store'
 import { accountIdOf, type Device, signProfile } from '../core/profile'
 import { message } from '../core/rows'
+import { encode } from '../src/core_bridge/wire'
 
 export const newDevice = async () => {
   const signer = await Signer.from(randomBytes(32))
@@ -45,6 +46,9 @@ type About = Partial<Pick<Writing, 'id' | 'kind' | 'belongsTo'>>
 
 /** Signs in honestly, reads as a page does, and then writes what it likes. */
 export class Stranger {
+  /** In bytes, of those that brought news. */
+  largestAnswer = 0
+
   private constructor(
     readonly id: string,
     readonly links: Connections,
@@ -76,6 +80,7 @@ export class Stranger {
     let start: { after: number; copies: readonly [] } | undefined = { after: 0, copies: [] }
     for (let complete = false; !complete; start = undefined) {
       const told = await this.links.call(this.node, news, { start })
+      this.largestAnswer = Math.max(this.largestAnswer, encode(news.result, told).length)
       await this.copy.take(told)
       complete = told.complete
     }
@@ -93,5 +98,6 @@ export class Stranger {
   async write(writing: Writing) {
     await this.links.call(this.node, write, writing)
     await this.look()
+    return writing
   }
 }

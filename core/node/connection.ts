@@ -1,6 +1,7 @@
 /** One page's connection to the node. */
 import type { Bytes } from '../keys'
 import type { Reader } from './reader'
+import type { Upload } from './upload'
 
 export interface SignedIn {
   readonly accountId: string
@@ -13,5 +14,7 @@ export interface Connection {
   signedIn: SignedIn | undefined
   /** Keeps the page's copy of the rows up to date, once it has asked for news. */
   reader: Reader | undefined
+  /** Files on their way, by their ids. */
+  readonly uploads: Map<string, Upload>
   close(): void
 }

@@ -25,37 +25,22 @@ import {
   reply,
   sealedKey,
 } from '../rows'
-import type { Connection, SignedIn } from './connection'
+import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
 import { communityIdOf, officeScope } from './people'
-import type { StoredRow } from './rows'
 import { demand, refuse } from './rules'
+import { beginUpload } from './upload'
 
-const rowsAtOnce = 1000
 const bytesAtOnce = 512 * 1024
 const largestFile = 6 * 1024 ** 2
-/** Births keep their numbers, and leave enough for all that is to come. */
-const highestBirth = 2 ** 52
-
-interface Arriving {
-  readonly fileId: string
-  readonly pieces: Uint8Array[]
-  received: number
-}
-
-/** The first rows of a list that go into one message. */
-const fitting = (rows: readonly StoredRow[]) => {
-  let count = 0
-  for (let size = 0; count < rows.length && size < bytesAtOnce; count++) size += rows[count]?.value?.length ?? 0
-  return rows.slice(0, count)
-}
+/** Births keep their numbers. No node counts a million changes a second: whoever claims more would use the numbers up. */
+const highestBirth = () => Date.now() * 1000
 
 const isDeleted = ({ kind, value }: CarriedRow) =>
   !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
 
 export const serveMoving = (node: HomeNode) => {
   const { rows, communities, people, files, changes, accounts } = node
-  const arriving = new WeakMap<Connection, Arriving>()
 
   const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
 
@@ -84,16 +69,14 @@ export const serveMoving = (node: HomeNode) => {
       demandOwned(communityId, who)
       demand(isOf(communityId, scope))
     }
-    const changed = rows.changedAfter(scope, after, rowsAtOnce)
-    const taken = fitting(changed)
-    const more = taken.length < changed.length || changed.length === rowsAtOnce
+    const { rows: taken, upTo } = rows.changedAfter(scope, after, bytesAtOnce)
     const carried = taken.map(({ kind, id, value, sealedWith, born }) => {
       return { kind, id, value: value ?? undefined, sealedWith: sealedWith ?? undefined, born }
     })
     return {
       rows: isOwn ? carried.filter((row) => goesAlong(communityId, row)) : carried,
-      upTo: (more && taken.at(-1)?.changed) || rows.latest,
-      more,
+      upTo,
+      more: upTo < rows.latest,
     }
   })
 
@@ -140,7 +123,7 @@ export const serveMoving = (node: HomeNode) => {
       for (const row of carried) {
         const { kind, id, value, born } = row
         const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
-        demand(belongsHere && born <= highestBirth, 'bad community')
+        demand(belongsHere && born <= highestBirth(), 'bad community')
         checkRow(kind, value)
         if (known && value && kind === about.number) {
           rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy: known.keptBy })
@@ -155,17 +138,16 @@ export const serveMoving = (node: HomeNode) => {
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, connection, who) => {
     expected(communityId, who)
-    const known = arriving.get(connection)
-    const upload = from > 0 && known?.fileId === file.id ? known : { fileId: file.id, pieces: [], received: 0 }
-    arriving.set(connection, upload)
-    demand(from === upload.received && file.size <= largestFile, 'bad file reference')
-    upload.pieces.push(piece)
-    upload.received += piece.length
-    if (upload.received < file.size) return
-    arriving.delete(connection)
+    demand(file.size <= largestFile, 'bad file reference')
+    const { uploads } = connection
+    const upload = from === 0 ? beginUpload(connection, node.present, { ...file, communityId }) : uploads.get(file.id)
+    if (upload?.received !== from) return refuse('bad file reference')
+    const content = upload.add(piece)
+    if (!content) return
+    uploads.delete(file.id)
     await changes.make(() => {
-      expected(communityId, who)
-      if (!files.find(file.id)) files.put({ ...file, communityId }, Buffer.concat(upload.pieces))
+      expected(upload.file.communityId, who)
+      if (!files.find(file.id)) files.put(upload.file, content)
     })
   })
 

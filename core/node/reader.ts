@@ -7,24 +7,26 @@ import { type Community, channelRights } from '../rights'
 import { channel, channelScope, isHistory, member, membership, placeOf, readMark, sealedKey } from '../rows'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
-import type { Rows, StoredRow } from './rows'
+import { type Rows, type StoredRow, sizeOf } from './rows'
 
 /** A copy that lacks more begins anew. */
 const mostMissing = 10_000
-/** Rows in one answer, more or less. */
-const mostAtOnce = 2000
+/** Bytes in one answer, more or less. */
+const mostAtOnce = 1024 ** 2
+/** Older messages that a page gets for one question. */
+const mostOlder = 2000
 /** Unread messages with which a new copy of a channel begins. */
 const firstMessages = 100
 const mostSignals = 500
 const mostSingle = 1000
 
 interface Copy {
-  /** History is copied from this birth on. */
+  /** History was told from this birth on. */
   from: number
+  /** The birth from which on it is to be told: it grows backwards, answer by answer. */
+  wanted: number
   /** All changes up to this number were told. */
   told: number
-  /** Births up to which older history was asked for and is still to be told. */
-  olderThan: number | undefined
   /** Single messages from before, and those of them that are still to be told. */
   readonly single: Set<number>
   untold: readonly number[]
@@ -110,9 +112,8 @@ export class Reader {
   want({ scope, older, births }: Wanted) {
     const copy = this.#copies.get(scope)
     if (!copy || copy.anew) return
-    if (older > 0 && copy.from > 0) {
-      copy.olderThan ??= copy.from
-      copy.from = this.#birthOf(scope, Math.min(older, mostAtOnce), 0, copy.from).born ?? 0
+    if (older > 0 && copy.wanted > 0) {
+      copy.wanted = this.#birthOf(scope, Math.min(older, mostOlder), 0, copy.wanted).born ?? 0
     }
     if (copy.single.size + births.length <= mostSingle) {
       for (const born of births) copy.single.add(born)
@@ -156,11 +157,10 @@ export class Reader {
   }
 
   #open(scope: string, after: number, known: ReadonlyMap<string, number>) {
-    const from = known.get(scope)
-    const missing = from === undefined ? 0 : this.rows.countChanges(scope, after, mostMissing + 1)
-    const anew = from === undefined || missing > mostMissing
-    const wanted = { olderThan: undefined, single: new Set<number>(), untold: [] }
-    this.#copies.set(scope, { from: from ?? 0, told: after, anew, ...wanted })
+    const from = known.get(scope) ?? 0
+    const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
+    const anew = !known.has(scope) || missing > mostMissing
+    this.#copies.set(scope, { from, wanted: from, told: after, single: new Set(), untold: [], anew })
     if (anew || missing > 0) this.#due.add(scope)
     this.follow(scope, true)
   }
@@ -174,12 +174,18 @@ export class Reader {
       const copy = this.#copies.get(scope)
       if (!copy) continue
       const { anew } = copy
-      const rows = (anew ? this.#wholeCopy(scope, copy) : this.#changes(scope, copy, room)).filter((row) =>
-        this.#mayRead(row.sealedWith),
-      )
-      if (copy.told >= this.rows.latest) this.#due.delete(scope)
-      room -= rows.length
-      scopes.push({ scope, anew, from: copy.from, rows: rows.map(asNews) })
+      const rows: StoredRow[] = []
+      const take = (some: readonly StoredRow[]) => {
+        for (const row of some) room -= sizeOf(row)
+        rows.push(...some)
+      }
+      take(anew ? this.#begin(scope, copy) : this.#changes(scope, copy, room))
+      if (room > 0) take(this.#older(scope, copy, room))
+      this.#due.delete(scope)
+      // what isn't told whole goes behind the others
+      if (copy.told < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
+      const readable = rows.filter(({ sealedWith }) => this.#mayRead(sealedWith))
+      scopes.push({ scope, anew, from: copy.from, rows: readable.map(asNews) })
     }
     const closed = this.#closed
     const signals = this.#signals
@@ -193,28 +199,38 @@ export class Reader {
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses }
   }
 
-  #wholeCopy(scope: string, copy: Copy) {
+  /** A new copy has no history yet, and wants what wasn't read. */
+  #begin(scope: string, copy: Copy) {
     const { latest } = this.rows
     const { communityId, channelId } = placeOf(scope)
     copy.anew = false
     copy.told = latest
-    if (channelId === undefined) return this.rows.settings(scope)
-    const { accountId } = this.who
-    const joined = this.communities.find(communityId)?.get(member, accountId)?.since ?? 0
-    const read = this.rows.read(accountId, readMark, scope)?.upTo ?? joined
-    copy.from = this.#birthOf(scope, firstMessages, read + 1, latest + 1).earliest ?? latest + 1
-    return [...this.rows.settings(scope), ...this.rows.history(scope, copy.from, latest + 1)]
+    if (channelId !== undefined) {
+      const { accountId } = this.who
+      const joined = this.communities.find(communityId)?.get(member, accountId)?.since ?? 0
+      const read = this.rows.read(accountId, readMark, scope)?.upTo ?? joined
+      copy.from = latest + 1
+      copy.wanted = this.#birthOf(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
+    }
+    return this.rows.settings(scope)
   }
 
-  #changes(scope: string, copy: Copy, most: number) {
-    const changed = this.rows.changedAfter(scope, copy.told, most)
-    copy.told = (changed.length === most && changed.at(-1)?.changed) || this.rows.latest
-    const known = changed.filter(({ kind, born }) => !isHistory(kind) || born >= copy.from || copy.single.has(born))
-    const older = copy.olderThan === undefined ? [] : this.rows.history(scope, copy.from, copy.olderThan)
+  #changes(scope: string, copy: Copy, size: number) {
+    const { rows, upTo } = this.rows.changedAfter(scope, copy.told, size)
+    copy.told = upTo
     const single = copy.untold.flatMap((born) => this.rows.history(scope, born, born + 1))
-    copy.olderThan = undefined
     copy.untold = []
-    return [...older, ...single, ...known]
+    return [
+      ...single,
+      ...rows.filter(({ kind, born }) => !isHistory(kind) || born >= copy.from || copy.single.has(born)),
+    ]
+  }
+
+  #older(scope: string, copy: Copy, size: number) {
+    if (copy.wanted === copy.from) return []
+    const { rows, from } = this.rows.historyBefore(scope, copy.wanted, copy.from, size)
+    copy.from = from
+    return rows
   }
 
   #mayRead(sealedWith: string | null) {

@@ -21,11 +21,20 @@ export interface StoredRow {
   readonly changed: number
 }
 
+interface Changed {
+  readonly rows: readonly StoredRow[]
+  /** They tell everything up to this change. */
+  readonly upTo: number
+}
+
 interface Extra {
   readonly sealedWith?: string | undefined
   /** The birth of the row that this one belongs to. */
   readonly born?: number
 }
+
+/** What a row takes in an answer, more or less. */
+export const sizeOf = ({ value }: StoredRow) => 100 + (value?.length ?? 0)
 
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 
@@ -36,13 +45,14 @@ export class Rows {
   onWrite: (written: Written) => void = () => {}
 
   readonly #scopes = new Map<string, number>()
-  #answered: { readonly asked: string; readonly rows: readonly StoredRow[] } = { asked: '', rows: [] }
+  #answered: { readonly asked: string; readonly changes: Changed } = { asked: '', changes: { rows: [], upTo: 0 } }
   readonly #findScope
   readonly #addScope
   readonly #find
   readonly #list
   readonly #put
   readonly #changed
+  readonly #older
   readonly #history
   readonly #births
   readonly #settings
@@ -65,8 +75,11 @@ export class Rows {
        VALUES (@scope, @kind, @id, @value, @sealedWith, @born, @changed)
        ON CONFLICT DO UPDATE SET value = excluded.value, changed = excluded.changed`,
     )
-    this.#changed = database.prepare<[number, number, number], StoredRow>(
-      `SELECT ${columns} FROM rows WHERE scope = ? AND changed > ? ORDER BY changed LIMIT ?`,
+    this.#changed = database.prepare<[number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND changed > ? ORDER BY changed`,
+    )
+    this.#older = database.prepare<[number, number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind >= ${message.number} AND born >= ? AND born < ? ORDER BY born DESC`,
     )
     this.#history = database.prepare<[number, number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind >= ${message.number} AND born >= ? AND born < ? ORDER BY born`,
@@ -127,14 +140,37 @@ export class Rows {
     this.#scopes.delete(scope)
   }
 
-  /** The rows of a scope that changed after a number, earliest change first. */
-  changedAfter(scope: string, change: number, limit: number): readonly StoredRow[] {
+  /** The rows of a scope that changed after a number, earliest change first, until a size is reached. */
+  changedAfter(scope: string, change: number, size: number): Changed {
     // hundreds of pages ask the same at once when somebody has written something
-    const asked = `${scope} ${change} ${limit} ${this.latest}`
-    if (asked !== this.#answered.asked) {
-      this.#answered = { asked, rows: this.#changed.all(this.#number(scope), change, limit) }
+    const asked = `${scope} ${change} ${size} ${this.latest}`
+    if (asked !== this.#answered.asked) this.#answered = { asked, changes: this.#readChanges(scope, change, size) }
+    return this.#answered.changes
+  }
+
+  #readChanges(scope: string, change: number, size: number): Changed {
+    const rows: StoredRow[] = []
+    let room = size
+    for (const row of this.#changed.iterate(this.#number(scope), change)) {
+      if (room <= 0) return { rows, upTo: rows.at(-1)?.changed ?? change }
+      rows.push(row)
+      room -= sizeOf(row)
     }
-    return this.#answered.rows
+    return { rows, upTo: this.latest }
+  }
+
+  /** History from one birth up to, but without, another: its end until a size is reached, and the birth it then begins with. */
+  historyBefore(scope: string, from: number, before: number, size: number) {
+    const rows: StoredRow[] = []
+    let room = size
+    for (const row of this.#older.iterate(this.#number(scope), from, before)) {
+      const born = rows.at(-1)?.born
+      // what shares a birth stays together
+      if (room <= 0 && born !== undefined && born !== row.born) return { rows, from: born }
+      rows.push(row)
+      room -= sizeOf(row)
+    }
+    return { rows, from }
   }
 
   /** Messages and what belongs to them, born from one number up to, but without, another. */

@@ -11,6 +11,9 @@ const patienceMs = 10_000
 /** Beyond these the one that waited longest has to go: whoever means to sign in has done so by then. */
 const mostStrangers = 100
 
+/** Who asks for more without reading the answers that wait has no use for them. */
+const mostUnread = 32 * 1024 ** 2
+
 export class NodeServer {
   readonly #server = createServer((_request, response) => response.writeHead(404).end())
   readonly #connections = new Set<Connection>()
@@ -42,6 +45,7 @@ export class NodeServer {
       challenge: undefined,
       signedIn: undefined,
       reader: undefined,
+      uploads: new Map(),
       close: () => socket.close(1008, 'log in first'),
     }
     const [first] = this.#strangers
@@ -55,6 +59,7 @@ export class NodeServer {
       if (!connection.signedIn) connection.close()
     }, patienceMs)
     socket.on('message', async (message: Buffer) => {
+      if (socket.bufferedAmount > mostUnread) return socket.terminate()
       try {
         const reply = await answerLink(message, (operation, args) => node.table.answer(operation, args, connection))
         if (connection.signedIn) this.#strangers.delete(connection)

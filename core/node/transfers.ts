@@ -1,30 +1,20 @@
-/** Takes files from the pages and gives them out. A file on its way is in memory: whatever cuts it off, nothing of it stays. */
-
+/** Takes files from the pages and gives them out. */
 import { pieceLength, readPiece, sealLength, storePiece } from '../file_operations'
 import { isId } from '../ids'
 import { ChannelRight, mayInChannel, presentRights } from '../rights'
-import type { Connection } from './connection'
 import type { HomeNode } from './home_node'
 import { Rates } from './rates'
 import { demand, ownCommunity, refuse } from './rules'
+import { beginUpload } from './upload'
 
 const largestFile = 5 * 1024 ** 2 + sealLength
 const filesAMinute = 60
 const piecesADay = 1024 ** 3 / pieceLength
 const hourMs = 3600_000
 
-interface Upload {
-  readonly fileId: string
-  readonly size: number
-  readonly pieces: Uint8Array[]
-  received: number
-}
-
 export const serveTransfers = (node: HomeNode) => {
   const { communities, changes, files, settings } = node
   const rates = new Rates()
-  /** A page sends one file after the other. */
-  const uploads = new WeakMap<Connection, Upload>()
 
   node.serve(storePiece, async (asked, connection, { accountId }) => {
     const { communityId, channelId, fileId, size, from, piece } = asked
@@ -33,8 +23,8 @@ export const serveTransfers = (node: HomeNode) => {
       demand(stored.accountId === accountId, 'bad id')
       return stored.size
     }
-    let upload = uploads.get(connection)
-    if (from === 0 || upload?.fileId !== fileId) {
+    let upload = connection.uploads.get(fileId)
+    if (from === 0 || !upload) {
       const community = ownCommunity(communities, communityId, { accountId })
       const needed = ChannelRight.attach | ChannelRight.send
       const rights = presentRights(community, channelId, accountId, Date.now())
@@ -46,22 +36,25 @@ export const serveTransfers = (node: HomeNode) => {
         "you're uploading too fast; wait a moment",
       )
       files.demandRoom(communityId, size)
-      upload = { fileId, size, pieces: [], received: 0 }
-      uploads.set(connection, upload)
+      upload = beginUpload(connection, node.present, {
+        id: fileId,
+        communityId,
+        channelId,
+        accountId,
+        belongsTo: '',
+        size,
+      })
     }
     if (from !== upload.received) return upload.received
-    demand(piece.length === Math.min(pieceLength, upload.size - from), 'bad file reference')
     demand(
       !settings.limitsPace || rates.allow(`${accountId} today`, piecesADay, 24 * hourMs),
       "you've uploaded too much today; try again later",
     )
-    upload.pieces.push(piece)
-    upload.received += piece.length
-    if (upload.received < upload.size) return upload.received
-    uploads.delete(connection)
-    const content = Buffer.concat(upload.pieces)
-    await changes.make(() => files.put({ id: fileId, communityId, channelId, accountId, belongsTo: '' }, content))
-    return upload.size
+    const content = upload.add(piece)
+    if (!content) return upload.received
+    connection.uploads.delete(fileId)
+    await changes.make(() => files.put(upload.file, content))
+    return content.length
   })
 
   node.serve(readPiece, ({ fileId, from }, _connection, { accountId }) => {

@@ -25,6 +25,8 @@ import { durationText, Rates, SlowMode } from './rates'
 import { demand, noChannel, ownCommunity, refuse } from './rules'
 
 const largestBox = 64 * 1024
+/** An emoji, or what somebody voted for. */
+const largestAnswer = 1024
 const mostPins = 50
 const mostReactions = 20
 /** Five files, a picture, and that of a link. */
@@ -159,8 +161,8 @@ export const serveWriting = (node: HomeNode) => {
     const { communityId, channelId, kind, id, belongsTo, box } = writing
     const seen = seenChannel(communityId, channelId, who)
     demand(kind === vote.number ? id === voteId(belongsTo, who.accountId) : isId(id), 'bad message id')
-    demand(box.length <= largestBox, 'message too big')
     const isAnswer = kind === reaction.number || kind === vote.number
+    demand(box.length <= (isAnswer ? largestAnswer : largestBox), 'message too big')
     const tooFast = isAnswer ? "you're reacting too fast" : "you're sending messages too fast"
     demand(!node.settings.limitsPace || rates.allow(who.accountId, writingsAMinute, 60_000), tooFast)
     if (isAnswer) return putAnswer(seen, writing, who)
