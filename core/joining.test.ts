@@ -87,6 +87,10 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
       { name: 'Ben', canBan: true },
     ],
   })
+  const ownLink = { joinAddress: await ben.ask(core.createInvite, { ...room, validDays: 7 }) }
+  await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
+  await expect(ben.ask(core.joinLink, ownLink)).rejects.toThrow("doesn't exist or has expired")
+  await room.bring(anna, ben)
   await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: true })
   await expect(room.bring(anna, ben)).rejects.toThrow("You don't have the permission for that.")
   expect(await anna.ask(core.bans, room)).toMatchObject([{ memberId: ben.id, name: 'Ben', bannedBy: 'Anna' }])
@@ -104,6 +108,9 @@ test('somebody blocked can neither invite nor be heard', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.bring(anna, ben)
+  await ben.ask(core.startConversation, { addresses: [addressOf(anna)], name: 'Buy my seeds' })
+  await anna.ask(core.sync)
+  expect(await anna.ask(core.checkInvites)).toHaveLength(1)
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
   await room.say(ben, 'psst')
   expect(await room.channel(anna)).toMatchObject({ unreadCount: 0 })

@@ -3,6 +3,7 @@ import { dirname } from 'node:path'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { Action, type Operation } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
+import { isId } from '../ids'
 import { hurry, news, passOn } from '../node_operations'
 import { activeDevices, type Profile } from '../profile'
 import { about, type LogEntry, logEntry } from '../rows'
@@ -26,6 +27,7 @@ import { Presence } from './presence'
 import { Rates } from './rates'
 import { serveReports } from './reports'
 import { Rows } from './rows'
+import { demand } from './rules'
 import { settingsFrom } from './settings'
 import { serveSignIn } from './sign_in'
 import { serveStorage } from './storage'
@@ -41,6 +43,9 @@ const answersKeptMs = 30 * dayMs
 
 /** Far more than a page ever asks. */
 const requestsAMinute = 6000
+
+/** Nobody arranges a community faster. */
+const changesAMinute = 300
 
 /** Carries a refusal out of a change that it undoes. */
 class Refused extends CoreError {
@@ -191,6 +196,8 @@ export class HomeNode {
       if (!this.#changing.serves(operation)) {
         return { reply: this.#asking.answerSync(operation, args, who), answer: 0 }
       }
+      const isSlow = !this.settings.limitsPace || this.#rates.allow(`${who.accountId} changes`, changesAMinute, 60_000)
+      demand(isSlow && isId(id), 'too many changes; wait a moment')
       const answerId = `${who.accountId}/${id}`
       const reply = await this.changes
         .make(() => {

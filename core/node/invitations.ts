@@ -1,22 +1,27 @@
 /** Ways into communities and conversations: links, and invitations that are left at the home node of the person invited. */
 import * as core from '../../src/core_bridge/core'
-import { randomId } from '../ids'
+import { isId, randomId } from '../ids'
 import { dealWith, dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../node_operations'
 import { openProfile, withContent } from '../profile'
 import { blocked, invitation, invited, inviteLink, member, otherNode } from '../rows'
 import type { HomeNode } from './home_node'
+import { linksScope } from './people'
 import { Rates } from './rates'
 import { demand, managed, refuse } from './rules'
 
-/** All invite links of the node. */
-const linksScope = 'links'
+const invitationKinds = new Set(['community', 'direct', 'group'])
+/** That one account deals with. */
+const mostNodes = 200
 const dayMs = 24 * 3600_000
 const linksADay = 20
 const longestLinkDays = 365
 const mostInvitations = 100
+/** A group's worth. */
+const invitationsAMinute = 60
+const longestAddress = 200
 
 export const serveInvitations = (node: HomeNode) => {
-  const { rows, communities, people, changes, accounts } = node
+  const { rows, communities, people, changes, accounts, settings } = node
   const rates = new Rates()
 
   node.change(core.createInvite, ({ communityId, validDays }, who) => {
@@ -62,6 +67,12 @@ export const serveInvitations = (node: HomeNode) => {
 
   node.serve(leaveInvitation, ({ accountId, communityId, kind, node: address }, _connection, who) =>
     changes.make(() => {
+      const isSound = isId(communityId) && invitationKinds.has(kind) && address.length <= longestAddress
+      demand(isSound, 'not an invite')
+      demand(
+        !settings.limitsPace || rates.allow(`${who.accountId} invites`, invitationsAMinute, 60_000),
+        'too many invites and friend requests; wait a minute',
+      )
       demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
       // who is blocked isn't told
       if (rows.read(accountId, blocked, who.accountId)) return
@@ -79,7 +90,9 @@ export const serveInvitations = (node: HomeNode) => {
 
   node.serve(dealWith, ({ address }, _connection, { accountId }) =>
     changes.make(() => {
-      if (!rows.read(accountId, otherNode, address)) rows.put(accountId, otherNode, address, {})
+      if (rows.read(accountId, otherNode, address)) return
+      demand(address.length <= longestAddress && rows.stored(accountId, otherNode).length < mostNodes, 'too large')
+      rows.put(accountId, otherNode, address, {})
     }),
   )
 }

@@ -57,7 +57,7 @@ export const serveMembers = (node: HomeNode) => {
     const community = ownCommunity(communities, communityId, who)
     demand(mayActOn(community, who.accountId, userId, banned ? 'ban' : 'kick'))
     if (banned) rows.put(officeScope(communityId), ban, userId, { by: who.accountId, at: Date.now() })
-    people.leave(community, userId)
+    people.remove(community, userId)
     node.log(communityId, who.accountId, { action: banned ? 'ban' : 'kick', memberId: userId })
   })
 

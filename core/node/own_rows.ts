@@ -2,7 +2,7 @@
 import * as core from '../../src/core_bridge/core'
 import { isId } from '../ids'
 import { keepReadMark } from '../node_operations'
-import { blocked, readMark } from '../rows'
+import { blocked, invitation, membership, placeOf, readMark } from '../rows'
 import type { HomeNode } from './home_node'
 import { demand } from './rules'
 
@@ -11,12 +11,20 @@ export const serveOwnRows = (node: HomeNode) => {
 
   node.change(core.setBlocked, ({ userId, blocked: wanted }, { accountId }) => {
     demand(isId(userId) && userId !== accountId, "That's you.")
-    if (wanted) rows.put(accountId, blocked, userId, {})
-    else rows.remove(accountId, blocked, userId)
+    if (!wanted) {
+      rows.remove(accountId, blocked, userId)
+      return
+    }
+    rows.put(accountId, blocked, userId, {})
+    // what they sent before goes too: it would take the place of others' invitations
+    for (const [communityId, { inviterId }] of rows.list(accountId, invitation)) {
+      if (inviterId === userId) rows.remove(accountId, invitation, communityId)
+    }
   })
 
   node.serve(keepReadMark, ({ scope, upTo }, _connection, { accountId }) =>
     changes.make(() => {
+      demand(rows.read(accountId, membership, placeOf(scope).communityId) !== undefined, 'unknown community')
       const known = rows.read(accountId, readMark, scope)
       if (upTo > (known?.upTo ?? 0) && upTo <= rows.latest) rows.put(accountId, readMark, scope, { upTo })
     }),

@@ -5,11 +5,26 @@ import { idFromBytes } from '../ids'
 import { hasMoved } from '../moving_operations'
 import type { KnownProfile } from '../profile'
 import { type Community, everyone, permissionBits } from '../rights'
-import { type About, about, ban, beginningOf, invited, member, membership, noAbout, profile, role } from '../rows'
+import {
+  type About,
+  about,
+  ban,
+  beginningOf,
+  invited,
+  inviteLink,
+  member,
+  membership,
+  noAbout,
+  profile,
+  role,
+} from '../rows'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
 import type { Rows } from './rows'
 import { demand } from './rules'
+
+/** All invite links of the node. */
+export const linksScope = 'links'
 
 /** Rows of a community that only its node reads: bans, the log, present keys. */
 export const officeScope = (communityId: string) => `office/${communityId}`
@@ -69,6 +84,14 @@ export class People {
     this.rows.remove(community.id, member, accountId)
     this.rows.remove(accountId, membership, community.id)
     if (community.all(member).size === 0) this.dissolve(community)
+  }
+
+  /** Whoever is removed comes back when others want it: the links that they made themselves end. */
+  remove(community: Community, accountId: string) {
+    for (const [code, { communityId, by }] of this.rows.list(linksScope, inviteLink)) {
+      if (communityId === community.id && by === accountId) this.rows.remove(linksScope, inviteLink, code)
+    }
+    this.leave(community, accountId)
   }
 
   dissolve(community: Community) {

@@ -84,7 +84,6 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   table.serve(core.checkInvites, (_args, session) => {
     const { home } = session
     return [...home.copy.own.all(invitation)].flatMap(([communityId, { kind, node, inviterId, inviterName }]) => {
-      if (session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
         // they came in by another way
         home.ask(dropInvitation, { communityId }).catch(() => {})
