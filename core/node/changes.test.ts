@@ -51,7 +51,7 @@ test('on a full disk nothing is half there, and the node goes on when there is r
   await node.changes.make(() => found('old'))
   database.pragma(`max_page_count = ${Number(database.pragma('page_count', { simple: true })) + 5}`)
   const long = 'x'.repeat(100_000)
-  await expect(node.changes.make(() => found('old', long))).rejects.toThrow('full')
+  await expect(node.changes.make(() => found('old', long))).rejects.toThrow('internal error')
   expect(nameOf('old')).toBe('old')
   database.pragma('max_page_count = 1000000')
   await node.changes.make(() => found('old', long))

@@ -2,6 +2,7 @@
  * Changes of the node's rows. Those that arrive together share a commit, and nobody hears of any before all are on the disk.
  * A refused one leaves the others alone.
  */
+import Database from 'better-sqlite3'
 import { CoreError } from '../../src/core_bridge/native_core'
 import type { NodeDatabase } from './database'
 import type { Rows, Written } from './rows'
@@ -20,6 +21,13 @@ class HalfDone extends Error {
   ) {
     super()
   }
+}
+
+/** Of a full disk people learn that it isn't their fault, and whoever runs the node what it is. */
+const toldAs = (error: unknown) => {
+  if (!(error instanceof Database.SqliteError)) return error
+  console.error(error.message)
+  return new CoreError('internal error')
 }
 
 interface Listener {
@@ -78,10 +86,11 @@ export class Changes {
       this.#undo(before)
       if (error instanceof HalfDone) {
         const { change, reason } = error
-        return [...this.#makeAll(changes.filter((other) => other !== change)), () => change.fail(reason)]
+        return [...this.#makeAll(changes.filter((other) => other !== change)), () => change.fail(toldAs(reason))]
       }
-      // a full disk, most likely: nothing of all this has happened
-      return changes.map((change) => () => change.fail(error))
+      // nothing of all this has happened
+      const told = toldAs(error)
+      return changes.map((change) => () => change.fail(told))
     }
   }
 

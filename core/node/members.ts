@@ -25,7 +25,6 @@ import {
   profile,
   role,
 } from '../rows'
-import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
 import { officeScope } from './people'
 import { checkedName, demand, managed, noChannel, ownCommunity, refuse } from './rules'
@@ -181,19 +180,20 @@ export const serveMembers = (node: HomeNode) => {
     demand(mayReadLog(community, who.accountId))
     const sees = ({ channelId }: LogEntry) =>
       channelId === '' || mayInChannel(community, channelId, who.accountId, ChannelRight.view)
-    const entries = rows
-      .list(officeScope(communityId), logEntry)
-      .map(([, entry]) => entry)
-      .filter(sees)
-      .reverse()
-    const page = entries.slice(offset, offset + Math.min(pageSize, 100))
+    const most = Math.min(pageSize, 100)
+    const entries: LogEntry[] = []
+    let passed = 0
+    for (const entry of rows.newestFirst(officeScope(communityId), logEntry)) {
+      if (entries.length > most) break
+      if (sees(entry) && passed++ >= offset) entries.push(entry)
+    }
     return {
-      entries: page.map((entry) => logView(entry, communityId, who)),
-      more: entries.length > offset + page.length,
+      entries: entries.slice(0, most).map((entry) => logView(entry, communityId)),
+      more: entries.length > most,
     }
   })
 
-  const logView = (entry: LogEntry, communityId: string, _who: SignedIn) => {
+  const logView = (entry: LogEntry, communityId: string) => {
     const community = communities.find(communityId)
     const { action, actorId, memberId, channelId, number, at } = entry
     return {

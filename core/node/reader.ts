@@ -2,6 +2,7 @@
  * One page's copy of the rows as the node has told it, and its open question. Rights decide which scopes are open to it;
  * of what is written there it gets all but rows under a key that its device lacks.
  */
+import { decode } from '../../src/core_bridge/wire'
 import type { CopyStart, NewRow, News, ScopeNews, Signal, Wanted } from '../node_operations'
 import { type Community, channelRights } from '../rights'
 import { channel, channelScope, isHistory, member, membership, placeOf, readMark, sealedKey } from '../rows'
@@ -68,7 +69,7 @@ export class Reader {
   begin(after: number, copies: readonly CopyStart[]) {
     const { accountId } = this.who
     const known = new Map(after > this.rows.latest ? [] : copies.map((copy) => [copy.scope, copy.from]))
-    for (const { id } of this.rows.stored(accountId, sealedKey)) this.takeKey(id)
+    for (const row of this.rows.stored(accountId, sealedKey)) this.#holdKey(row)
     this.#open(accountId, after, known)
     for (const { id } of this.rows.stored(accountId, membership)) this.review(id, after, known)
     this.#closed = copies.flatMap(({ scope }) => (this.#copies.has(scope) ? [] : scope))
@@ -93,11 +94,13 @@ export class Reader {
   }
 
   takeKey(keyId: string) {
-    const { accountId, deviceId } = this.who
-    const key = this.rows.read(accountId, sealedKey, keyId)
-    if (!key?.boxes.some((box) => box.deviceId === deviceId)) return
-    const born = this.rows.find(accountId, sealedKey, keyId)?.born ?? 0
-    this.#keys.set(keyId, { communityId: key.communityId, born })
+    const row = this.rows.find(this.who.accountId, sealedKey, keyId)
+    if (row) this.#holdKey(row)
+  }
+
+  #holdKey({ id, value, born }: StoredRow) {
+    const { communityId = '', boxes = [] } = value ? decode(sealedKey.codec, value) : {}
+    if (boxes.some((box) => box.deviceId === this.who.deviceId)) this.#keys.set(id, { communityId, born })
   }
 
   signal(signal: Signal) {

@@ -50,6 +50,7 @@ export class Rows {
   readonly #addScope
   readonly #find
   readonly #list
+  readonly #newest
   readonly #put
   readonly #changed
   readonly #older
@@ -69,6 +70,9 @@ export class Rows {
     )
     this.#list = database.prepare<[number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND value IS NOT NULL ORDER BY born`,
+    )
+    this.#newest = database.prepare<[number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? ORDER BY born DESC`,
     )
     this.#put = database.prepare(
       `INSERT INTO rows (scope, kind, id, value, sealed_with, born, changed)
@@ -115,6 +119,11 @@ export class Rows {
     return this.stored(scope, kind).flatMap(({ id, value }) =>
       value ? [[id, decode(kind.codec, value)] as const] : [],
     )
+  }
+
+  /** Read one by one, for lists of which only the beginning is wanted. */
+  *newestFirst<T>(scope: string, { number, codec }: Kind<T>): Iterable<T> {
+    for (const { value } of this.#newest.iterate(this.#number(scope), number)) if (value) yield decode(codec, value)
   }
 
   put<T>(scope: string, kind: Kind<T>, id: string, value: T, extra?: Extra) {

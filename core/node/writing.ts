@@ -34,6 +34,14 @@ const mostFiles = 7
 /** Nobody writes more, also who was without the node for a while. */
 const writingsAMinute = 120
 
+const readOpen = (box: Uint8Array) => {
+  try {
+    return decode(Content, box)
+  } catch {
+    return refuse('bad open message')
+  }
+}
+
 export const serveWriting = (node: HomeNode) => {
   const { rows, communities, changes, files, news } = node
   const keys = new ChannelKeys(rows)
@@ -67,7 +75,7 @@ export const serveWriting = (node: HomeNode) => {
   /** Checks what the node can read: the content of open channels. */
   const checkOpen = ({ community, channelId, place }: Seen, { accountId }: SignedIn, box: Uint8Array) => {
     if (place.encrypted) return
-    const content = decode(Content, box)
+    const content = readOpen(box)
     const { text } = content
     demand(text.length <= longestText, 'message too long (at most 4000 characters)')
     demand(

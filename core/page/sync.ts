@@ -33,6 +33,7 @@ export class Sync {
   #taken = 0
   #complete = false
   #waiting: Waiting[] = []
+  #pause = firstPauseMs
   /** Ends the pause before the next attempt. */
   #wake = () => {}
 
@@ -43,12 +44,9 @@ export class Sync {
   ) {}
 
   async run() {
-    let pause = firstPauseMs
     while (!this.#ended) {
       try {
-        const link = await this.connections.to(this.copy.address)
-        pause = firstPauseMs
-        await this.#follow(link)
+        await this.#follow(await this.connections.to(this.copy.address))
       } catch (error) {
         if (this.#complete && !this.#ended) this.listener.lost()
         this.#complete = false
@@ -57,9 +55,9 @@ export class Sync {
       if (this.#ended) return
       await new Promise<void>((resolve) => {
         this.#wake = resolve
-        setTimeout(resolve, pause)
+        setTimeout(resolve, this.#pause)
       })
-      pause = Math.min(pause * 2, longestPauseMs)
+      this.#pause = Math.min(this.#pause * 2, longestPauseMs)
     }
   }
 
@@ -95,6 +93,7 @@ export class Sync {
       start = undefined
       await this.listener.take(answer)
       this.#taken++
+      this.#pause = firstPauseMs
       this.#complete = answer.complete
       if (!answer.complete) continue
       const waiting = this.#waiting

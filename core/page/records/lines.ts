@@ -91,7 +91,7 @@ export class Lines {
     const mine = authorId === me
     const manages = (rights & ChannelRight.manageMessages) !== 0
     return {
-      unused1: said.born,
+      unused1: 0,
       authorId,
       authorName: nameIn(community, authorId),
       authorColor: colorIn(community, authorId),
