@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { about, noAbout } from '../rows'
 import { type NodeDatabase, openDatabase } from './database'
@@ -51,8 +51,10 @@ test('on a full disk nothing is half there, and the node goes on when there is r
   await node.changes.make(() => found('old'))
   database.pragma(`max_page_count = ${Number(database.pragma('page_count', { simple: true })) + 5}`)
   const long = 'x'.repeat(100_000)
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   await expect(node.changes.make(() => found('old', long))).rejects.toThrow('internal error')
   expect(nameOf('old')).toBe('old')
+  expect(log).toHaveBeenCalledWith('database or disk is full')
   database.pragma('max_page_count = 1000000')
   await node.changes.make(() => found('old', long))
   expect(nameOf('old')).toBe(long)
