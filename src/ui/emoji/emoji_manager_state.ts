@@ -6,7 +6,7 @@ import { tr } from '../../l10n/locales'
 import { bytesOf, pickFiles } from '../../platform/pick_files'
 import { runBusy } from '../../toolkit/busy'
 import { ViewState } from '../../toolkit/view_state'
-import { confirm } from '../message/confirmation'
+import { confirm } from '../confirmation'
 import { CommunityEmojis } from './community_emojis'
 import { askEmojiName } from './emoji_name_dialog'
 

@@ -4,9 +4,9 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { motionReduced } from '../../toolkit/motion'
 import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
-import type { EmojiOf } from '../message/community_emoji'
 import { SizedPicture } from '../sized_picture'
 import style from './emoji_picture.module.css'
+import type { EmojiOf } from './emoji_token'
 
 /** By the item's id, and whether it was asked to stand still. */
 const pictures = new FetchedPictures(24 * 1024 * 1024, 300)

@@ -12,7 +12,7 @@ import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
-import { confirm } from '../message/confirmation'
+import { confirm } from '../confirmation'
 import { runChange } from './home_change'
 import type { HomeScreenState } from './home_screen_state'
 

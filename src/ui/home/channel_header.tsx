@@ -7,13 +7,13 @@ import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
 import { observer } from 'mobx-react-lite'
 import type { ChannelView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { StatusLine } from '../message/status_line'
-import { MuteButton } from '../voice/mutes'
+import { MuteButton } from '../community/mutes'
 import style from './channel_header.module.css'
 import { muteKeyOf, type OpenChannel, openSearch, placeName } from './channel_header_actions'
 import { showChannelInfo } from './channel_header_info'
 import { durationText, encryptionText, slowModeText } from './channel_header_marks'
 import { ChannelsToggle, MembersButton, PanelButton } from './home_panel_buttons'
+import { StatusLine } from './status_line'
 
 /** A small pill with a short word. */
 const Chip = ({ text, title }: { readonly text: string; readonly title?: string }) => (

@@ -7,8 +7,8 @@ import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mute
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
+import { showMuteMenu } from '../community/mutes'
 import { showSearchDialog } from '../message/search_dialog'
-import { showMuteMenu } from '../voice/mutes'
 import type { HomeScreenState } from './home_screen_state'
 
 export interface OpenChannel {

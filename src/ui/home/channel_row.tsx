@@ -12,11 +12,11 @@ import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mute
 import type { ChannelView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
-import { UnreadBadge } from '../message/unread_badge'
 import { moveWithKeys, showChannelMenu, stepChannel } from './channel_menu'
 import style from './channel_row.module.css'
 import list from './home_list.module.css'
 import type { HomeScreenState } from './home_screen_state'
+import { UnreadBadge } from './unread_badge'
 
 interface ChannelRowProps {
   readonly home: HomeScreenState

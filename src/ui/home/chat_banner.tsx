@@ -6,7 +6,7 @@ import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import type { ReactNode } from 'react'
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { serverName } from '../dialogs/server_name'
+import { serverName } from '../server_name'
 import style from './chat_banner.module.css'
 
 interface BannerProps {

@@ -6,12 +6,12 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { contentKind, kindText } from '../message/content_kind'
+import type { MessagePlace } from '../message/message_actions'
+import { MessageList } from '../message/message_list'
+import { type Row, withoutBlocked } from '../message/message_rows'
 import { plainTextOf } from '../message/plain_text'
 import style from './chat_pane.module.css'
 import type { HomeScreenState } from './home_screen_state'
-import type { MessagePlace } from './message_actions'
-import { MessageList } from './message_list'
-import { type Row, withoutBlocked } from './message_rows'
 
 interface ChatMessagesProps {
   readonly home: HomeScreenState

@@ -12,7 +12,6 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showMenu } from '../../toolkit/launchers'
-import { UnreadBadge } from '../message/unread_badge'
 import { useCommunityIcon } from '../pictures'
 import { SizedPicture } from '../sized_picture'
 import { joinByLink, newCommunity, openInvites } from './community_actions'
@@ -20,6 +19,7 @@ import { showCommunityMenu } from './community_menu'
 import style from './community_rail.module.css'
 import { listKeys } from './home_list_keys'
 import type { HomeScreenState } from './home_screen_state'
+import { UnreadBadge } from './unread_badge'
 
 interface RailProps {
   readonly home: HomeScreenState

@@ -1,6 +1,7 @@
 /** A text being written: it knows whom its "@" names mean, and offers names while one is typed. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import { CommunityEmojis } from '../emoji/community_emojis'
+import { Attachments } from '../message/attachments'
 import { encodeMentions, type MentionIds, namedMembers } from '../message/mentions'
 import {
   emojiQueryAt,
@@ -12,7 +13,6 @@ import {
   type Suggestion,
   type Typed,
 } from '../message/suggestions'
-import { Attachments } from './home_attachments'
 import type { HomeScreenState } from './home_screen_state'
 
 /** A text with the people that its names mean. */

@@ -5,9 +5,9 @@ import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
 import { confirmEveryone } from '../message/confirm_everyone'
 import { mentionsEveryone } from '../message/mentions'
+import { attachedParts, newLine, Outgoing, quoteOf } from '../message/outgoing'
 import { type Channel, Draft } from './composer_draft'
 import type { HomeScreenState } from './home_screen_state'
-import { attachedParts, newLine, Outgoing, quoteOf } from './outgoing'
 
 export class HomeComposer extends ViewState {
   readonly #drafts = new Map<string, Draft>()

@@ -6,7 +6,6 @@ import { observer } from 'mobx-react-lite'
 import { VList } from 'virtua'
 import { communityMuteKey, isMuted } from '../../background/mutes'
 import { useL } from '../../l10n/use_l'
-import { UnreadBadge } from '../message/unread_badge'
 import { StatusAvatar } from '../people/presence'
 import { newMessage } from './community_actions'
 import { showCommunityMenu } from './community_menu'
@@ -16,6 +15,7 @@ import list from './home_list.module.css'
 import { listKeys } from './home_list_keys'
 import { PanelButton } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
+import { UnreadBadge } from './unread_badge'
 
 interface ListProps {
   readonly home: HomeScreenState

@@ -1,6 +1,7 @@
 /** The keys that work anywhere in the window. */
+
+import { isWriting } from '../message/message_list_state'
 import type { HomeScreenState } from './home_screen_state'
-import { isWriting } from './message_list_state'
 import { openSwitcher } from './quick_switcher'
 
 /** Whatever has the focus comes first: a dialog, a menu or the composer keeps its own Escape. */

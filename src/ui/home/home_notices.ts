@@ -8,12 +8,12 @@ import {
 } from '../../background/notifications'
 import { Background } from '../../background/notify_prefs'
 import { amIDoNotDisturb } from '../../background/presence'
+import { newMessageCue, Sounds } from '../../background/sounds'
 import type { CommunityView, NewMessageView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
 import { showInAppNotification } from '../in_app_notification'
 import { plainTextOf } from '../message/plain_text'
-import { newMessageCue, Sounds } from '../voice/sounds'
 import type { HomeScreenState } from './home_screen_state'
 
 export class HomeNotices extends ViewState {

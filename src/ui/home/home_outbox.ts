@@ -9,8 +9,8 @@ import { tr } from '../../l10n/locales'
 import { readPictureHeader } from '../../platform/picture_header'
 import { ViewState } from '../../toolkit/view_state'
 import { messageImages } from '../message/message_image'
+import { attachedParts, newLine, Outgoing } from '../message/outgoing'
 import type { HomeScreenState } from './home_screen_state'
-import { attachedParts, newLine, Outgoing } from './outgoing'
 
 export class HomeOutbox extends ViewState {
   @observableShallow accessor outgoing: Outgoing[] = []

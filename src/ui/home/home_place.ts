@@ -3,8 +3,8 @@ import { computed, observable, observableRef, runInAction } from 'mobx'
 import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { emojiDrawer } from '../emoji/emoji_picture'
+import type { MessageListState } from '../message/message_list_state'
 import type { HomeScreenState } from './home_screen_state'
-import type { MessageListState } from './message_list_state'
 
 const pageOfLines = 100
 

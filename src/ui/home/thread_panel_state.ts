@@ -4,12 +4,12 @@ import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
+import type { Attached } from '../message/attachments'
+import type { MessagePlace } from '../message/message_actions'
+import type { MessageListState } from '../message/message_list_state'
+import { withoutBlocked } from '../message/message_rows'
 import { ComposerText } from './composer_text'
-import type { Attached } from './home_attachments'
 import type { HomeScreenState } from './home_screen_state'
-import type { MessagePlace } from './message_actions'
-import type { MessageListState } from './message_list_state'
-import { withoutBlocked } from './message_rows'
 
 const refreshEvery = 4000
 

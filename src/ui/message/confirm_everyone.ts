@@ -1,6 +1,6 @@
 /** Asks before a message notifies everyone who can read the channel. */
 import { tr } from '../../l10n/locales'
-import { confirm } from './confirmation'
+import { confirm } from '../confirmation'
 
 export const confirmEveryone = (memberCount: number) =>
   confirm({

@@ -1,7 +1,8 @@
 /** Stands between the messages of two days. */
+
+import { formatDate } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import style from './day_separator.module.css'
-import { formatDate } from './times'
 
 export const DaySeparator = ({ at }: { readonly at: number }) => (
   <h3 className={style.separator}>{formatDate(at, useL())}</h3>

@@ -1,6 +1,6 @@
 /** Asks before a message is deleted. */
 import { tr } from '../../l10n/locales'
-import { confirm } from './confirmation'
+import { confirm } from '../confirmation'
 
 export const confirmDeleteMessage = ({ mine }: { readonly mine: boolean }) =>
   confirm({

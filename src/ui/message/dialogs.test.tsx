@@ -4,7 +4,7 @@ import { draw } from '../../../tests/views'
 import type { SearchHitView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
-import { confirmDeleteCommunity } from './delete_community_dialog'
+import { confirmDeleteCommunity } from '../community/delete_community_dialog'
 import { showEditDialog } from './edit_dialog'
 import { showSearchDialog } from './search_dialog'
 

@@ -2,9 +2,9 @@
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import IconButton from '@mui/material/IconButton'
 import * as core from '../../core_bridge/core'
+import { formatByteSize } from '../../l10n/byte_size'
 import { useL } from '../../l10n/use_l'
 import style from './attachments.module.css'
-import { formatByteSize } from './byte_size'
 import { fileKindIcon } from './file_kind_icon'
 
 interface FileAttachmentsProps {

@@ -4,16 +4,16 @@ import OpenIcon from '@mui/icons-material/OpenInNewRounded'
 import CircularProgress from '@mui/material/CircularProgress'
 import { useState } from 'react'
 import * as core from '../../core_bridge/core'
+import { formatByteSize } from '../../l10n/byte_size'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
+import { formatAudioLength } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { isHarmlessToOpen, safeFileName } from '../../platform/file_name'
 import { downloadsDirectory } from '../../platform/host'
 import { showNotice } from '../../toolkit/launchers'
-import { formatByteSize } from './byte_size'
 import style from './file_card.module.css'
 import { fileKindIcon } from './file_kind_icon'
-import { formatAudioLength } from './times'
 
 /** Names a file among all messages. */
 interface FileOfMessage {

@@ -1,7 +1,7 @@
 /** Draws the text of a message with everything its markup can hold. */
 import { Fragment, memo, type ReactNode, useMemo, useState } from 'react'
 import type { MentionView } from '../../core_bridge/core'
-import { type EmojiOf, emojiToken } from './community_emoji'
+import { type EmojiOf, emojiToken } from '../emoji/emoji_token'
 import style from './formatted_text.module.css'
 import { type Block, type Inline, parseBlocks } from './markup'
 import { mentionText, mentionToken, nameMentions } from './mentions'

@@ -1,8 +1,8 @@
 /** When a message was sent: short to see, in full to hear and under the pointer. */
 import { observer } from 'mobx-react-lite'
+import { formatDateTime, formatTime, whenTextFor } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import style from './message_time.module.css'
-import { formatDateTime, formatTime, whenTextFor } from './times'
 import { today } from './today'
 
 interface MessageTimeProps {

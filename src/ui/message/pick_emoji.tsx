@@ -1,7 +1,7 @@
 /** Asks for one emoji in a dialog. */
 import { tr } from '../../l10n/locales'
 import { showDialog } from '../../toolkit/launchers'
-import { EmojiPicker } from './emoji_picker'
+import { EmojiPicker } from '../emoji/emoji_picker'
 
 /** Nothing when the person chose none. */
 export const showEmojiPicker = (communityId?: string) =>

@@ -5,7 +5,7 @@ import Popover from '@mui/material/Popover'
 import { useL } from '../../l10n/use_l'
 import { launch, type Point } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
-import { moveInGrid } from './grid_focus'
+import { moveInGrid } from '../emoji/grid_focus'
 import { showEmojiPicker } from './pick_emoji'
 import style from './quick_reactions.module.css'
 

@@ -1,7 +1,7 @@
 /** The reactions under a message; pressing one joins or leaves it. */
 import type { ReactionView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { type EmojiOf, isWholeEmojiToken } from './community_emoji'
+import { type EmojiOf, isWholeEmojiToken } from '../emoji/emoji_token'
 import style from './reaction_bar.module.css'
 
 interface ReactionBarProps {

@@ -5,7 +5,7 @@ import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
-import style from './confirmation.module.css'
+import style from '../confirmation.module.css'
 
 interface DoomedCommunity {
   readonly name: string

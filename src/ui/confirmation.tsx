@@ -1,8 +1,8 @@
 /** The question before something that can't be taken back. */
 import Button from '@mui/material/Button'
-import { useL } from '../../l10n/use_l'
-import { showDialog } from '../../toolkit/launchers'
-import { AppDialog } from '../app_dialog'
+import { useL } from '../l10n/use_l'
+import { showDialog } from '../toolkit/launchers'
+import { AppDialog } from './app_dialog'
 import style from './confirmation.module.css'
 
 interface Question {

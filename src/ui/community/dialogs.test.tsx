@@ -5,14 +5,14 @@ import { draw } from '../../../tests/views'
 import { ConversationView } from '../../core_bridge/core'
 import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
+import { showNewMessageDialog } from '../people/new_message_dialog'
+import { showReportDialog } from '../people/report_dialog'
 import { showCreateChannelDialog } from './create_channel_dialog'
 import { showInviteDialog } from './invite_dialog'
 import { showInvitesDialog } from './invites_dialog'
 import { showJoinLinkDialog } from './join_link_dialog'
 import { showMoveDialog } from './move_dialog'
 import { showNewCommunityDialog } from './new_community_dialog'
-import { showNewMessageDialog } from './new_message_dialog'
-import { showReportDialog } from './report_dialog'
 
 const key = (name: string) => page.getByTestId(name)
 const field = (name: string) => key(name).getByRole('textbox')

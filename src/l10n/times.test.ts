@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { loadL } from '../../l10n/locales'
+import { loadL } from './locales'
 import { formatAudioLength, whenTextFor } from './times'
 
 const now = new Date(2026, 2, 10, 0, 5)

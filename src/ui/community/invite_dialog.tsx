@@ -12,7 +12,7 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import shared from './dialogs.module.css'
+import shared from '../dialogs.module.css'
 import { InviteLinkSection } from './invite_link_section'
 
 interface InviteDialogProps {

@@ -12,11 +12,11 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showNotice } from '../../toolkit/launchers'
-import type { EmojiOf } from '../message/community_emoji'
-import { confirmDeleteMessage } from '../message/delete_message'
-import { showEditDialog } from '../message/edit_dialog'
-import { nameMentions } from '../message/mentions'
-import { pickReaction } from '../message/quick_reactions'
+import type { EmojiOf } from '../emoji/emoji_token'
+import { confirmDeleteMessage } from './delete_message'
+import { showEditDialog } from './edit_dialog'
+import { nameMentions } from './mentions'
+import { pickReaction } from './quick_reactions'
 
 /** Where messages stand and what can be done there. */
 export interface MessagePlace {

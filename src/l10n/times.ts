@@ -1,6 +1,6 @@
 /** Dates and times as texts, in the person's language and the device's time zone. */
-import type { L } from '../../l10n/gen/l'
-import { tr } from '../../l10n/locales'
+import type { L } from './gen/l'
+import { tr } from './locales'
 
 const forms = {
   time: { hour: 'numeric', minute: 'numeric' },

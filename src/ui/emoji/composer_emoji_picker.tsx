@@ -8,9 +8,9 @@ import { useEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
-import { isWholeEmojiToken } from './community_emoji'
 import style from './composer_emoji_picker.module.css'
 import { EmojiPicker } from './emoji_picker'
+import { isWholeEmojiToken } from './emoji_token'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 

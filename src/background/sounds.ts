@@ -1,7 +1,7 @@
 /** Which short sounds the person wants to hear, and which of them news deserves. The core makes the sounds. */
 import { compareStructural, observable, observableRef, reaction, runInAction } from 'mobx'
-import { amIDoNotDisturb } from '../../background/presence'
-import * as core from '../../core_bridge/core'
+import * as core from '../core_bridge/core'
+import { amIDoNotDisturb } from './presence'
 
 /** The short sounds, in the order of the settings. */
 const cues = [

@@ -4,13 +4,13 @@ import ListItemButton from '@mui/material/ListItemButton'
 import ListItemIcon from '@mui/material/ListItemIcon'
 import ListItemText from '@mui/material/ListItemText'
 import type { LineView } from '../../core_bridge/core'
+import { formatDateTime } from '../../l10n/times'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showMenu, showSheet } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
-import { finishReaction, QuickReactionRow } from '../message/quick_reactions'
-import { formatDateTime } from '../message/times'
 import { type MessagePlace, messageActions, toggleReaction } from './message_actions'
 import style from './message_menu.module.css'
+import { finishReaction, QuickReactionRow } from './quick_reactions'
 
 interface MessageSheetProps {
   readonly sentAt: string

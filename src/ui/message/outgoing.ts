@@ -1,10 +1,9 @@
 /** A message on its way. It is drawn as the line that it becomes, so that nothing moves when it arrives. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
-import { contentKind } from '../message/content_kind'
-import { nameMentions } from '../message/mentions'
-import type { Attached } from './home_attachments'
-import type { HomeOutbox } from './home_outbox'
+import type { Attached } from './attachments'
+import { contentKind } from './content_kind'
+import { nameMentions } from './mentions'
 
 /** What the core needs to take a message; one that it holds already needs nothing more. */
 interface UnsentMessage {
@@ -18,6 +17,12 @@ interface UnsentMessage {
   readonly onRefused: () => boolean
 }
 
+/** What can be done about a message that isn't sent yet. */
+interface Outbox {
+  deliver(outgoing: Outgoing): unknown
+  discard(outgoing: Outgoing): unknown
+}
+
 export class Outgoing {
   /** The id under which the core keeps the message; its line gets the same one. */
   @observable accessor localId: string | undefined = undefined
@@ -28,7 +33,7 @@ export class Outgoing {
   @observable accessor failed = false
 
   constructor(
-    readonly outbox: HomeOutbox,
+    readonly outbox: Outbox,
     readonly communityId: string,
     readonly channelId: string,
     readonly line: core.LineView,

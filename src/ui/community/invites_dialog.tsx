@@ -6,8 +6,8 @@ import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
 import { Avatar } from '../avatar'
+import { serverName } from '../server_name'
 import style from './invites_dialog.module.css'
-import { serverName } from './server_name'
 
 const wordsFor = (l: L, { kind, inviterName, serverAddress }: InviteView) => {
   switch (kind) {

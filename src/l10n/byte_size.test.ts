@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { loadL } from '../../l10n/locales'
 import { formatByteSize } from './byte_size'
+import { loadL } from './locales'
 
 test.each([
   [0, '0 B'],

@@ -1,5 +1,5 @@
 /** How large something is, as people say it. */
-import type { L } from '../../l10n/gen/l'
+import type { L } from './gen/l'
 
 const kilobyte = 1024
 const megabyte = kilobyte * 1024

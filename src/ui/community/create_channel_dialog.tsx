@@ -13,12 +13,12 @@ import { bindText } from '../../toolkit/bind'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
+import shared from '../dialogs.module.css'
+import { serverName } from '../server_name'
 import { ChannelKindPicker } from './channel_kind_picker'
 import { Choices } from './choice'
 import style from './create_channel_dialog.module.css'
 import { CreateChannelState, type NewChannel } from './create_channel_state'
-import shared from './dialogs.module.css'
-import { serverName } from './server_name'
 
 export type { NewChannel }
 

@@ -13,7 +13,7 @@ import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import style from './dialogs.module.css'
+import style from '../dialogs.module.css'
 
 interface MoveDialogProps {
   readonly communityName: string

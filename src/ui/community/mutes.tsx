@@ -10,11 +10,11 @@ import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
 import { endMute, mutedUntil, setMute } from '../../background/mutes'
 import { tr } from '../../l10n/locales'
+import { formatDateTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { showDialog, showMenu } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
-import { formatDateTime } from '../message/times'
 import style from './mutes.module.css'
 
 /** What can be done: one of five lengths, or the end of the mute that is there. */

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx'
 import { expect, test } from 'vitest'
-import { Presence } from '../../background/presence'
-import type { NewMessageView } from '../../core_bridge/core'
-import { connectFakeCore } from '../../core_bridge/fake_core'
+import type { NewMessageView } from '../core_bridge/core'
+import { connectFakeCore } from '../core_bridge/fake_core'
+import { Presence } from './presence'
 import { newMessageCue, Sounds } from './sounds'
 
 const load = async (stored = '') => {

@@ -10,7 +10,7 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import style from './dialogs.module.css'
+import style from '../dialogs.module.css'
 
 type Close = (conversationId?: string) => void
 
