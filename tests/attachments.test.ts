@@ -54,11 +54,11 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
   await ada.key('community-menu').click()
   await ada.key('emoji').click()
   await choose(ada, () => ada.key('emoji-add-emoji').click(), 'tulip.png', picture)
-  await ada.key('emoji-name-save').click()
+  await ada.key('name-save').click()
   await ada.key('emoji-row-tulip').waitFor()
   await ada.page.getByRole('tab', { name: 'Stickers' }).click()
   await choose(ada, () => ada.key('emoji-add-sticker').click(), 'hello.png', picture)
-  await ada.key('emoji-name-save').click()
+  await ada.key('name-save').click()
   await ada.key('emoji-row-hello').waitFor()
   await ada.page.getByRole('button', { name: 'Close' }).click()
 

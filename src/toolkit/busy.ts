@@ -7,19 +7,14 @@ interface Busy extends ViewState {
   error: string | undefined
 }
 
-/** Answers whether it worked and the view is still there. */
-export const runBusy = async (state: Busy, work: () => Promise<unknown>): Promise<boolean> => {
-  if (state.busy) return false
+export const runBusy = async (state: Busy, work: () => Promise<unknown>) => {
+  if (state.busy) return
   state.busy = true
   state.error = undefined
-  let error: string | undefined
   try {
     await work()
-  } catch (failure) {
-    error = errorText(failure)
+  } catch (error) {
+    state.error = errorText(error)
   }
-  if (state.ended) return false
   state.busy = false
-  state.error = error
-  return error === undefined
 }

@@ -12,7 +12,7 @@ import Menu from '@mui/material/Menu'
 import MenuItem from '@mui/material/MenuItem'
 import MenuList from '@mui/material/MenuList'
 import Snackbar from '@mui/material/Snackbar'
-import { action, observableRef, observableShallow, runInAction } from 'mobx'
+import { observable, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import { flushSync } from 'react-dom'
@@ -23,9 +23,7 @@ import { motionOf } from './motion'
 
 type Close<T> = (value?: T) => void
 
-export interface DialogOptions {
-  /** Neither a tap outside nor Escape closes it: the dialog itself decides. */
-  readonly persistent?: boolean
+interface DialogOptions {
   /** It keeps its own size instead of becoming a page on small screens. */
   readonly floating?: boolean
   /** What a screen reader calls it, where no title stands in it. */
@@ -39,9 +37,14 @@ export interface Point {
   readonly y: number
 }
 
-interface Layer {
-  readonly id: number
-  readonly draw: (open: boolean, gone: () => void) => ReactNode
+class Layer {
+  /** One that closes stays until it has left the screen. */
+  @observable accessor open = true
+
+  constructor(
+    readonly id: number,
+    readonly draw: (open: boolean, gone: () => void) => ReactNode,
+  ) {}
 }
 
 interface Notice<T> {
@@ -50,53 +53,15 @@ interface Notice<T> {
   readonly seconds: number
 }
 
-class Layers {
-  @observableShallow accessor open: Layer[] = []
-  @observableShallow accessor closing = new Set<number>()
+class Shown {
+  @observableShallow accessor layers: Layer[] = []
   @observableRef accessor notice: Notice<string> | undefined = undefined
   @observableRef accessor banner: Notice<ReactElement> | undefined = undefined
-  #next = 1
-
-  nextId() {
-    return this.#next++
-  }
-
-  @action add(draw: Layer['draw']) {
-    const layer = { id: this.nextId(), draw }
-    this.open.push(layer)
-    return () => runInAction(() => this.closing.add(layer.id))
-  }
-
-  @action remove(id: number) {
-    this.open = this.open.filter((layer) => layer.id !== id)
-    this.closing.delete(id)
-  }
-
-  @action say(text: string, seconds: number) {
-    this.notice = { id: this.nextId(), content: text, seconds }
-  }
-
-  @action endNotice() {
-    this.notice = undefined
-  }
-
-  @action announce(banner: ReactElement, seconds: number) {
-    this.banner = { id: this.nextId(), content: banner, seconds }
-  }
-
-  @action endBanner() {
-    this.banner = undefined
-  }
-
-  @action clear() {
-    this.open = []
-    this.closing.clear()
-    this.notice = undefined
-    this.banner = undefined
-  }
 }
 
-const layers = new Layers()
+const shown = new Shown()
+
+let lastId = 0
 
 /**
  * Puts up a layer until it is closed. `draw` gets the function that closes it, whether it is still open, and what to call
@@ -106,10 +71,13 @@ export const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => vo
   new Promise<T | undefined>((resolve) => {
     const close: Close<T> = (value) => {
       // a layer gives the focus back where it was: whoever waits for the answer may then take it elsewhere
-      flushSync(hide)
+      flushSync(() => {
+        layer.open = false
+      })
       resolve(value)
     }
-    const hide = layers.add((open, gone) => draw(close, open, gone))
+    const layer = new Layer(++lastId, (open, gone) => draw(close, open, gone))
+    shown.layers.push(layer)
   })
 
 export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: DialogOptions = {}) =>
@@ -119,9 +87,9 @@ export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: 
     </DialogLayer>
   ))
 
-const Dismiss = createContext<(() => void) | undefined>(undefined)
+const Dismiss = createContext(() => {})
 
-/** Closes the dialog around a view as Escape does; nothing where the dialog can't be closed so. */
+/** Closes the dialog around a view as Escape does. */
 export const useDismiss = () => useContext(Dismiss)
 
 const IsPage = createContext(false)
@@ -136,28 +104,26 @@ interface LayerProps {
   readonly children: ReactNode
 }
 
-const DialogLayer = observer(
-  ({ open, gone, dismiss, persistent, floating, label, wide, children }: LayerProps & DialogOptions) => {
-    const page = layout.isCompact && !floating
-    return (
-      <Dialog
-        open={open}
-        onClose={persistent ? undefined : dismiss}
-        fullScreen={page}
-        maxWidth={false}
-        transitionDuration={page ? 0 : motionOf('dialog')}
-        slotProps={{
-          transition: { onExited: gone },
-          paper: { 'aria-label': label, className: page ? style.page : wide ? style.wideDialog : style.dialog },
-        }}
-      >
-        <Dismiss value={persistent ? undefined : dismiss}>
-          <IsPage value={page}>{children}</IsPage>
-        </Dismiss>
-      </Dialog>
-    )
-  },
-)
+const DialogLayer = observer(({ open, gone, dismiss, floating, label, wide, children }: LayerProps & DialogOptions) => {
+  const page = layout.isCompact && !floating
+  return (
+    <Dialog
+      open={open}
+      onClose={dismiss}
+      fullScreen={page}
+      maxWidth={false}
+      transitionDuration={page ? 0 : motionOf('dialog')}
+      slotProps={{
+        transition: { onExited: gone },
+        paper: { 'aria-label': label, className: page ? style.page : wide ? style.wideDialog : style.dialog },
+      }}
+    >
+      <Dismiss value={dismiss}>
+        <IsPage value={page}>{children}</IsPage>
+      </Dismiss>
+    </Dialog>
+  )
+})
 
 /** A sheet stands on the bottom edge and is at most 90 % high. */
 export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
@@ -230,48 +196,60 @@ export const showMenu = async (at: Point | Element, actions: readonly Action[], 
 }
 
 /** A short notice; a new one takes the place of the one that is shown. */
-export const showNotice = (text: string, seconds = 4) => layers.say(text, seconds)
+export const showNotice = (text: string, seconds = 4) => {
+  shown.notice = { id: ++lastId, content: text, seconds }
+}
 
 /** The same at the top, with a view of its own. */
-export const showBanner = (banner: ReactElement, seconds = 4) => layers.announce(banner, seconds)
+export const showBanner = (banner: ReactElement, seconds = 4) => {
+  shown.banner = { id: ++lastId, content: banner, seconds }
+}
 
-export const closeBanner = () => layers.endBanner()
+const closeNotice = () => {
+  shown.notice = undefined
+}
+
+export const closeBanner = () => {
+  shown.banner = undefined
+}
 
 /** Takes everything down at once, as when the account goes. */
-export const closeLayers = () => layers.clear()
+export const closeLayers = () =>
+  runInAction(() => {
+    shown.layers = []
+    closeNotice()
+    closeBanner()
+  })
+
+/** What notices and banners have in common. */
+const barOf = (seconds: number, close: () => void) =>
+  ({
+    anchorOrigin: { vertical: 'top', horizontal: 'center' },
+    autoHideDuration: seconds * 1000,
+    transitionDuration: motionOf('menu'),
+    onClose: (_event: unknown, reason: string) => {
+      if (reason !== 'clickaway') close()
+    },
+  }) as const
 
 /** Drawn once, by the root, above everything else. */
 export const LayerHost = observer(() => {
-  const { notice, banner } = layers
+  const { layers, notice, banner } = shown
   return (
     <>
-      {layers.open.map((layer) => (
+      {layers.map((layer) => (
         <LayerFrame key={layer.id} layer={layer} />
       ))}
       <Snackbar
         key={notice?.id}
         open={notice !== undefined}
         message={notice?.content}
-        autoHideDuration={(notice?.seconds ?? 0) * 1000}
-        transitionDuration={motionOf('menu')}
-        anchorOrigin={{ vertical: 'top', horizontal: 'center' }}
         className={style.notice}
         slotProps={{ content: { className: style.noticeText } }}
-        onClose={(_event, reason) => {
-          if (reason !== 'clickaway') layers.endNotice()
-        }}
+        {...barOf(notice?.seconds ?? 0, closeNotice)}
       />
       {banner && (
-        <Snackbar
-          key={banner.id}
-          open
-          anchorOrigin={{ vertical: 'top', horizontal: 'center' }}
-          autoHideDuration={banner.seconds * 1000}
-          transitionDuration={motionOf('menu')}
-          onClose={(_event, reason) => {
-            if (reason !== 'clickaway') layers.endBanner()
-          }}
-        >
+        <Snackbar key={banner.id} open {...barOf(banner.seconds, closeBanner)}>
           {banner.content}
         </Snackbar>
       )}
@@ -279,6 +257,8 @@ export const LayerHost = observer(() => {
   )
 })
 
-const LayerFrame = observer(({ layer }: { layer: Layer }) =>
-  layer.draw(!layers.closing.has(layer.id), () => layers.remove(layer.id)),
+const LayerFrame = observer(({ layer }: { readonly layer: Layer }) =>
+  layer.draw(layer.open, () => {
+    shown.layers = shown.layers.filter((other) => other !== layer)
+  }),
 )

@@ -2,7 +2,6 @@
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import LockIcon from '@mui/icons-material/LockRounded'
 import GlobeIcon from '@mui/icons-material/PublicRounded'
-import Button from '@mui/material/Button'
 import Chip from '@mui/material/Chip'
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
@@ -13,14 +12,12 @@ import { bindText } from '../../toolkit/bind'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import shared from '../dialogs.module.css'
+import dialog from '../app_dialog.module.css'
 import { serverName } from '../server_name'
 import { ChannelKindPicker } from './channel_kind_picker'
 import { Choices } from './choice'
 import style from './create_channel_dialog.module.css'
 import { CreateChannelState, type NewChannel } from './create_channel_state'
-
-export type { NewChannel }
 
 interface NewChannelPlace {
   readonly communityId: string
@@ -45,111 +42,105 @@ const CreateChannelDialog = observer(
     return (
       <AppDialog
         title={l.channelCreateTitle(communityName)}
-        onSubmit={() => state.create()}
-        actions={
-          <>
-            <Button onClick={() => close()}>{l.actionCancel}</Button>
-            <Button type="submit" data-key="channel-create" variant="contained" disabled={busy || !channel}>
-              {encrypted === undefined
-                ? l.channelCreateChooseFirst
-                : encrypted
-                  ? l.channelCreateEncrypted
-                  : l.channelCreateOpen}
-            </Button>
-          </>
-        }
+        width={600}
+        action={{
+          key: 'channel-create',
+          label:
+            encrypted === undefined
+              ? l.channelCreateChooseFirst
+              : encrypted
+                ? l.channelCreateEncrypted
+                : l.channelCreateOpen,
+          run: () => state.create(),
+          disabled: !channel,
+        }}
+        busy={busy}
+        error={error}
       >
-        <div className={style.body}>
+        <TextField
+          data-key="channel-name"
+          label={l.thingNameLabel}
+          {...bindText(state, 'name')}
+          autoFocus
+          autoComplete="off"
+        />
+        {categories.length > 0 && (
           <TextField
-            data-key="channel-name"
-            label={l.thingNameLabel}
-            {...bindText(state, 'name')}
-            autoFocus
-            autoComplete="off"
+            select
+            data-key="channel-category"
+            label={l.channelCreateCategoryLabel}
+            value={state.categoryId ?? noCategory}
+            onChange={({ target }) => {
+              const chosen = Number(target.value)
+              state.categoryId = chosen === noCategory ? undefined : chosen
+            }}
+          >
+            <MenuItem value={noCategory}>{l.categoryNone}</MenuItem>
+            {categories.map(({ categoryId, name }) => (
+              <MenuItem key={categoryId} value={categoryId}>
+                {name}
+              </MenuItem>
+            ))}
+          </TextField>
+        )}
+        <div className={style.section}>
+          <h3 className={dialog.heading}>{l.channelKindTitle}</h3>
+          <ChannelKindPicker
+            value={state.kind}
+            onChanged={(kind) => {
+              state.kind = kind
+            }}
           />
-          {categories.length > 0 && (
-            <TextField
-              select
-              data-key="channel-category"
-              label={l.channelCreateCategoryLabel}
-              value={state.categoryId ?? noCategory}
-              onChange={({ target }) => {
-                const chosen = Number(target.value)
-                state.categoryId = chosen === noCategory ? undefined : chosen
-              }}
-            >
-              <MenuItem value={noCategory}>{l.categoryNone}</MenuItem>
-              {categories.map(({ categoryId, name }) => (
-                <MenuItem key={categoryId} value={categoryId}>
-                  {name}
-                </MenuItem>
-              ))}
-            </TextField>
-          )}
-          <div className={style.section}>
-            <h3 className={shared.heading}>{l.channelKindTitle}</h3>
-            <ChannelKindPicker
-              value={state.kind}
-              onChanged={(kind) => {
-                state.kind = kind
-              }}
-            />
-          </div>
-          <Choices
-            heading={l.channelCreateWhoReads}
-            choices={[
-              {
-                key: 'channel-public',
-                selected: !isPrivate,
-                title: l.channelCreateEveryone,
-                onTap: () => {
-                  state.isPrivate = false
-                },
-              },
-              {
-                key: 'channel-private',
-                selected: isPrivate,
-                title: l.channelCreateSomeRoles,
-                onTap: () => {
-                  state.isPrivate = true
-                },
-              },
-            ]}
-          />
-          {isPrivate && <RolePicker state={state} roles={roles} />}
-          <Choices
-            heading={l.channelCreateChoiceLabel}
-            choices={[
-              {
-                key: 'channel-encrypted',
-                selected: encrypted === true,
-                title: l.channelCreateEncryptedChoice,
-                subtitle: l.channelCreateEncryptedExplain,
-                icon: <LockIcon className={style.accent} />,
-                onTap: () => {
-                  state.choseEncrypted = true
-                },
-              },
-              {
-                key: 'channel-open',
-                selected: encrypted === false,
-                title: l.channelCreateOpenChoice,
-                subtitle: l.channelCreateOpenExplain(serverName(serverAddress)),
-                icon: <GlobeIcon className={style.warning} />,
-                enabled: !isPrivate,
-                onTap: () => {
-                  state.choseEncrypted = false
-                },
-              },
-            ]}
-          />
-          <p className={shared.note}>{l.channelCreateAlwaysEncrypted}</p>
-          {error !== undefined && (
-            <p role="alert" ref={(text) => text?.scrollIntoView()} className={shared.error}>
-              {error}
-            </p>
-          )}
         </div>
+        <Choices
+          heading={l.channelCreateWhoReads}
+          choices={[
+            {
+              key: 'channel-public',
+              selected: !isPrivate,
+              title: l.channelCreateEveryone,
+              onTap: () => {
+                state.isPrivate = false
+              },
+            },
+            {
+              key: 'channel-private',
+              selected: isPrivate,
+              title: l.channelCreateSomeRoles,
+              onTap: () => {
+                state.isPrivate = true
+              },
+            },
+          ]}
+        />
+        {isPrivate && <RolePicker state={state} roles={roles} />}
+        <Choices
+          heading={l.channelCreateChoiceLabel}
+          choices={[
+            {
+              key: 'channel-encrypted',
+              selected: encrypted === true,
+              title: l.channelCreateEncryptedChoice,
+              subtitle: l.channelCreateEncryptedExplain,
+              icon: <LockIcon className={style.accent} />,
+              onTap: () => {
+                state.choseEncrypted = true
+              },
+            },
+            {
+              key: 'channel-open',
+              selected: encrypted === false,
+              title: l.channelCreateOpenChoice,
+              subtitle: l.channelCreateOpenExplain(serverName(serverAddress)),
+              icon: <GlobeIcon className={style.warning} />,
+              enabled: !isPrivate,
+              onTap: () => {
+                state.choseEncrypted = false
+              },
+            },
+          ]}
+        />
+        <p className={dialog.note}>{l.channelCreateAlwaysEncrypted}</p>
       </AppDialog>
     )
   },
@@ -162,7 +153,7 @@ interface RolePickerProps {
 
 const RolePicker = observer(({ state, roles }: RolePickerProps) => {
   const l = useL()
-  if (roles.length === 0) return <p className={shared.note}>{l.channelCreateNoRoles}</p>
+  if (roles.length === 0) return <p className={dialog.note}>{l.channelCreateNoRoles}</p>
   return (
     <div className={style.roles}>
       {roles.map(({ roleId, name }) => {

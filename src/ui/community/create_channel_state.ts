@@ -40,11 +40,10 @@ export class CreateChannelState extends ViewState {
     const { channel, communityId } = this
     if (!channel) return
     const { name, encrypted, isPrivate, roleIds } = channel
-    let channelId = ''
-    const created = await runBusy(this, async () => {
-      channelId = await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
+    await runBusy(this, async () => {
+      const channelId = await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
+      this.close({ ...channel, channelId })
     })
-    if (created) this.close({ ...channel, channelId })
   }
 
   /** Private channels always are. */

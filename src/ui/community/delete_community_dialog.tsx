@@ -1,11 +1,10 @@
 /** Asks before a community is deleted, and wants its name typed. */
-import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
 import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
-import style from '../confirmation.module.css'
+import dialog from '../app_dialog.module.css'
 
 interface DoomedCommunity {
   readonly name: string
@@ -19,23 +18,20 @@ interface DeleteCommunityDialogProps extends DoomedCommunity {
 const DeleteCommunityDialog = ({ name, memberCount, close }: DeleteCommunityDialogProps) => {
   const l = useL()
   const [typed, setTyped] = useState('')
-  const confirmed = typed.trim() === name.trim()
   return (
     <AppDialog
       title={l.communityDeleteAsk(name)}
-      onSubmit={() => confirmed && close(true)}
-      actions={
-        <>
-          <Button onClick={() => close(false)}>{l.actionCancel}</Button>
-          <Button type="submit" data-key="community-delete" variant="contained" color="error" disabled={!confirmed}>
-            {l.communityDelete}
-          </Button>
-        </>
-      }
+      width={420}
+      action={{
+        key: 'community-delete',
+        label: l.communityDelete,
+        run: () => close(true),
+        disabled: typed.trim() !== name.trim(),
+        danger: true,
+      }}
     >
-      <p className={style.explanation}>{l.communityDeleteExplain(memberCount)}</p>
+      <p className={dialog.text}>{l.communityDeleteExplain(memberCount)}</p>
       <TextField
-        className={style.field}
         label={l.communityDeleteTypeConfirm(name)}
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
@@ -46,5 +42,6 @@ const DeleteCommunityDialog = ({ name, memberCount, close }: DeleteCommunityDial
   )
 }
 
-export const confirmDeleteCommunity = async (community: DoomedCommunity) =>
-  (await showDialog<boolean>((close) => <DeleteCommunityDialog {...community} close={close} />)) === true
+/** True only when the person typed the name and went on. */
+export const confirmDeleteCommunity = (community: DoomedCommunity) =>
+  showDialog<boolean>((close) => <DeleteCommunityDialog {...community} close={close} />)

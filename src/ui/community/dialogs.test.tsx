@@ -1,13 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { make } from '../../../tests/records'
 import { draw } from '../../../tests/views'
-import { ConversationView } from '../../core_bridge/core'
 import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
-import { showNewMessageDialog } from '../people/new_message_dialog'
-import { showReportDialog } from '../people/report_dialog'
 import { showCreateChannelDialog } from './create_channel_dialog'
+import { confirmDeleteCommunity } from './delete_community_dialog'
 import { showInviteDialog } from './invite_dialog'
 import { showInvitesDialog } from './invites_dialog'
 import { showJoinLinkDialog } from './join_link_dialog'
@@ -134,26 +131,6 @@ test('joining says why it failed and can be tried again', async () => {
   expect(joinLink).toHaveBeenCalledWith('https://home.example/join#1')
 })
 
-test('a conversation that can not start says why, and nobody types the addresses again', async () => {
-  const startConversation = vi
-    .fn()
-    .mockRejectedValueOnce(new CoreError('the invite has expired'))
-    .mockResolvedValueOnce(make(ConversationView, { conversationId: 'five' }))
-  connectFakeCore({ startConversation: (people) => startConversation(people) })
-  draw(<main />)
-  const started = showNewMessageDialog()
-  await field('conversation-addresses').fill('a::x, b::x;c::x\n\nd::x e::x ')
-  await field('conversation-name').fill(' Five ')
-  await key('conversation-start').click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent('The invite has expired')
-  await key('conversation-start').click()
-  expect(await started).toBe('five')
-  expect(startConversation).toHaveBeenLastCalledWith({
-    addresses: ['a::x', 'b::x', 'c::x', 'd::x', 'e::x'],
-    name: 'Five',
-  })
-})
-
 test('a community moves only to a node that answers and is another one', async () => {
   connectFakeCore({
     nodeLatencies: [
@@ -173,7 +150,7 @@ test('a community moves only to a node that answers and is another one', async (
 })
 
 test('the small dialogs answer what was typed and chosen, or nothing', async () => {
-  const fake = connectFakeCore({ avatar: undefined, createCommunity: 'books', report: undefined })
+  const fake = connectFakeCore({ avatar: undefined, createCommunity: 'books' })
   draw(<main />)
 
   const community = showNewCommunityDialog()
@@ -183,13 +160,6 @@ test('the small dialogs answer what was typed and chosen, or nothing', async () 
   await userEvent.keyboard('{Enter}')
   expect(await community).toBe('books')
   expect(fake.asked('createCommunity')).toEqual([{ name: 'Books' }])
-
-  const reported = showReportDialog({ userId: 'ada', name: 'Ada', communityId: 'books' })
-  await page.getByLabelText('Scam or fraud').click()
-  await key('report-send').click()
-  expect(await reported).toBe(true)
-  const report = { userId: 'ada', communityId: 'books', reason: 'Scam or fraud', text: '' }
-  expect(fake.asked('report')).toEqual([report])
 
   const invitation = { id: 7, inviterId: 'ada', inviterName: 'Ada', serverAddress: 'https://north.example:80/' }
   const accepted = showInvitesDialog([
@@ -204,4 +174,16 @@ test('the small dialogs answer what was typed and chosen, or nothing', async () 
   await expect.element(key('community-name')).toBeVisible()
   await userEvent.keyboard('{Escape}')
   expect(await dismissed).toBeUndefined()
+})
+
+test('a community is deleted only under its exact name', async () => {
+  draw(<main />)
+  const confirmed = confirmDeleteCommunity({ name: 'Book Club', memberCount: 3 })
+  const field = page.getByLabelText('Type Book Club to confirm')
+  const button = page.getByTestId('community-delete')
+  await field.fill('book club')
+  await expect.element(button).toBeDisabled()
+  await field.fill(' Book Club ')
+  await button.click()
+  expect(await confirmed).toBe(true)
 })

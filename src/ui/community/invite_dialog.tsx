@@ -1,5 +1,4 @@
 /** Invites people into a community: with a link for anybody, or one person by their address. */
-import Button from '@mui/material/Button'
 import Divider from '@mui/material/Divider'
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
@@ -12,13 +11,13 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import shared from '../dialogs.module.css'
+import dialog from '../app_dialog.module.css'
 import { InviteLinkSection } from './invite_link_section'
 
 interface InviteDialogProps {
   readonly communityId: string
   readonly communityName: string
-  readonly close: (invited?: boolean) => void
+  readonly close: (invited: boolean) => void
 }
 
 class InviteDialogState extends ViewState {
@@ -42,11 +41,11 @@ class InviteDialogState extends ViewState {
     if (separator < 0) this.error = tr.addressOnlyId
     else if (userId === '') this.error = tr.addressIdMissing
     else {
-      const invited = await runBusy(this, () => {
+      await runBusy(this, async () => {
         const serverAddress = core.checkNode({ serverAddress: person.slice(separator + 2).trim() })
-        return core.invitePerson({ communityId: this.communityId, userId, serverAddress })
+        await core.invitePerson({ communityId: this.communityId, userId, serverAddress })
+        this.close(true)
       })
-      if (invited) this.close(true)
     }
   }
 }
@@ -57,41 +56,31 @@ const InviteDialog = observer(({ communityId, communityName, close }: InviteDial
   return (
     <AppDialog
       title={l.inviteTitle(communityName)}
-      onSubmit={() => state.invite()}
-      actions={
-        <>
-          <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button
-            type="submit"
-            data-key="invite-person"
-            variant="contained"
-            disabled={state.busy || state.person.trim() === ''}
-          >
-            {l.inviteSendToAccount}
-          </Button>
-        </>
-      }
+      width={460}
+      action={{
+        key: 'invite-person',
+        label: l.inviteSendToAccount,
+        run: () => state.invite(),
+        disabled: state.person.trim() === '',
+      }}
+      busy={state.busy}
     >
-      <div className={shared.medium}>
-        <InviteLinkSection communityId={communityId} />
-        <Divider />
-        <p className={shared.text}>{l.inviteByAddressExplain}</p>
-        <TextField
-          data-key="invite-address"
-          label={l.inviteTheirAddress}
-          placeholder={l.friendAddressExample}
-          {...bindText(state, 'person')}
-          error={state.error !== undefined}
-          helperText={state.error}
-          slotProps={{ htmlInput: { autoCapitalize: 'none', autoComplete: 'off', spellCheck: false } }}
-        />
-      </div>
+      <InviteLinkSection communityId={communityId} />
+      <Divider />
+      <p className={dialog.text}>{l.inviteByAddressExplain}</p>
+      <TextField
+        data-key="invite-address"
+        label={l.inviteTheirAddress}
+        placeholder={l.friendAddressExample}
+        {...bindText(state, 'person')}
+        error={state.error !== undefined}
+        helperText={state.error}
+        slotProps={{ htmlInput: { autoCapitalize: 'none', autoComplete: 'off', spellCheck: false } }}
+      />
     </AppDialog>
   )
 })
 
 /** True when a person was invited. */
-export const showInviteDialog = async (communityId: string, communityName: string) =>
-  (await showDialog<boolean>((close) => (
-    <InviteDialog communityId={communityId} communityName={communityName} close={close} />
-  ))) === true
+export const showInviteDialog = (communityId: string, communityName: string) =>
+  showDialog<boolean>((close) => <InviteDialog communityId={communityId} communityName={communityName} close={close} />)

@@ -11,7 +11,7 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { runBusy } from '../../toolkit/busy'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import shared from '../dialogs.module.css'
+import dialog from '../app_dialog.module.css'
 import style from './invite_link_section.module.css'
 
 const validities = [1, 7, 30] as const
@@ -56,8 +56,8 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
   return (
     <section className={style.section}>
       <div>
-        <h3 className={shared.heading}>{l.inviteLinkTitle}</h3>
-        <p className={shared.note}>{l.inviteLinkExplain}</p>
+        <h3 className={dialog.heading}>{l.inviteLinkTitle}</h3>
+        <p className={dialog.note}>{l.inviteLinkExplain}</p>
       </div>
       <div className={style.row}>
         <div className={style.validity}>
@@ -97,7 +97,7 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
         </>
       )}
       {error !== undefined && (
-        <p role="alert" className={shared.error}>
+        <p role="alert" className={dialog.error}>
           {error}
         </p>
       )}

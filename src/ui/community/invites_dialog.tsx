@@ -5,6 +5,7 @@ import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
+import dialog from '../app_dialog.module.css'
 import { Avatar } from '../avatar'
 import { serverName } from '../server_name'
 import style from './invites_dialog.module.css'
@@ -30,15 +31,15 @@ const wordsFor = (l: L, { kind, inviterName, serverAddress }: InviteView) => {
 
 interface InvitesDialogProps {
   readonly invites: readonly InviteView[]
-  readonly close: (inviteId?: number) => void
+  readonly close: (inviteId: number) => void
 }
 
 const InvitesDialog = ({ invites, close }: InvitesDialogProps) => {
   const l = useL()
   return (
-    <AppDialog title={l.invitesTitle} actions={<Button onClick={() => close()}>{l.actionClose}</Button>}>
+    <AppDialog title={l.invitesTitle} width={460}>
       {invites.length === 0 ? (
-        <p className={style.empty}>{l.invitesEmpty}</p>
+        <p className={dialog.text}>{l.invitesEmpty}</p>
       ) : (
         <ul className={style.invites}>
           {invites.map((invite) => {

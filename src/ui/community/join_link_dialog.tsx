@@ -1,5 +1,4 @@
 /** Joins the community behind an invite link. */
-import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -10,9 +9,8 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import shared from '../dialogs.module.css'
 
-type Close = (communityId?: string) => void
+type Close = (communityId: string) => void
 
 const exampleLink = 'https://home.velwyn.example/join#…'
 
@@ -25,12 +23,8 @@ class JoinLinkDialogState extends ViewState {
     super()
   }
 
-  async join() {
-    let communityId: string | undefined
-    const joined = await runBusy(this, async () => {
-      communityId = await core.joinLink({ joinAddress: this.link.trim() })
-    })
-    if (joined) this.close(communityId)
+  join() {
+    return runBusy(this, async () => this.close(await core.joinLink({ joinAddress: this.link.trim() })))
   }
 }
 
@@ -41,31 +35,24 @@ const JoinLinkDialog = observer(({ close }: { readonly close: Close }) => {
   return (
     <AppDialog
       title={l.inviteLinkJoin}
-      onSubmit={() => state.join()}
-      actions={
-        <>
-          <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button type="submit" data-key="join-link" variant="contained" disabled={busy || state.link.trim() === ''}>
-            {busy ? l.inviteLinkJoining : l.communityJoin}
-          </Button>
-        </>
-      }
+      width={460}
+      action={{
+        key: 'join-link',
+        label: busy ? l.inviteLinkJoining : l.communityJoin,
+        run: () => state.join(),
+        disabled: state.link.trim() === '',
+      }}
+      busy={busy}
+      error={error}
     >
-      <div className={shared.medium}>
-        <TextField
-          data-key="join-address"
-          label={l.inviteLinkTitle}
-          placeholder={exampleLink}
-          {...bindText(state, 'link')}
-          autoFocus
-          slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
-        />
-        {error !== undefined && (
-          <p role="alert" className={shared.error}>
-            {error}
-          </p>
-        )}
-      </div>
+      <TextField
+        data-key="join-address"
+        label={l.inviteLinkTitle}
+        placeholder={exampleLink}
+        {...bindText(state, 'link')}
+        autoFocus
+        slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
+      />
     </AppDialog>
   )
 })

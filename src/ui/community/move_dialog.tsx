@@ -1,5 +1,4 @@
 /** Moves a community to another node, chosen by how near it is. */
-import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
@@ -13,13 +12,13 @@ import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import style from '../dialogs.module.css'
+import dialog from '../app_dialog.module.css'
 
 interface MoveDialogProps {
   readonly communityName: string
   /** Where the community is now. */
   readonly serverAddress: string
-  readonly close: (serverAddress?: string) => void
+  readonly close: (serverAddress: string) => void
 }
 
 class MoveDialogState extends ViewState {
@@ -47,61 +46,49 @@ const MoveDialog = observer(({ communityName, serverAddress, close }: MoveDialog
   return (
     <AppDialog
       title={title}
-      actions={
-        <>
-          <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button
-            data-key="community-move"
-            variant="contained"
-            disabled={chosen === undefined}
-            onClick={() => close(chosen)}
-          >
-            {l.communityMoveConfirm}
-          </Button>
-        </>
-      }
+      width={460}
+      action={{
+        key: 'community-move',
+        label: l.communityMoveConfirm,
+        run: () => chosen !== undefined && close(chosen),
+        disabled: chosen === undefined,
+      }}
+      error={error}
     >
-      <div className={style.medium}>
-        <p className={style.text}>{l.communityMoveExplain}</p>
-        {nodes ? (
-          <RadioGroup
-            aria-label={title}
-            sx={{ gap: 1 }}
-            value={chosen ?? ''}
-            onChange={({ target }) => {
-              state.chosen = target.value
-            }}
-          >
-            {nodes.map(({ address, latencyMs }) => (
-              <FormControlLabel
-                key={address}
-                value={address}
-                disabled={address === here || latencyMs === undefined}
-                control={<Radio />}
-                label={
-                  <>
-                    <div>{address.replace('https://', '')}</div>
-                    <p className={style.note}>
-                      {address === here
-                        ? l.communityMoveHere
-                        : latencyMs === undefined
-                          ? l.communityMoveNoAnswer
-                          : l.communityMoveLatency(latencyMs)}
-                    </p>
-                  </>
-                }
-              />
-            ))}
-          </RadioGroup>
-        ) : (
-          <CircularProgress sx={{ alignSelf: 'center' }} />
-        )}
-        {error !== undefined && (
-          <p role="alert" className={style.error}>
-            {error}
-          </p>
-        )}
-      </div>
+      <p className={dialog.text}>{l.communityMoveExplain}</p>
+      {nodes ? (
+        <RadioGroup
+          aria-label={title}
+          sx={{ gap: 1 }}
+          value={chosen ?? ''}
+          onChange={({ target }) => {
+            state.chosen = target.value
+          }}
+        >
+          {nodes.map(({ address, latencyMs }) => (
+            <FormControlLabel
+              key={address}
+              value={address}
+              disabled={address === here || latencyMs === undefined}
+              control={<Radio />}
+              label={
+                <>
+                  <div>{address.replace('https://', '')}</div>
+                  <p className={dialog.note}>
+                    {address === here
+                      ? l.communityMoveHere
+                      : latencyMs === undefined
+                        ? l.communityMoveNoAnswer
+                        : l.communityMoveLatency(latencyMs)}
+                  </p>
+                </>
+              }
+            />
+          ))}
+        </RadioGroup>
+      ) : (
+        <CircularProgress sx={{ alignSelf: 'center' }} />
+      )}
     </AppDialog>
   )
 })

@@ -1,7 +1,6 @@
 /** Muting a community, a conversation or a channel: from a dialog, or with the button of a channel's header. */
 import BellIcon from '@mui/icons-material/NotificationsNoneOutlined'
 import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
-import Button from '@mui/material/Button'
 import IconButton from '@mui/material/IconButton'
 import List from '@mui/material/List'
 import ListItemButton from '@mui/material/ListItemButton'
@@ -37,7 +36,7 @@ export const showMuteMenu = async (muteKey: string, placeName: string) => {
   const end = mutedUntil(muteKey)
   const chosen = await showDialog<Action>(
     (close) => (
-      <AppDialog title={tr.muteTarget(placeName)} actions={<Button onClick={() => close()}>{tr.actionCancel}</Button>}>
+      <AppDialog title={tr.muteTarget(placeName)} closeLabel={tr.actionCancel}>
         {end !== undefined && <p className={style.status}>{muteText(end)}</p>}
         <List disablePadding className={style.choices}>
           {muteActions(muteKey).map((action) => (

@@ -1,5 +1,4 @@
 /** Makes a community. */
-import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -10,12 +9,12 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import style from '../dialogs.module.css'
+import dialog from '../app_dialog.module.css'
 
-type Close = (communityId?: string) => void
+type Close = (communityId: string) => void
 
 class NewCommunityDialogState extends ViewState {
-  @observable accessor typed = ''
+  @observable accessor name = ''
   @observable accessor busy = false
   @observable accessor error: string | undefined = undefined
 
@@ -23,14 +22,8 @@ class NewCommunityDialogState extends ViewState {
     super()
   }
 
-  async create() {
-    const name = this.typed.trim()
-    if (name === '') return
-    let communityId: string | undefined
-    const created = await runBusy(this, async () => {
-      communityId = await core.createCommunity({ name })
-    })
-    if (created) this.close(communityId)
+  create() {
+    return runBusy(this, async () => this.close(await core.createCommunity({ name: this.name.trim() })))
   }
 }
 
@@ -40,33 +33,25 @@ const NewCommunityDialog = observer(({ close }: { readonly close: Close }) => {
   return (
     <AppDialog
       title={l.communityCreateTitle}
-      onSubmit={() => state.create()}
-      actions={
-        <>
-          <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button
-            type="submit"
-            data-key="community-create"
-            variant="contained"
-            disabled={state.busy || state.typed.trim() === ''}
-          >
-            {l.communityCreateConfirm}
-          </Button>
-        </>
-      }
+      width={372}
+      action={{
+        key: 'community-create',
+        label: l.communityCreateConfirm,
+        run: () => state.create(),
+        disabled: state.name.trim() === '',
+      }}
+      busy={state.busy}
     >
-      <div className={style.narrow}>
-        <p className={style.text}>{l.communityCreateExplain}</p>
-        <TextField
-          data-key="community-name"
-          label={l.thingNameLabel}
-          {...bindText(state, 'typed')}
-          error={state.error !== undefined}
-          helperText={state.error}
-          autoFocus
-          autoComplete="off"
-        />
-      </div>
+      <p className={dialog.text}>{l.communityCreateExplain}</p>
+      <TextField
+        data-key="community-name"
+        label={l.thingNameLabel}
+        {...bindText(state, 'name')}
+        error={state.error !== undefined}
+        helperText={state.error}
+        autoFocus
+        autoComplete="off"
+      />
     </AppDialog>
   )
 })

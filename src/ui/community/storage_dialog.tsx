@@ -1,5 +1,4 @@
 /** How much room the files of a community take, and what happens when it is used up. */
-import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import LinearProgress from '@mui/material/LinearProgress'
 import MenuItem from '@mui/material/MenuItem'
@@ -99,47 +98,34 @@ const StorageDialog = observer(({ communityId, name, close }: StorageDialogProps
   return (
     <AppDialog
       title={l.storageTitle}
-      actions={
-        <>
-          <Button disabled={busy} onClick={() => close(false)}>
-            {l.actionCancel}
-          </Button>
-          {storage?.canEdit && (
-            <Button
-              data-key="storage-save"
-              variant="contained"
-              disabled={busy || !state.changed}
-              onClick={() => state.save()}
-            >
-              {busy ? l.actionSaving : l.actionSave}
-            </Button>
-          )}
-        </>
+      width={480}
+      action={
+        storage?.canEdit
+          ? {
+              key: 'storage-save',
+              label: busy ? l.actionSaving : l.actionSave,
+              run: () => state.save(),
+              disabled: !state.changed,
+            }
+          : undefined
       }
+      busy={busy}
+      error={error}
     >
-      <div className={style.body}>
-        <p className={style.name}>{name}</p>
-        {!loaded && <CircularProgress className={style.loading} />}
-        {storage && (
-          <>
-            <p className={style.explanation}>{l.communityStorageExplain}</p>
-            <Usage storage={storage} />
-            <Settings state={state} storage={storage} />
-          </>
-        )}
-        {loaded && !storage && error === undefined && (
-          <p className={style.explanation}>{l.communityStorageOldServer}</p>
-        )}
-        {error !== undefined && (
-          <p role="alert" className={style.error}>
-            {error}
-          </p>
-        )}
-      </div>
+      <p className={style.name}>{name}</p>
+      {!loaded && <CircularProgress className={style.loading} />}
+      {storage && (
+        <>
+          <p className={style.explanation}>{l.communityStorageExplain}</p>
+          <Usage storage={storage} />
+          <Settings state={state} storage={storage} />
+        </>
+      )}
+      {loaded && !storage && error === undefined && <p className={style.explanation}>{l.communityStorageOldServer}</p>}
     </AppDialog>
   )
 })
 
 /** True when the settings were changed. */
-export const showStorageDialog = async (community: StoringCommunity) =>
-  (await showDialog<boolean>((close) => <StorageDialog {...community} close={close} />)) === true
+export const showStorageDialog = (community: StoringCommunity) =>
+  showDialog<boolean>((close) => <StorageDialog {...community} close={close} />)

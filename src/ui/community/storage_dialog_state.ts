@@ -48,9 +48,11 @@ export class StorageDialogState extends ViewState {
     return storage !== undefined && (oldestFirst !== storage.oldestFirst || keepDays !== storage.keepDays)
   }
 
-  async save() {
+  save() {
     const { communityId, oldestFirst, keepDays } = this
-    const saved = await runBusy(this, () => core.setCommunityStorage({ communityId, oldestFirst, keepDays }))
-    if (saved) this.close(true)
+    return runBusy(this, async () => {
+      await core.setCommunityStorage({ communityId, oldestFirst, keepDays })
+      this.close(true)
+    })
   }
 }

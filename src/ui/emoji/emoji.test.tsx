@@ -84,7 +84,7 @@ test('an emoji is added from a file, renamed and removed; each change shows in t
   })
   manage('managed')
   const upload = page.getByTestId('emoji-add-emoji')
-  const save = page.getByTestId('emoji-name-save')
+  const save = page.getByTestId('name-save')
   const name = page.getByLabelText('New name')
 
   chooseFiles(new File(['x'], 'a tulip.png'))

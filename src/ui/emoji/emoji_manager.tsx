@@ -173,29 +173,17 @@ interface ManagedCommunity {
   readonly name: string
 }
 
-interface EmojiManagerProps extends ManagedCommunity {
-  readonly close: () => void
-}
-
-const EmojiManager = observer(({ communityId, name, close }: EmojiManagerProps) => {
+const EmojiManager = observer(({ communityId, name }: ManagedCommunity) => {
   const state = useViewState(() => new EmojiManagerState(communityId))
   const l = useL()
   const { view, busy, error } = state
   return (
-    <AppDialog title={l.emojiManagerTitle(name)} actions={<Button onClick={close}>{l.actionClose}</Button>}>
-      <div className={style.body}>
-        <div className={style.progress}>{busy && <LinearProgress />}</div>
-        {error !== undefined && (
-          <p role="alert" className={style.error}>
-            {error}
-          </p>
-        )}
-        {view && <Items communityId={communityId} state={state} view={view} />}
-        {!view && error === undefined && <CircularProgress className={style.loading} />}
-      </div>
+    <AppDialog title={l.emojiManagerTitle(name)} width={520} height={480} error={error}>
+      {busy && <LinearProgress className={style.progress} />}
+      {view && <Items communityId={communityId} state={state} view={view} />}
+      {!view && error === undefined && <CircularProgress className={style.loading} />}
     </AppDialog>
   )
 })
 
-export const showEmojiManager = (community: ManagedCommunity) =>
-  showDialog<void>((close) => <EmojiManager {...community} close={() => close()} />)
+export const showEmojiManager = (community: ManagedCommunity) => showDialog(() => <EmojiManager {...community} />)

@@ -7,10 +7,20 @@ import { bytesOf, pickFiles } from '../../platform/pick_files'
 import { runBusy } from '../../toolkit/busy'
 import { ViewState } from '../../toolkit/view_state'
 import { confirm } from '../confirmation'
+import { askName } from '../name_dialog'
 import { CommunityEmojis } from './community_emojis'
-import { askEmojiName } from './emoji_name_dialog'
 
 export type EmojiKind = 'emoji' | 'sticker' | 'sound'
+
+const askEmojiName = (title: string, name: string) =>
+  askName({
+    title,
+    label: tr.emojiNewName,
+    name,
+    longest: core.maxEmojiName(),
+    hint: tr.emojiNameHint,
+    rule: { text: tr.emojiNameRule, allows: (name) => core.emojiNameOk({ name }) },
+  })
 
 const pictures = '.png,.webp,.gif,.jpg,.jpeg'
 const acceptedFiles: Readonly<Record<EmojiKind, string>> = {

@@ -1,25 +1,21 @@
 /** Asks for a sticker of a community. */
-import Button from '@mui/material/Button'
 import type { EmojiItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
 import { CommunityEmojiGrid } from './community_emoji_grid'
 import { CommunityEmojis } from './community_emojis'
-import style from './sticker_picker.module.css'
 
 interface StickerPickerProps {
   readonly communityId: string
-  readonly close: (sticker?: EmojiItemView) => void
+  readonly close: (sticker: EmojiItemView) => void
 }
 
 const StickerPicker = ({ communityId, close }: StickerPickerProps) => {
   const l = useL()
   return (
-    <AppDialog title={l.stickersTab} actions={<Button onClick={() => close()}>{l.actionCancel}</Button>}>
-      <div className={style.body}>
-        <CommunityEmojiGrid communityId={communityId} kind="sticker" tile={110} onPick={close} />
-      </div>
+    <AppDialog title={l.stickersTab} width={420} height={360} closeLabel={l.actionCancel}>
+      <CommunityEmojiGrid communityId={communityId} kind="sticker" tile={110} onPick={close} />
     </AppDialog>
   )
 }

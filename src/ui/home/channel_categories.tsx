@@ -3,16 +3,12 @@ import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
 import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
 import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
 import RenameIcon from '@mui/icons-material/EditOutlined'
-import Button from '@mui/material/Button'
-import TextField from '@mui/material/TextField'
-import { useState } from 'react'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
-import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
-import { AppDialog } from '../app_dialog'
+import { type Point, showMenu } from '../../toolkit/launchers'
 import { confirm } from '../confirmation'
+import { askName } from '../name_dialog'
 import { runChange } from './home_change'
 import type { HomeScreenState } from './home_screen_state'
 
@@ -26,55 +22,17 @@ export const changeChannelList = (home: HomeScreenState, change: () => Promise<u
     tr.channelListChangeFailed,
   )
 
-interface NameDialogProps {
-  readonly title: string
-  readonly initial: string
-  readonly close: (name?: string) => void
-}
-
-const NameDialog = ({ title, initial, close }: NameDialogProps) => {
-  const l = useL()
-  const [typed, setTyped] = useState(initial)
-  const name = typed.trim()
-  return (
-    <AppDialog
-      title={title}
-      onSubmit={() => {
-        if (name !== '') close(name)
-      }}
-      actions={
-        <>
-          <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button type="submit" data-key="category-save" variant="contained" disabled={name === ''}>
-            {l.actionSave}
-          </Button>
-        </>
-      }
-    >
-      <TextField
-        data-key="category-name"
-        label={l.categoryNameLabel}
-        value={typed}
-        onChange={({ target }) => setTyped(target.value)}
-        autoFocus
-        autoComplete="off"
-        slotProps={{ htmlInput: { maxLength: core.maxCategoryName() } }}
-      />
-    </AppDialog>
-  )
-}
-
-const askName = (title: string, initial = '') =>
-  showDialog<string>((close) => <NameDialog title={title} initial={initial} close={close} />)
+const askCategoryName = (title: string, name?: string) =>
+  askName({ title, label: tr.categoryNameLabel, name, longest: core.maxCategoryName() })
 
 export const createCategory = async (home: HomeScreenState, communityId: string) => {
-  const name = await askName(tr.categoryCreate)
+  const name = await askCategoryName(tr.categoryCreate)
   if (name !== undefined) await changeChannelList(home, () => core.createCategory({ communityId, name }))
 }
 
 const renameCategory = async (home: HomeScreenState, communityId: string, category: core.CategoryView) => {
   const { categoryId } = category
-  const name = await askName(tr.categoryRename, category.name)
+  const name = await askCategoryName(tr.categoryRename, category.name)
   if (name === undefined || name === category.name) return
   await changeChannelList(home, () => core.renameCategory({ communityId, categoryId, name }))
 }

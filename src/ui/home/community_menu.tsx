@@ -8,7 +8,6 @@ import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
 import MuteIcon from '@mui/icons-material/NotificationsOffOutlined'
 import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
 import StorageIcon from '@mui/icons-material/StorageRounded'
-import Button from '@mui/material/Button'
 import { communityMuteKey, isMuted } from '../../background/mutes'
 import { Background, setCommunityNotify } from '../../background/notify_prefs'
 import * as core from '../../core_bridge/core'
@@ -16,6 +15,7 @@ import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
+import dialog from '../app_dialog.module.css'
 import { confirmDeleteCommunity } from '../community/delete_community_dialog'
 import { showMoveDialog } from '../community/move_dialog'
 import { showMuteMenu } from '../community/mutes'
@@ -23,7 +23,6 @@ import { confirm } from '../confirmation'
 import { Pictures, pickImageBytes } from '../pictures'
 import { serverName } from '../server_name'
 import { createCategory } from './channel_categories'
-import style from './community_menu.module.css'
 import { runChange } from './home_change'
 import type { HomeScreenState } from './home_screen_state'
 
@@ -165,12 +164,9 @@ const move = async (home: HomeScreenState, { communityId, name: community, serve
 const leave = async (home: HomeScreenState, { communityId, name, isOwner }: core.CommunityView) => {
   if (isOwner) {
     await showDialog(
-      (close) => (
-        <AppDialog
-          title={tr.communityLeaveConfirm(name)}
-          actions={<Button onClick={() => close()}>{tr.actionClose}</Button>}
-        >
-          <p className={style.explanation}>{tr.communityLeaveOwner(name)}</p>
+      () => (
+        <AppDialog title={tr.communityLeaveConfirm(name)} width={420} focusButton>
+          <p className={dialog.text}>{tr.communityLeaveOwner(name)}</p>
         </AppDialog>
       ),
       { floating: true },

@@ -145,7 +145,7 @@ test('everyone is only called after a question, in the channel where it was aske
   await expect.poll(() => home.data.moderation).toBeDefined()
   await composer().fill('@everyone hello')
   await userEvent.keyboard('{Enter}')
-  await page.getByTestId('confirm-no').click()
+  await page.getByTestId('dialog-cancel').click()
   await expect.element(composer()).toHaveValue('@everyone hello')
   const sent = home.composer.send()
   await home.place.openChannel('cards')

@@ -1,6 +1,5 @@
 /** Tells of a newer version and where to get it: once in a dialog, from then on in a strip above everything. */
 import UpdateIcon from '@mui/icons-material/SystemUpdateAltRounded'
-import Button from '@mui/material/Button'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { environmentValue } from '../../platform/start_data'
@@ -40,22 +39,14 @@ export const UpdateStrip = ({ update: { version, downloadPlace } }: UpdateProps)
   )
 }
 
-const UpdateDialog = ({ update, close }: UpdateProps & { readonly close: () => void }) => {
+const UpdateDialog = ({ update }: UpdateProps) => {
   const l = useL()
   return (
-    <AppDialog
-      title={l.updateAvailable(update.version)}
-      actions={
-        <Button autoFocus onClick={close}>
-          {l.actionClose}
-        </Button>
-      }
-    >
+    <AppDialog title={l.updateAvailable(update.version)} focusButton>
       <FormattedText text={update.notes} ownId="" />
       <FormattedText text={l.updateGetAt(update.downloadPlace)} ownId="" />
     </AppDialog>
   )
 }
 
-const showUpdateDialog = (update: core.UpdateView) =>
-  showDialog((close) => <UpdateDialog update={update} close={close} />)
+const showUpdateDialog = (update: core.UpdateView) => showDialog(() => <UpdateDialog update={update} />)

@@ -1,5 +1,4 @@
 /** What people change about themselves from the user bar: status, name and picture. */
-import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -49,7 +48,7 @@ class RenameDialogState extends ViewState {
 
   constructor(
     currentName: string,
-    private readonly close: (name?: string) => void,
+    private readonly close: (name: string) => void,
   ) {
     super()
     this.name = currentName
@@ -61,13 +60,16 @@ class RenameDialogState extends ViewState {
       this.error = tr.displayNameMissing
       return
     }
-    if (await runBusy(this, () => core.setDisplayName({ name }))) this.close(name)
+    await runBusy(this, async () => {
+      await core.setDisplayName({ name })
+      this.close(name)
+    })
   }
 }
 
 interface RenameDialogProps {
   readonly currentName: string
-  readonly close: (name?: string) => void
+  readonly close: (name: string) => void
 }
 
 const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
@@ -76,15 +78,9 @@ const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
   return (
     <AppDialog
       title={l.displayNameTitle}
-      onSubmit={() => state.save()}
-      actions={
-        <>
-          <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button type="submit" data-key="display-name-save" variant="contained" disabled={state.busy}>
-            {l.actionSave}
-          </Button>
-        </>
-      }
+      width={372}
+      action={{ key: 'display-name-save', label: l.actionSave, run: () => state.save() }}
+      busy={state.busy}
     >
       <TextField
         data-key="display-name"

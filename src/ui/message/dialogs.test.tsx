@@ -4,7 +4,6 @@ import { draw } from '../../../tests/views'
 import type { SearchHitView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
-import { confirmDeleteCommunity } from '../community/delete_community_dialog'
 import { showEditDialog } from './edit_dialog'
 import { showSearchDialog } from './search_dialog'
 
@@ -63,16 +62,4 @@ test('only the answer to the latest search counts', async () => {
   await field.fill('teapot ')
   await page.getByText('A teapot').click()
   expect((await chosen)?.text).toBe('A **teapot**')
-})
-
-test('a community is deleted only under its exact name', async () => {
-  draw(<main />)
-  const confirmed = confirmDeleteCommunity({ name: 'Book Club', memberCount: 3 })
-  const field = page.getByLabelText('Type Book Club to confirm')
-  const button = page.getByTestId('community-delete')
-  await field.fill('book club')
-  await expect.element(button).toBeDisabled()
-  await field.fill(' Book Club ')
-  await button.click()
-  expect(await confirmed).toBe(true)
 })

@@ -1,5 +1,4 @@
 /** Changes the text of a sent message. Mentions show as names and stay mentions. */
-import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -10,6 +9,7 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
+import dialog from '../app_dialog.module.css'
 import style from './edit_dialog.module.css'
 import { decodeMentions, encodeMentions, type MentionIds, mentionsEveryone } from './mentions'
 
@@ -34,11 +34,13 @@ class EditDialogState extends ViewState {
     this.text = decodeMentions(text, mentions, this.#mentionIds)
   }
 
-  async save() {
+  save() {
     const { communityId, channelId, message } = this.edited
     const text = encodeMentions(this.text.trim(), this.#mentionIds, mentionsEveryone(message.text))
-    const saved = await runBusy(this, () => core.editMessage({ communityId, channelId, messageId: message.id, text }))
-    if (saved) this.close(true)
+    return runBusy(this, async () => {
+      await core.editMessage({ communityId, channelId, messageId: message.id, text })
+      this.close(true)
+    })
   }
 }
 
@@ -55,20 +57,13 @@ const EditDialog = observer(({ edited, close }: EditDialogProps) => {
   return (
     <AppDialog
       title={l.messageEditTitle}
-      actions={
-        <>
-          <Button disabled={busy} onClick={() => close(false)}>
-            {l.actionCancel}
-          </Button>
-          <Button data-key="edit-save" variant="contained" disabled={busy} onClick={() => state.save()}>
-            {busy ? l.actionSaving : l.actionSave}
-          </Button>
-        </>
-      }
+      width={520}
+      action={{ key: 'edit-save', label: busy ? l.actionSaving : l.actionSave, run: () => state.save() }}
+      busy={busy}
+      error={error}
     >
       <TextField
         {...bindText(state, 'text')}
-        className={style.field}
         helperText={`${text.length}/${longest}`}
         disabled={busy}
         autoFocus
@@ -82,16 +77,11 @@ const EditDialog = observer(({ edited, close }: EditDialogProps) => {
           formHelperText: { className: style.counter },
         }}
       />
-      <p className={style.hint}>{l.messageEditExplain}</p>
-      {error !== undefined && (
-        <p role="alert" className={style.error}>
-          {error}
-        </p>
-      )}
+      <p className={dialog.note}>{l.messageEditExplain}</p>
     </AppDialog>
   )
 })
 
 /** True when the message was changed. */
-export const showEditDialog = async (edited: EditedMessage) =>
-  (await showDialog<boolean>((close) => <EditDialog edited={edited} close={close} />)) === true
+export const showEditDialog = (edited: EditedMessage) =>
+  showDialog<boolean>((close) => <EditDialog edited={edited} close={close} />)

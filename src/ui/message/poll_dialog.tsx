@@ -56,10 +56,13 @@ class PollDialogState extends ViewState {
   }
 
   /** What a poll has to be, the core knows best. */
-  async post() {
+  post() {
     const { question, multiple, channel } = this
     const options = this.options.map(({ text }) => text)
-    if (await runBusy(this, () => core.sendPoll({ ...channel, question, options, multiple }))) this.close(true)
+    return runBusy(this, async () => {
+      await core.sendPoll({ ...channel, question, options, multiple })
+      this.close(true)
+    })
   }
 }
 
@@ -75,22 +78,16 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
   return (
     <AppDialog
       title={l.pollNewTitle}
-      onSubmit={() => state.post()}
-      actions={
-        <>
-          <Button onClick={() => close(false)}>{l.actionCancel}</Button>
-          <Button type="submit" data-key="poll-post" variant="contained" disabled={busy}>
-            {l.pollPost}
-          </Button>
-        </>
-      }
+      width={440}
+      action={{ key: 'poll-post', label: l.pollPost, run: () => state.post() }}
+      busy={busy}
+      error={error}
     >
       <TextField data-key="poll-question" label={l.botFieldQuestion} {...bindText(state, 'question')} autoFocus />
       {options.map((option, index) => (
         <TextField
           key={option.id}
           data-key={`poll-answer-${index + 1}`}
-          className={style.option}
           label={l.pollAlternative(index + 1)}
           {...bindText(option, 'text')}
           // whoever adds one goes on writing there
@@ -130,15 +127,10 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
           />
         }
       />
-      {error !== undefined && (
-        <p role="alert" className={style.error}>
-          {error}
-        </p>
-      )}
     </AppDialog>
   )
 })
 
 /** True when the poll was posted. */
-export const showPollDialog = async (channel: Channel) =>
-  (await showDialog<boolean>((close) => <PollDialog channel={channel} close={close} />)) === true
+export const showPollDialog = (channel: Channel) =>
+  showDialog<boolean>((close) => <PollDialog channel={channel} close={close} />)

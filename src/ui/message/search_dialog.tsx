@@ -1,6 +1,5 @@
 /** Finds messages of a community while the person types, and answers the chosen one. */
 import SearchIcon from '@mui/icons-material/SearchRounded'
-import Button from '@mui/material/Button'
 import InputAdornment from '@mui/material/InputAdornment'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
@@ -10,6 +9,7 @@ import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
+import dialog from '../app_dialog.module.css'
 import { MessageTime } from './message_time'
 import { plainTextOf } from './plain_text'
 import style from './search_dialog.module.css'
@@ -21,7 +21,7 @@ interface SearchedCommunity {
 }
 
 interface SearchDialogProps extends SearchedCommunity {
-  readonly close: (hit?: SearchHitView) => void
+  readonly close: (hit: SearchHitView) => void
 }
 
 interface SearchHitProps {
@@ -45,42 +45,35 @@ const SearchDialog = observer(({ communityId, name, close }: SearchDialogProps) 
   const state = useViewState(() => new SearchDialogState(communityId))
   const l = useL()
   return (
-    <AppDialog title={l.searchTitle(name)} actions={<Button onClick={() => close()}>{l.actionClose}</Button>}>
-      <div className={style.body}>
-        <TextField
-          data-key="search-query"
-          value={state.text}
-          onChange={({ target }) => state.type(target.value)}
-          onKeyDown={({ key }) => key === 'Enter' && state.type(state.text)}
-          placeholder={l.searchHint}
-          autoFocus
-          slotProps={{
-            htmlInput: { 'aria-label': l.searchHint, enterKeyHint: 'search', autoComplete: 'off' },
-            input: {
-              startAdornment: (
-                <InputAdornment position="start">
-                  <SearchIcon />
-                </InputAdornment>
-              ),
-            },
-          }}
-        />
-        <p className={style.note}>{l.searchExplain}</p>
-        {state.error !== undefined && (
-          <p role="alert" className={style.error}>
-            {state.error}
-          </p>
-        )}
-        {state.foundNothing ? (
-          <p role="status" className={style.nothing}>
-            {l.searchEmpty}
-          </p>
-        ) : (
-          <VList data={state.hits} className={style.hits}>
-            {(hit, index) => <SearchHit key={index} hit={hit} onChoose={() => close(hit)} />}
-          </VList>
-        )}
-      </div>
+    <AppDialog title={l.searchTitle(name)} width={560} height={480} error={state.error}>
+      <TextField
+        data-key="search-query"
+        value={state.text}
+        onChange={({ target }) => state.type(target.value)}
+        onKeyDown={({ key }) => key === 'Enter' && state.type(state.text)}
+        placeholder={l.searchHint}
+        autoFocus
+        slotProps={{
+          htmlInput: { 'aria-label': l.searchHint, enterKeyHint: 'search', autoComplete: 'off' },
+          input: {
+            startAdornment: (
+              <InputAdornment position="start">
+                <SearchIcon />
+              </InputAdornment>
+            ),
+          },
+        }}
+      />
+      <p className={dialog.note}>{l.searchExplain}</p>
+      {state.foundNothing ? (
+        <p role="status" className={style.nothing}>
+          {l.searchEmpty}
+        </p>
+      ) : (
+        <VList data={state.hits}>
+          {(hit, index) => <SearchHit key={index} hit={hit} onChoose={() => close(hit)} />}
+        </VList>
+      )}
     </AppDialog>
   )
 })

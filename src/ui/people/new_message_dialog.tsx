@@ -1,5 +1,4 @@
 /** Starts a conversation with one or more people, by their addresses. */
-import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
 import { computed, observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -10,9 +9,9 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import style from '../dialogs.module.css'
+import dialog from '../app_dialog.module.css'
 
-type Close = (conversationId?: string) => void
+type Close = (conversationId: string) => void
 
 class NewMessageDialogState extends ViewState {
   @observable accessor people = ''
@@ -29,14 +28,12 @@ class NewMessageDialogState extends ViewState {
     return this.people.split(/[\s,;]+/).filter(Boolean)
   }
 
-  async begin() {
+  begin() {
     const { addresses, name } = this
-    if (addresses.length === 0) return
-    let conversationId: string | undefined
-    const started = await runBusy(this, async () => {
-      ;({ conversationId } = await core.startConversation({ addresses, name: name.trim() }))
+    return runBusy(this, async () => {
+      const { conversationId } = await core.startConversation({ addresses, name: name.trim() })
+      this.close(conversationId)
     })
-    if (started) this.close(conversationId)
   }
 }
 
@@ -47,45 +44,33 @@ const NewMessageDialog = observer(({ close }: { readonly close: Close }) => {
   return (
     <AppDialog
       title={l.conversationNewTitle}
-      onSubmit={() => state.begin()}
-      actions={
-        <>
-          <Button onClick={() => close()}>{l.actionCancel}</Button>
-          <Button
-            type="submit"
-            data-key="conversation-start"
-            variant="contained"
-            disabled={busy || addresses.length === 0}
-          >
-            {l.conversationNewStart}
-          </Button>
-        </>
-      }
+      width={460}
+      action={{
+        key: 'conversation-start',
+        label: l.conversationNewStart,
+        run: () => state.begin(),
+        disabled: addresses.length === 0,
+      }}
+      busy={busy}
+      error={error}
     >
-      <div className={style.medium}>
-        <TextField
-          data-key="conversation-addresses"
-          label={l.conversationNewAddresses}
-          placeholder={l.conversationNewAddressHint}
-          {...bindText(state, 'people')}
-          multiline
-          maxRows={4}
-          autoFocus
-          slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
-        />
-        <TextField
-          data-key="conversation-name"
-          label={l.conversationNewGroupName}
-          {...bindText(state, 'name')}
-          autoComplete="off"
-        />
-        <p className={style.note}>{l.conversationNewExplain}</p>
-        {error !== undefined && (
-          <p role="alert" className={style.error}>
-            {error}
-          </p>
-        )}
-      </div>
+      <TextField
+        data-key="conversation-addresses"
+        label={l.conversationNewAddresses}
+        placeholder={l.conversationNewAddressHint}
+        {...bindText(state, 'people')}
+        multiline
+        maxRows={4}
+        autoFocus
+        slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
+      />
+      <TextField
+        data-key="conversation-name"
+        label={l.conversationNewGroupName}
+        {...bindText(state, 'name')}
+        autoComplete="off"
+      />
+      <p className={dialog.note}>{l.conversationNewExplain}</p>
     </AppDialog>
   )
 })

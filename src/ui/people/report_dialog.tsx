@@ -1,5 +1,4 @@
 /** Reports a person to those who run the server: a reason, and what the reporter wants to add. */
-import Button from '@mui/material/Button'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
@@ -13,7 +12,7 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
-import style from '../dialogs.module.css'
+import dialog from '../app_dialog.module.css'
 
 interface Reported {
   readonly userId: string
@@ -36,10 +35,12 @@ class ReportDialogState extends ViewState {
     super()
   }
 
-  async send() {
+  send() {
     const { userId, communityId } = this.reported
-    const report = { userId, communityId, reason: this.reason, text: this.text.trim() }
-    if (await runBusy(this, () => core.report(report))) this.close(true)
+    return runBusy(this, async () => {
+      await core.report({ userId, communityId, reason: this.reason, text: this.text.trim() })
+      this.close(true)
+    })
   }
 }
 
@@ -63,41 +64,30 @@ const ReportDialog = observer(({ reported, close }: ReportDialogProps) => {
   return (
     <AppDialog
       title={title}
-      actions={
-        <>
-          <Button onClick={() => close(false)}>{l.actionCancel}</Button>
-          <Button data-key="report-send" variant="contained" disabled={busy} onClick={() => state.send()}>
-            {l.reportSend}
-          </Button>
-        </>
-      }
+      width={372}
+      action={{ key: 'report-send', label: l.reportSend, run: () => state.send() }}
+      busy={busy}
+      error={error}
     >
-      <div className={style.narrow}>
-        <RadioGroup aria-label={title} {...bindText(state, 'reason')}>
-          {reasons.map(([key, label]) => (
-            <FormControlLabel key={key} value={key} label={label} control={<Radio />} />
-          ))}
-        </RadioGroup>
-        <TextField
-          data-key="report-text"
-          label={l.reportWhatHappened}
-          placeholder={l.reportPasteHint}
-          {...bindText(state, 'text')}
-          multiline
-          minRows={2}
-          maxRows={5}
-        />
-        <p className={style.note}>{l.reportExplain}</p>
-        {error !== undefined && (
-          <p role="alert" className={style.error}>
-            {error}
-          </p>
-        )}
-      </div>
+      <RadioGroup aria-label={title} {...bindText(state, 'reason')}>
+        {reasons.map(([key, label]) => (
+          <FormControlLabel key={key} value={key} label={label} control={<Radio />} />
+        ))}
+      </RadioGroup>
+      <TextField
+        data-key="report-text"
+        label={l.reportWhatHappened}
+        placeholder={l.reportPasteHint}
+        {...bindText(state, 'text')}
+        multiline
+        minRows={2}
+        maxRows={5}
+      />
+      <p className={dialog.note}>{l.reportExplain}</p>
     </AppDialog>
   )
 })
 
 /** True when the report was sent. */
-export const showReportDialog = async (reported: Reported) =>
-  (await showDialog<boolean>((close) => <ReportDialog reported={reported} close={close} />)) === true
+export const showReportDialog = (reported: Reported) =>
+  showDialog<boolean>((close) => <ReportDialog reported={reported} close={close} />)

@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { make } from '../../../tests/records'
+import { draw } from '../../../tests/views'
+import { ConversationView } from '../../core_bridge/core'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { showNewMessageDialog } from './new_message_dialog'
+import { showReportDialog } from './report_dialog'
+
+const key = (name: string) => page.getByTestId(name)
+const field = (name: string) => key(name).getByRole('textbox')
+
+test('a conversation that can not start says why, and nobody types the addresses again', async () => {
+  const startConversation = vi
+    .fn()
+    .mockRejectedValueOnce(new CoreError('the invite has expired'))
+    .mockResolvedValueOnce(make(ConversationView, { conversationId: 'five' }))
+  connectFakeCore({ startConversation: (people) => startConversation(people) })
+  draw(<main />)
+  const started = showNewMessageDialog()
+  await field('conversation-addresses').fill('a::x, b::x;c::x\n\nd::x e::x ')
+  await field('conversation-name').fill(' Five ')
+  await key('conversation-start').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The invite has expired')
+  await key('conversation-start').click()
+  expect(await started).toBe('five')
+  expect(startConversation).toHaveBeenLastCalledWith({
+    addresses: ['a::x', 'b::x', 'c::x', 'd::x', 'e::x'],
+    name: 'Five',
+  })
+})
+
+test('a report says who, where and why', async () => {
+  const fake = connectFakeCore({ report: undefined })
+  draw(<main />)
+  const reported = showReportDialog({ userId: 'ada', name: 'Ada', communityId: 'books' })
+  await page.getByLabelText('Scam or fraud').click()
+  await key('report-send').click()
+  expect(await reported).toBe(true)
+  const report = { userId: 'ada', communityId: 'books', reason: 'Scam or fraud', text: '' }
+  expect(fake.asked('report')).toEqual([report])
+})
