@@ -1,10 +1,11 @@
-/** Something a person can do, as a value: toolbars, menus, shortcuts and tests read the same list. */
+/** Something a person can do, as a value: toolbars, menus, dialogs, shortcuts and tests read the same list. */
 import type { ReactNode } from 'react'
 
 export interface Action {
   /** Names its control for tests, as `data-key`. */
   readonly key: string
   readonly label: string
+  /** As large as suits the place where the action stands. */
   readonly icon?: ReactNode
   readonly run: () => void
   readonly disabled?: boolean
@@ -17,3 +18,7 @@ export interface Action {
   /** Begins a new group in a menu. */
   readonly startsGroup?: boolean
 }
+
+/** Those that apply: `actionsOf(canManage && { key: 'rename', … }, …)`. */
+export const actionsOf = (...actions: readonly (Action | false | undefined)[]): readonly Action[] =>
+  actions.filter((action) => !!action)

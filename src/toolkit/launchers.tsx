@@ -1,22 +1,14 @@
 /**
- * Opens what lies above the screen: dialogs, menus at a point, sheets from the bottom edge, short notices and banners. A
- * dialog or sheet answers a promise with the value it was closed with, or with nothing.
+ * Opens what lies above the screen: dialogs, sheets from the bottom edge, short notices and banners. A dialog or sheet
+ * answers a promise with the value it was closed with, or with nothing.
  */
-import CheckIcon from '@mui/icons-material/CheckRounded'
 import Dialog from '@mui/material/Dialog'
 import Drawer from '@mui/material/Drawer'
-import ListItemIcon from '@mui/material/ListItemIcon'
-import ListItemText from '@mui/material/ListItemText'
-import ListSubheader from '@mui/material/ListSubheader'
-import Menu from '@mui/material/Menu'
-import MenuItem from '@mui/material/MenuItem'
-import MenuList from '@mui/material/MenuList'
 import Snackbar from '@mui/material/Snackbar'
 import { observable, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import { flushSync } from 'react-dom'
-import type { Action } from './actions'
 import style from './launchers.module.css'
 import { layout } from './layout'
 import { motionOf } from './motion'
@@ -30,11 +22,6 @@ interface DialogOptions {
   readonly label?: string
   /** For dialogs that show things side by side. */
   readonly wide?: boolean
-}
-
-export interface Point {
-  readonly x: number
-  readonly y: number
 }
 
 class Layer {
@@ -138,62 +125,6 @@ export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
       {render(close)}
     </Drawer>
   ))
-
-const menuEntries = (actions: readonly Action[], choose: (action: Action) => void) =>
-  actions.map((entry) => (
-    <MenuItem
-      key={entry.key}
-      data-key={entry.key}
-      disabled={entry.disabled}
-      selected={entry.checked}
-      role={entry.checked === undefined ? 'menuitem' : 'menuitemradio'}
-      aria-checked={entry.checked}
-      onClick={() => choose(entry)}
-      className={[entry.danger && style.danger, entry.startsGroup && style.startsGroup].filter(Boolean).join(' ')}
-    >
-      {entry.icon && <ListItemIcon>{entry.icon}</ListItemIcon>}
-      <ListItemText primary={entry.label} secondary={entry.detail} />
-      {entry.checked && <CheckIcon fontSize="small" color="primary" sx={{ marginInlineStart: 2 }} />}
-    </MenuItem>
-  ))
-
-/**
- * Shows actions and runs the chosen one: at a point of the window or below an element, on narrow screens as a sheet. The
- * label stands above them.
- */
-export const showMenu = async (at: Point | Element, actions: readonly Action[], label?: string) => {
-  if (actions.length === 0) return
-  const list = {
-    'aria-label': label,
-    subheader: label && (
-      <ListSubheader component="div" aria-hidden="true" className={style.menuLabel}>
-        {label}
-      </ListSubheader>
-    ),
-  }
-  const place =
-    at instanceof Element
-      ? ({ anchorEl: at } as const)
-      : ({ anchorReference: 'anchorPosition', anchorPosition: { left: at.x, top: at.y } } as const)
-  const chosen = layout.isNarrow
-    ? await showSheet<Action>((close) => (
-        <MenuList autoFocusItem {...list}>
-          {menuEntries(actions, close)}
-        </MenuList>
-      ))
-    : await launch<Action>((close, open, gone) => (
-        <Menu
-          open={open}
-          onClose={() => close()}
-          transitionDuration={motionOf('menu')}
-          slotProps={{ transition: { onExited: gone }, list: { dense: true, ...list } }}
-          {...place}
-        >
-          {menuEntries(actions, close)}
-        </Menu>
-      ))
-  chosen?.run()
-}
 
 /** A short notice; a new one takes the place of the one that is shown. */
 export const showNotice = (text: string, seconds = 4) => {

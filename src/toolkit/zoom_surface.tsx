@@ -3,7 +3,7 @@
  * dragging or with the arrow keys.
  */
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect } from 'react'
-import type { Point } from './launchers'
+import { type Point, pointOf } from './point'
 import { useViewState, ViewState } from './view_state'
 import style from './zoom_surface.module.css'
 
@@ -92,11 +92,6 @@ interface ZoomSurfaceProps {
   /** A press that neither moved nor zoomed. */
   readonly onPress?: () => void
 }
-
-const pointOf = ({ clientX, clientY }: { readonly clientX: number; readonly clientY: number }): Point => ({
-  x: clientX,
-  y: clientY,
-})
 
 export const ZoomSurface = ({ children, onPress }: ZoomSurfaceProps) => {
   const state = useViewState(() => new ZoomState())

@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import { channelMuteKey, isMuted } from '../../background/mutes'
 import { connectFakeCore } from '../../core_bridge/fake_core'
-import { MuteButton, showMuteMenu } from './mutes'
+import { MuteButton, muteAction } from './mutes'
 
 test('a channel is muted from its header and heard again from its menu', async () => {
   connectFakeCore({ setSetting: undefined })
@@ -17,7 +17,7 @@ test('a channel is muted from its header and heard again from its menu', async (
   await button.click()
   await page.getByTestId('mute-3600').click()
   await expect.element(button).toHaveAccessibleName(/^Muted until /)
-  showMuteMenu(muteKey, '#general')
+  muteAction(muteKey, '#general').run()
   await expect.element(page.getByTestId('mute-3600')).not.toBeInTheDocument()
   await page.getByTestId('unmute').click()
   await expect.element(button).toHaveAccessibleName('Mute #general')

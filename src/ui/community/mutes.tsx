@@ -2,18 +2,17 @@
 import BellIcon from '@mui/icons-material/NotificationsNoneOutlined'
 import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
 import IconButton from '@mui/material/IconButton'
-import List from '@mui/material/List'
-import ListItemButton from '@mui/material/ListItemButton'
-import ListItemText from '@mui/material/ListItemText'
 import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
-import { endMute, mutedUntil, setMute } from '../../background/mutes'
+import { endMute, isMuted, mutedUntil, setMute } from '../../background/mutes'
 import { tr } from '../../l10n/locales'
 import { formatDateTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
-import { showDialog, showMenu } from '../../toolkit/launchers'
+import { showDialog } from '../../toolkit/launchers'
+import { ActionList, showMenu } from '../../toolkit/menu'
 import { AppDialog } from '../app_dialog'
+import dialog from '../app_dialog.module.css'
 import style from './mutes.module.css'
 
 /** What can be done: one of five lengths, or the end of the mute that is there. */
@@ -32,24 +31,35 @@ const muteActions = (muteKey: string): readonly Action[] => {
 
 const muteText = (end: number) => (end === 0 ? tr.muteUntilTurnedBackOn : tr.muteUntilTime(formatDateTime(end)))
 
-export const showMuteMenu = async (muteKey: string, placeName: string) => {
+const showMuteDialog = async (muteKey: string, placeName: string) => {
   const end = mutedUntil(muteKey)
   const chosen = await showDialog<Action>(
     (close) => (
       <AppDialog title={tr.muteTarget(placeName)} closeLabel={tr.actionCancel}>
-        {end !== undefined && <p className={style.status}>{muteText(end)}</p>}
-        <List disablePadding className={style.choices}>
-          {muteActions(muteKey).map((action) => (
-            <ListItemButton key={action.key} data-key={action.key} onClick={() => close(action)}>
-              <ListItemText primary={action.label} />
-            </ListItemButton>
-          ))}
-        </List>
+        {end !== undefined && <p className={dialog.text}>{muteText(end)}</p>}
+        <ActionList
+          autoFocusItem
+          disablePadding
+          className={style.choices}
+          actions={muteActions(muteKey)}
+          choose={close}
+        />
       </AppDialog>
     ),
     { floating: true },
   )
   chosen?.run()
+}
+
+/** The entry of a place's own menu. */
+export const muteAction = (muteKey: string, placeName: string, label = tr.muteTarget(placeName)): Action => {
+  const muted = isMuted(muteKey)
+  return {
+    key: 'mute',
+    label: muted ? tr.muteUnmute : label,
+    icon: muted ? <MutedIcon /> : <BellIcon />,
+    run: () => showMuteDialog(muteKey, placeName),
+  }
 }
 
 interface MuteButtonProps {

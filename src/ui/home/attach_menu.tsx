@@ -13,9 +13,9 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { pickFiles } from '../../platform/pick_files'
-import type { Action } from '../../toolkit/actions'
-import { showMenu } from '../../toolkit/launchers'
+import { type Action, actionsOf } from '../../toolkit/actions'
 import { layout } from '../../toolkit/layout'
+import { showMenu } from '../../toolkit/menu'
 import { pictureTypes } from '../pictures'
 import type { Draft } from './composer_draft'
 import type { ComposerText } from './composer_text'
@@ -65,43 +65,42 @@ const postPoll = async (home: HomeScreenState, { channel }: Draft) => {
 const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] => {
   const { currentCommunity, currentChannel } = home.place
   const disabled = !currentChannel?.canAttach
-  const actions: readonly (Action | false)[] = [
+  return actionsOf(
     {
       key: 'attach-image',
       label: tr.composerUploadImage,
-      icon: <PictureIcon fontSize="small" />,
+      icon: <PictureIcon />,
       disabled,
       run: () => addPicture(draft),
     },
     layout.isNarrow && {
       key: 'attach-gif',
       label: tr.mediaGifsAndStickers,
-      icon: <GifIcon fontSize="small" />,
+      icon: <GifIcon />,
       disabled,
       run: () => addGif(draft),
     },
     currentCommunity?.kind === 'community' && {
       key: 'attach-sticker',
       label: tr.stickerLabel,
-      icon: <StickerIcon fontSize="small" />,
+      icon: <StickerIcon />,
       disabled,
       run: () => sendSticker(home, draft),
     },
     {
       key: 'attach-file',
       label: tr.fileUpload,
-      icon: <FileIcon fontSize="small" />,
+      icon: <FileIcon />,
       disabled: disabled || !draft.attachments.hasRoom,
       run: () => addFiles(draft),
     },
     {
       key: 'attach-poll',
       label: tr.pollCreate,
-      icon: <PollIcon fontSize="small" />,
+      icon: <PollIcon />,
       run: () => postPoll(home, draft),
     },
-  ]
-  return actions.filter((action) => !!action)
+  )
 }
 
 interface AddButtonProps {

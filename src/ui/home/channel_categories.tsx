@@ -5,8 +5,9 @@ import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
 import RenameIcon from '@mui/icons-material/EditOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import type { Action } from '../../toolkit/actions'
-import { type Point, showMenu } from '../../toolkit/launchers'
+import { type Action, actionsOf } from '../../toolkit/actions'
+import { showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
 import { confirm } from '../confirmation'
 import { askName } from '../name_dialog'
 import { runChange } from './home_change'
@@ -65,34 +66,33 @@ const categoryActions = (
   category: core.CategoryView,
 ): readonly Action[] => {
   const { communityId, categories } = community
-  const actions: readonly (Action | false)[] = [
+  return actionsOf(
     {
       key: 'rename',
       label: tr.categoryRename,
-      icon: <RenameIcon fontSize="small" />,
+      icon: <RenameIcon />,
       run: () => renameCategory(home, communityId, category),
     },
     categories[0] !== category && {
       key: 'up',
       label: tr.channelMoveUp,
-      icon: <UpIcon fontSize="small" />,
+      icon: <UpIcon />,
       run: () => stepCategory(home, category, -1),
     },
     categories.at(-1) !== category && {
       key: 'down',
       label: tr.channelMoveDown,
-      icon: <DownIcon fontSize="small" />,
+      icon: <DownIcon />,
       run: () => stepCategory(home, category, 1),
     },
     {
       key: 'delete',
       label: tr.categoryDelete,
-      icon: <DeleteIcon fontSize="small" />,
+      icon: <DeleteIcon />,
       run: () => deleteCategory(home, communityId, category),
       danger: true,
     },
-  ]
-  return actions.filter((action) => !!action)
+  )
 }
 
 export const showCategoryMenu = (home: HomeScreenState, category: core.CategoryView, at: Point | Element) => {

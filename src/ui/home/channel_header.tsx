@@ -9,10 +9,11 @@ import type { ChannelView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { MuteButton } from '../community/mutes'
 import style from './channel_header.module.css'
-import { muteKeyOf, type OpenChannel, openSearch, placeName } from './channel_header_actions'
+import { muteKeyOf, type OpenChannel, openSearch } from './channel_header_actions'
 import { showChannelInfo } from './channel_header_info'
 import { durationText, encryptionText, slowModeText } from './channel_header_marks'
 import { ChannelsToggle, MembersButton, PanelButton } from './home_panel_buttons'
+import { placeName } from './place_name'
 import { StatusLine } from './status_line'
 
 /** A small pill with a short word. */

@@ -1,25 +1,19 @@
 /** What can be done with the open channel or conversation as a whole. */
-
-import BellIcon from '@mui/icons-material/NotificationsNoneOutlined'
-import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
 import SearchIcon from '@mui/icons-material/SearchRounded'
-import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mutes'
+import { channelMuteKey, communityMuteKey } from '../../background/mutes'
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
-import { showMuteMenu } from '../community/mutes'
+import { muteAction } from '../community/mutes'
 import { showSearchDialog } from '../message/search_dialog'
 import type { HomeScreenState } from './home_screen_state'
+import { placeName } from './place_name'
 
 export interface OpenChannel {
   readonly home: HomeScreenState
   readonly community: CommunityView
   readonly channel: ChannelView
 }
-
-/** How people know the place: a channel by its "#" and name, a conversation by its people. */
-export const placeName = ({ community, channel }: OpenChannel) =>
-  community.kind === 'community' ? `#${channel.name}` : community.name
 
 export const muteKeyOf = ({ community, channel }: OpenChannel) =>
   community.kind === 'community'
@@ -36,22 +30,12 @@ export const openSearch = async (home: HomeScreenState, { communityId, name }: C
   else if (!(await place.jumpToTime(hit.sentAt))) home.say(tr.jumpNotLoaded)
 }
 
-export const headerActions = (open: OpenChannel): readonly Action[] => {
-  const muteKey = muteKeyOf(open)
-  const muted = isMuted(muteKey)
-  const name = placeName(open)
-  return [
-    {
-      key: 'search',
-      label: tr.channelSearchMessages,
-      icon: <SearchIcon fontSize="small" />,
-      run: () => openSearch(open.home, open.community),
-    },
-    {
-      key: 'mute',
-      label: muted ? tr.muteUnmute : tr.muteTarget(name),
-      icon: muted ? <MutedIcon fontSize="small" /> : <BellIcon fontSize="small" />,
-      run: () => showMuteMenu(muteKey, name),
-    },
-  ]
-}
+export const headerActions = (open: OpenChannel): readonly Action[] => [
+  {
+    key: 'info-search',
+    label: tr.channelSearchMessages,
+    icon: <SearchIcon />,
+    run: () => openSearch(open.home, open.community),
+  },
+  muteAction(muteKeyOf(open), placeName(open)),
+]

@@ -3,19 +3,17 @@ import LockIcon from '@mui/icons-material/LockOutlined'
 import TopicIcon from '@mui/icons-material/NotesRounded'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import SlowIcon from '@mui/icons-material/TimerOutlined'
-import List from '@mui/material/List'
-import ListItemButton from '@mui/material/ListItemButton'
-import ListItemIcon from '@mui/material/ListItemIcon'
-import ListItemText from '@mui/material/ListItemText'
 import type { ReactNode } from 'react'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { showDialog, showSheet } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
+import { ActionList } from '../../toolkit/menu'
 import { serverName } from '../server_name'
-import { headerActions, type OpenChannel, placeName } from './channel_header_actions'
+import { headerActions, type OpenChannel } from './channel_header_actions'
 import style from './channel_header_info.module.css'
 import { durationText, encryptionText, slowModeText } from './channel_header_marks'
+import { placeName } from './place_name'
 
 interface FactProps {
   readonly icon: ReactNode
@@ -35,10 +33,10 @@ const Fact = ({ icon, children, detail }: FactProps) => (
 
 interface ChannelInfoProps {
   readonly open: OpenChannel
-  readonly onChoose: (action: Action) => void
+  readonly choose: (action: Action) => void
 }
 
-const ChannelInfo = ({ open, onChoose }: ChannelInfoProps) => {
+const ChannelInfo = ({ open, choose }: ChannelInfoProps) => {
   const l = useL()
   const { community, channel } = open
   const { encrypted, topic, slowModeSeconds } = channel
@@ -64,20 +62,13 @@ const ChannelInfo = ({ open, onChoose }: ChannelInfoProps) => {
           {l.slowModeInterval(durationText(slowModeSeconds, l))}
         </Fact>
       )}
-      <List className={style.actions}>
-        {headerActions(open).map((action) => (
-          <ListItemButton key={action.key} data-key={`info-${action.key}`} onClick={() => onChoose(action)}>
-            <ListItemIcon>{action.icon}</ListItemIcon>
-            <ListItemText primary={action.label} />
-          </ListItemButton>
-        ))}
-      </List>
+      <ActionList className={style.actions} actions={headerActions(open)} choose={choose} />
     </div>
   )
 }
 
 export const showChannelInfo = async (open: OpenChannel) => {
-  const draw = (close: (action: Action) => void) => <ChannelInfo open={open} onChoose={close} />
+  const draw = (close: (action: Action) => void) => <ChannelInfo open={open} choose={close} />
   const chosen = await (layout.isNarrow
     ? showSheet<Action>(draw)
     : showDialog<Action>(draw, { label: placeName(open) }))

@@ -2,20 +2,18 @@
 import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
 import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
 import CategoryIcon from '@mui/icons-material/DriveFileMoveOutlined'
-import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
-import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
 import type { KeyboardEvent } from 'react'
-import { channelMuteKey, isMuted } from '../../background/mutes'
+import { channelMuteKey } from '../../background/mutes'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import type { Action } from '../../toolkit/actions'
-import { type Point, showMenu } from '../../toolkit/launchers'
-import { showMuteMenu } from '../community/mutes'
+import { type Action, actionsOf } from '../../toolkit/actions'
+import { showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
+import { muteAction } from '../community/mutes'
 import { changeChannelList } from './channel_categories'
 import { type ChannelPlace, last, placeBeside, placeBeyond, shownCategory } from './channel_order'
 import type { HomeScreenState } from './home_screen_state'
-
-export const channelTitle = ({ name, isVoice }: core.ChannelView) => (isVoice ? name : `#${name}`)
+import { channelTitle } from './place_name'
 
 export const moveChannel = (home: HomeScreenState, channelId: string, place: ChannelPlace) => {
   const { community: communityId } = home.place
@@ -52,32 +50,30 @@ const channelActions = (
 ): readonly Action[] => {
   const { communityId, canManage, categories } = community
   const { channelId } = channel
-  const title = channelTitle(channel)
-  const muteKey = channelMuteKey(communityId, channelId)
-  const muted = isMuted(muteKey)
-  const mute = {
-    key: 'mute',
-    label: muted ? tr.muteUnmute : tr.muteTarget(title),
-    icon: muted ? <MutedIcon fontSize="small" /> : <BellIcon fontSize="small" />,
-    run: () => showMuteMenu(muteKey, title),
-  }
-  if (!canManage) return [mute]
-  const shift = (step: 1 | -1, look: Omit<Action, 'run'>): Action | undefined => {
-    const place = placeBeside(community, channel, step)
-    return place && { ...look, run: () => moveChannel(home, channelId, place) }
-  }
-  const actions: readonly (Action | false | undefined)[] = [
-    mute,
-    shift(-1, { key: 'up', label: tr.channelMoveUp, icon: <UpIcon fontSize="small" /> }),
-    shift(1, { key: 'down', label: tr.channelMoveDown, icon: <DownIcon fontSize="small" /> }),
-    categories.length > 0 && {
-      key: 'category',
-      label: tr.channelMoveToCategory,
-      icon: <CategoryIcon fontSize="small" />,
-      run: () => showCategoryChoice(home, community, channel, at),
+  const above = canManage && placeBeside(community, channel, -1)
+  const below = canManage && placeBeside(community, channel, 1)
+  return actionsOf(
+    muteAction(channelMuteKey(communityId, channelId), channelTitle(channel)),
+    above && {
+      key: 'up',
+      label: tr.channelMoveUp,
+      icon: <UpIcon />,
+      run: () => moveChannel(home, channelId, above),
     },
-  ]
-  return actions.filter((action) => !!action)
+    below && {
+      key: 'down',
+      label: tr.channelMoveDown,
+      icon: <DownIcon />,
+      run: () => moveChannel(home, channelId, below),
+    },
+    canManage &&
+      categories.length > 0 && {
+        key: 'category',
+        label: tr.channelMoveToCategory,
+        icon: <CategoryIcon />,
+        run: () => showCategoryChoice(home, community, channel, at),
+      },
+  )
 }
 
 /** The channel goes to the end of the chosen category. */

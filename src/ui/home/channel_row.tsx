@@ -12,6 +12,7 @@ import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mute
 import type { ChannelView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
+import { atPointer } from '../../toolkit/point'
 import { moveWithKeys, showChannelMenu, stepChannel } from './channel_menu'
 import style from './channel_row.module.css'
 import list from './home_list.module.css'
@@ -72,10 +73,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       className={looks.filter(Boolean).join(' ')}
       onClick={() => place.openChannel(channelId)}
       onKeyDown={(event) => moveWithKeys(event, (step) => stepChannel(home, channel, step))}
-      onContextMenu={(event) => {
-        event.preventDefault()
-        showChannelMenu(home, channel, { x: event.clientX, y: event.clientY })
-      }}
+      onContextMenu={atPointer((at) => showChannelMenu(home, channel, at))}
     >
       <span className={style.name} title={name}>
         {name}

@@ -8,6 +8,7 @@ import { Fragment, type MouseEvent, type ReactNode } from 'react'
 import type * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
+import { atPointer } from '../../toolkit/point'
 import { moveCategory, showCategoryMenu, stepCategory } from './channel_categories'
 import { ChannelDragArea, DragItem, type ListItem } from './channel_drag'
 import { moveChannel, moveWithKeys } from './channel_menu'
@@ -140,10 +141,7 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
           if (event.key === 'ArrowLeft') fold(true)
           if (event.key === 'ArrowRight') fold(false)
         }}
-        onContextMenu={(event) => {
-          event.preventDefault()
-          if (canManage) showCategoryMenu(home, category, { x: event.clientX, y: event.clientY })
-        }}
+        onContextMenu={atPointer((at) => canManage && showCategoryMenu(home, category, at))}
       >
         <Arrow sx={{ fontSize: '1rem' }} />
         <span className={style.categoryName} title={name}>

@@ -12,6 +12,7 @@ import { type Row, withoutBlocked } from '../message/message_rows'
 import { plainTextOf } from '../message/plain_text'
 import style from './chat_pane.module.css'
 import type { HomeScreenState } from './home_screen_state'
+import { placeName } from './place_name'
 
 interface ChatMessagesProps {
   readonly home: HomeScreenState
@@ -69,7 +70,6 @@ export const ChatMessages = observer(({ home, community, channel }: ChatMessages
   const l = useL()
   const { place, composer } = home
   const { rows, arrived } = state
-  const label = community.kind === 'community' ? `#${channel.name}` : community.name
   if (rows.length === 0) {
     const canRead = !channel.encrypted || channel.hasKeys
     return <div className={style.empty}>{canRead && home.data.linesKnown && l.chatEmpty}</div>
@@ -82,7 +82,7 @@ export const ChatMessages = observer(({ home, community, channel }: ChatMessages
         }}
         rows={rows}
         place={state.place}
-        label={label}
+        label={placeName({ community, channel })}
         highlight={place.highlight}
         onOldest={() => place.showOlder()}
         onNewest={() => place.atNewest()}

@@ -5,20 +5,21 @@ import MoveIcon from '@mui/icons-material/DnsOutlined'
 import PictureIcon from '@mui/icons-material/ImageOutlined'
 import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
-import MuteIcon from '@mui/icons-material/NotificationsOffOutlined'
 import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
 import StorageIcon from '@mui/icons-material/StorageRounded'
-import { communityMuteKey, isMuted } from '../../background/mutes'
+import { communityMuteKey } from '../../background/mutes'
 import { Background, setCommunityNotify } from '../../background/notify_prefs'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import type { Action } from '../../toolkit/actions'
-import { type Point, showDialog, showMenu } from '../../toolkit/launchers'
+import { type Action, actionsOf } from '../../toolkit/actions'
+import { showDialog } from '../../toolkit/launchers'
+import { showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
 import { AppDialog } from '../app_dialog'
 import dialog from '../app_dialog.module.css'
 import { confirmDeleteCommunity } from '../community/delete_community_dialog'
 import { showMoveDialog } from '../community/move_dialog'
-import { showMuteMenu } from '../community/mutes'
+import { muteAction } from '../community/mutes'
 import { confirm } from '../confirmation'
 import { Pictures, pickImageBytes } from '../pictures'
 import { serverName } from '../server_name'
@@ -36,38 +37,32 @@ export const communityActions = (
 ): readonly Action[] => {
   const { communityId, name, kind, canManage, isOwner } = community
   const isCommunity = kind === 'community'
-  const muteKey = communityMuteKey(communityId)
-  const actions: readonly (Action | false | undefined)[] = [
+  return actionsOf(
     {
       key: 'notify',
       label: tr.notifySettingsTitle,
-      icon: <BellIcon fontSize="small" />,
+      icon: <BellIcon />,
       run: () => showNotifyLevels(community, at),
     },
-    {
-      key: 'mute',
-      label: isMuted(muteKey) ? tr.muteUnmute : isCommunity ? tr.muteCommunity : tr.muteTarget(name),
-      icon: <MuteIcon fontSize="small" />,
-      run: () => showMuteMenu(muteKey, name),
-    },
+    muteAction(communityMuteKey(communityId), name, isCommunity ? tr.muteCommunity : undefined),
     isCommunity &&
       canManage && {
         key: 'category',
         label: tr.categoryCreate,
-        icon: <CategoryIcon fontSize="small" />,
+        icon: <CategoryIcon />,
         run: () => createCategory(home, communityId),
       },
     isCommunity &&
       canManage && {
         key: 'picture',
         label: tr.communityPicture,
-        icon: <PictureIcon fontSize="small" />,
+        icon: <PictureIcon />,
         run: () => changePicture(home, communityId),
       },
     isCommunity && {
       key: 'emoji',
       label: tr.emojiStickersSounds,
-      icon: <EmojiIcon fontSize="small" />,
+      icon: <EmojiIcon />,
       run: async () => {
         const { showEmojiManager } = await import('../emoji/emoji_manager')
         await showEmojiManager(community)
@@ -77,7 +72,7 @@ export const communityActions = (
       canManage && {
         key: 'storage',
         label: tr.storageTitle,
-        icon: <StorageIcon fontSize="small" />,
+        icon: <StorageIcon />,
         run: async () => {
           const { showStorageDialog } = await import('../community/storage_dialog')
           if (await showStorageDialog(community)) home.say(tr.communityStorageSaved)
@@ -87,13 +82,13 @@ export const communityActions = (
       isOwner && {
         key: 'move',
         label: tr.communityMove,
-        icon: <MoveIcon fontSize="small" />,
+        icon: <MoveIcon />,
         run: () => move(home, community),
       },
     isCommunity && {
       key: 'menu-leave-community',
       label: tr.communityLeave,
-      icon: <LeaveIcon fontSize="small" />,
+      icon: <LeaveIcon />,
       run: () => leave(home, community),
       danger: true,
       startsGroup: true,
@@ -102,12 +97,11 @@ export const communityActions = (
       isOwner && {
         key: 'delete',
         label: tr.communityDelete,
-        icon: <DeleteIcon fontSize="small" />,
+        icon: <DeleteIcon />,
         run: () => remove(home, community),
         danger: true,
       },
-  ]
-  return actions.filter((action) => !!action)
+  )
 }
 
 const levelText = (level: string) =>

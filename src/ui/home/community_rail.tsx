@@ -11,7 +11,8 @@ import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
-import { type Point, showMenu } from '../../toolkit/launchers'
+import { showMenu } from '../../toolkit/menu'
+import { atPointer } from '../../toolkit/point'
 import { useCommunityIcon } from '../pictures'
 import { SizedPicture } from '../sized_picture'
 import { joinByLink, newCommunity, openInvites } from './community_actions'
@@ -69,8 +70,8 @@ export const CommunityRail = observer(({ home }: RailProps) => {
 })
 
 const waysToCommunities = (home: HomeScreenState): readonly Action[] => [
-  { key: 'create', label: tr.communityCreate, icon: <AddIcon fontSize="small" />, run: () => newCommunity(home) },
-  { key: 'join', label: tr.communityAddByLink, icon: <LinkIcon fontSize="small" />, run: () => joinByLink(home) },
+  { key: 'create', label: tr.communityCreate, icon: <AddIcon />, run: () => newCommunity(home) },
+  { key: 'join', label: tr.communityAddByLink, icon: <LinkIcon />, run: () => joinByLink(home) },
 ]
 
 interface TileProps extends RailProps {
@@ -97,10 +98,7 @@ const CommunityTile = observer(({ home, community }: TileProps) => {
             aria-current={open || undefined}
             className={`${style.tile} ${muted ? style.muted : ''}`}
             onClick={() => place.openCommunity(communityId)}
-            onContextMenu={(event) => {
-              event.preventDefault()
-              showCommunityMenu(home, community, pointOf(event))
-            }}
+            onContextMenu={atPointer((at) => showCommunityMenu(home, community, at))}
           >
             {icon ? <SizedPicture bytes={icon} width={48} height={48} className={style.picture} /> : initials}
           </button>
@@ -109,8 +107,6 @@ const CommunityTile = observer(({ home, community }: TileProps) => {
     </RailItem>
   )
 })
-
-const pointOf = ({ clientX: x, clientY: y }: MouseEvent): Point => ({ x, y })
 
 interface RailButtonProps {
   readonly dataKey: string

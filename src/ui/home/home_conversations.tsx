@@ -6,6 +6,7 @@ import { observer } from 'mobx-react-lite'
 import { VList } from 'virtua'
 import { communityMuteKey, isMuted } from '../../background/mutes'
 import { useL } from '../../l10n/use_l'
+import { atPointer } from '../../toolkit/point'
 import { StatusAvatar } from '../people/presence'
 import { newMessage } from './community_actions'
 import { showCommunityMenu } from './community_menu'
@@ -67,10 +68,7 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
       aria-current={place.community === communityId || undefined}
       className={`${list.row} ${style.row}`}
       onClick={() => place.openConversation(communityId)}
-      onContextMenu={(event) => {
-        event.preventDefault()
-        showCommunityMenu(home, view, { x: event.clientX, y: event.clientY })
-      }}
+      onContextMenu={atPointer((at) => showCommunityMenu(home, view, at))}
     >
       {person === undefined ? (
         <span className={style.group}>

@@ -9,8 +9,9 @@ import TimeoutIcon from '@mui/icons-material/TimerOffOutlined'
 import OwnerIcon from '@mui/icons-material/WorkspacePremiumOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import type { Action } from '../../toolkit/actions'
-import { type Point, showMenu } from '../../toolkit/launchers'
+import { type Action, actionsOf } from '../../toolkit/actions'
+import { showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
 import { confirm } from '../confirmation'
 import { showReportDialog } from '../people/report_dialog'
 import { messageMember } from './community_actions'
@@ -82,49 +83,48 @@ const memberActions = (
     )
 
   const blocked = home.data.blocked.has(userId)
-  const actions: readonly (Action | false)[] = [
+  return actionsOf(
     botKind !== 'webhook' && {
       key: 'message',
       label: tr.memberMessage,
-      icon: <MessageIcon fontSize="small" />,
+      icon: <MessageIcon />,
       run: () => messageMember(home, communityId, userId),
     },
     {
       key: blocked ? 'unblock' : 'block',
       label: blocked ? tr.memberUnblock : tr.memberBlock,
-      icon: <BlockIcon fontSize="small" />,
+      icon: <BlockIcon />,
       run: () => block(!blocked),
     },
-    { key: 'report', label: tr.reportSend, icon: <ReportIcon fontSize="small" />, run: report },
+    { key: 'report', label: tr.reportSend, icon: <ReportIcon />, run: report },
     member.canTimeout &&
       inTimeout(member) && {
         key: 'untimeout',
         label: tr.timeoutEnd,
-        icon: <TimeoutIcon fontSize="small" />,
+        icon: <TimeoutIcon />,
         run: endTimeout,
         startsGroup: true,
       },
     member.canMakeOwner && {
       key: 'owner',
       label: tr.memberMakeOwner,
-      icon: <OwnerIcon fontSize="small" />,
+      icon: <OwnerIcon />,
       run: handOver,
       startsGroup: true,
     },
     member.canKick && {
       key: 'kick',
       label: tr.memberKickConfirm,
-      icon: <KickIcon fontSize="small" />,
+      icon: <KickIcon />,
       run: () => remove(false),
       danger: true,
     },
     member.canBan && {
       key: 'ban',
       label: tr.memberBan,
-      icon: <BanIcon fontSize="small" />,
+      icon: <BanIcon />,
       run: () => remove(true),
       danger: true,
     },
-  ]
-  return actions.filter((action) => !!action)
+  )
 }

@@ -8,6 +8,7 @@ import type { MemberView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { formatTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
+import { atPointer } from '../../toolkit/point'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { colorFromRgb } from '../palette'
 import { StatusAvatar } from '../people/presence'
@@ -111,10 +112,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
       aria-haspopup="menu"
       className={look}
       onClick={({ currentTarget }) => showMemberMenu(home, member, currentTarget)}
-      onContextMenu={(event) => {
-        event.preventDefault()
-        showMemberMenu(home, member, { x: event.clientX, y: event.clientY })
-      }}
+      onContextMenu={atPointer((at) => showMemberMenu(home, member, at))}
     >
       {words}
       <MoreIcon className={style.more} sx={{ fontSize: '1.125rem' }} />

@@ -1,6 +1,7 @@
 /** Finds where to go from a few letters: communities, channels and conversations, the best match first. */
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
+import { channelTitle } from './place_name'
 
 export interface SwitchItem {
   readonly kind: 'community' | 'channel' | 'conversation'
@@ -20,13 +21,13 @@ export const switchItems = (communities: readonly CommunityView[]): readonly Swi
     const seen = channels.filter(({ canView }) => canView)
     return [
       { kind: 'community', title: name, subtitle: '', community },
-      ...seen.map(({ channelId, name: channelName, isVoice }) => ({
+      ...seen.map((channel) => ({
         kind: 'channel' as const,
-        title: isVoice ? channelName : `#${channelName}`,
+        title: channelTitle(channel),
         subtitle: name,
         community,
-        channel: channelId,
-        voice: isVoice,
+        channel: channel.channelId,
+        voice: channel.isVoice,
       })),
     ]
   })

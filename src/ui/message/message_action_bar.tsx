@@ -24,7 +24,7 @@ export const ActionBar = ({ line, place }: ActionBarProps) => {
   const more = {
     key: 'more',
     label: l.messageMore,
-    icon: <MoreIcon fontSize="small" />,
+    icon: <MoreIcon />,
     run: () => showMessageMenu(line, place, below()),
   }
   const actions = messageActions(line, place, below).filter(({ key }) => inBar.includes(key))

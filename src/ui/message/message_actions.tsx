@@ -10,8 +10,9 @@ import ReplyIcon from '@mui/icons-material/ReplyRounded'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
-import type { Action } from '../../toolkit/actions'
-import { type Point, showNotice } from '../../toolkit/launchers'
+import { type Action, actionsOf } from '../../toolkit/actions'
+import { showNotice } from '../../toolkit/launchers'
+import type { Point } from '../../toolkit/point'
 import type { EmojiOf } from '../emoji/emoji_token'
 import { confirmDeleteMessage } from './delete_message'
 import { showEditDialog } from './edit_dialog'
@@ -77,32 +78,32 @@ const remove = async (line: core.LineView, place: MessagePlace) => {
 /** `at` tells where the choice of a reaction opens. */
 export const messageActions = (line: core.LineView, place: MessagePlace, at: () => Point): readonly Action[] => {
   const { reply, openThread } = place
-  const actions: (Action | false | undefined)[] = [
+  return actionsOf(
     !line.withdrawn &&
       place.canReact && {
         key: 'react',
         label: tr.reactionAdd,
-        icon: <AddReactionIcon fontSize="small" />,
+        icon: <AddReactionIcon />,
         run: async () => toggleReaction(line, place, await pickReaction(at(), place.communityId)),
       },
     !line.withdrawn &&
       reply && {
         key: 'reply',
         label: tr.messageReply,
-        icon: <ReplyIcon fontSize="small" />,
+        icon: <ReplyIcon />,
         run: () => reply(line),
       },
     openThread && {
       key: 'thread',
       label: tr.messageReplyInThread,
-      icon: <ThreadIcon fontSize="small" />,
+      icon: <ThreadIcon />,
       run: () => openThread(line.id),
     },
     line.canEdit &&
       (line.text !== '' || line.image || line.gif || line.files.length > 0) && {
         key: 'edit',
         label: tr.messageEdit,
-        icon: <EditIcon fontSize="small" />,
+        icon: <EditIcon />,
         run: () => edit(line, place),
       },
     line.canPin && {
@@ -114,16 +115,15 @@ export const messageActions = (line: core.LineView, place: MessagePlace, at: () 
     line.text !== '' && {
       key: 'copy',
       label: tr.messageCopyText,
-      icon: <CopyIcon fontSize="small" />,
+      icon: <CopyIcon />,
       run: () => navigator.clipboard.writeText(nameMentions(line.text, line.mentions)),
     },
     line.canDelete && {
       key: 'delete',
       label: tr.messageDelete,
-      icon: <DeleteIcon fontSize="small" />,
+      icon: <DeleteIcon />,
       run: () => remove(line, place),
       danger: true,
     },
-  ]
-  return actions.filter((action) => !!action)
+  )
 }

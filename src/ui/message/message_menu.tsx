@@ -1,13 +1,11 @@
 /** All actions of a message: as a menu, and as a sheet on narrow screens, where reactions are one press away. */
-import List from '@mui/material/List'
-import ListItemButton from '@mui/material/ListItemButton'
-import ListItemIcon from '@mui/material/ListItemIcon'
-import ListItemText from '@mui/material/ListItemText'
 import type { LineView } from '../../core_bridge/core'
 import { formatDateTime } from '../../l10n/times'
 import type { Action } from '../../toolkit/actions'
-import { type Point, showMenu, showSheet } from '../../toolkit/launchers'
+import { showSheet } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
+import { ActionList, showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
 import { type MessagePlace, messageActions, toggleReaction } from './message_actions'
 import style from './message_menu.module.css'
 import { finishReaction, QuickReactionRow } from './quick_reactions'
@@ -17,26 +15,14 @@ interface MessageSheetProps {
   readonly actions: readonly Action[]
   /** Absent where the person may not react. */
   readonly onReact?: (choice: string) => void
-  readonly onChoose: (action: Action) => void
+  readonly choose: (action: Action) => void
 }
 
-const MessageSheet = ({ sentAt, actions, onReact, onChoose }: MessageSheetProps) => (
+const MessageSheet = ({ sentAt, actions, onReact, choose }: MessageSheetProps) => (
   <div className={style.sheet}>
     <p className={style.sentAt}>{sentAt}</p>
     {onReact && <QuickReactionRow onPick={onReact} />}
-    <List>
-      {actions.map((action) => (
-        <ListItemButton
-          key={action.key}
-          data-key={action.key}
-          className={action.danger ? style.danger : undefined}
-          onClick={() => onChoose(action)}
-        >
-          <ListItemIcon>{action.icon}</ListItemIcon>
-          <ListItemText primary={action.label} />
-        </ListItemButton>
-      ))}
-    </List>
+    <ActionList actions={actions} choose={choose} />
   </div>
 )
 
@@ -53,7 +39,7 @@ export const showMessageMenu = async (line: LineView, place: MessagePlace, at: P
       sentAt={sentAt}
       actions={actions.filter(({ key }) => key !== 'react')}
       onReact={canReact ? close : undefined}
-      onChoose={close}
+      choose={close}
     />
   ))
   if (typeof answer === 'string') await toggleReaction(line, place, await finishReaction(answer, place.communityId))

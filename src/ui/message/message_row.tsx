@@ -2,8 +2,8 @@
 import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useId, useState } from 'react'
 import type { LineView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import type { Point } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
+import { type Point, pointOf } from '../../toolkit/point'
 import { Avatar } from '../avatar'
 import { colorFromRgb, tonedNameColor } from '../palette'
 import { DaySeparator } from './day_separator'
@@ -74,7 +74,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
     // on its way from a quote to the bar the focus stays in the row, and so does the bar
     onBlur: ({ currentTarget, relatedTarget }: FocusEvent) => setFocused(currentTarget.contains(relatedTarget)),
     onContextMenu: (event: MouseEvent) => {
-      if (!isBrowsersMenu(event)) openMenu(event, { x: event.clientX, y: event.clientY })
+      if (!isBrowsersMenu(event)) openMenu(event, pointOf(event))
     },
     onKeyDown: (event: KeyboardEvent) => {
       if (asksForMenu(event)) openMenu(event, cornerOf(event.currentTarget))

@@ -4,7 +4,8 @@ import HideImageIcon from '@mui/icons-material/HideImageOutlined'
 import ImageIcon from '@mui/icons-material/ImageOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
-import { type Point, showMenu } from '../../toolkit/launchers'
+import { showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
 import { StatusDot, statusText } from './presence'
 
 const statuses = ['online', 'idle', 'dnd', 'invisible'] as const

@@ -1,0 +1,77 @@
+/** Shows actions to choose from: as a menu, and as a list in a dialog or sheet. */
+import CheckIcon from '@mui/icons-material/CheckRounded'
+import ListItemIcon from '@mui/material/ListItemIcon'
+import ListItemText from '@mui/material/ListItemText'
+import ListSubheader from '@mui/material/ListSubheader'
+import Menu from '@mui/material/Menu'
+import MenuItem from '@mui/material/MenuItem'
+import MenuList, { type MenuListProps } from '@mui/material/MenuList'
+import type { Action } from './actions'
+import { launch, showSheet } from './launchers'
+import { layout } from './layout'
+import style from './menu.module.css'
+import { motionOf } from './motion'
+import type { Point } from './point'
+
+const entriesOf = (actions: readonly Action[], choose: (action: Action) => void) =>
+  actions.map((action) => (
+    <MenuItem
+      key={action.key}
+      data-key={action.key}
+      disabled={action.disabled}
+      selected={action.checked}
+      role={action.checked === undefined ? 'menuitem' : 'menuitemradio'}
+      aria-checked={action.checked}
+      onClick={() => choose(action)}
+      className={[style.entry, action.danger && style.danger, action.startsGroup && style.startsGroup]
+        .filter(Boolean)
+        .join(' ')}
+    >
+      {action.icon && <ListItemIcon>{action.icon}</ListItemIcon>}
+      <ListItemText primary={action.label} secondary={action.detail} />
+      {action.checked && <CheckIcon color="primary" sx={{ marginInlineStart: 2 }} />}
+    </MenuItem>
+  ))
+
+interface ActionListProps extends MenuListProps {
+  readonly actions: readonly Action[]
+  readonly choose: (action: Action) => void
+}
+
+export const ActionList = ({ actions, choose, ...list }: ActionListProps) => (
+  <MenuList {...list}>{entriesOf(actions, choose)}</MenuList>
+)
+
+/**
+ * Runs the chosen action: of a menu at a point of the window or below an element, on narrow screens of a sheet. The label
+ * stands above the actions.
+ */
+export const showMenu = async (at: Point | Element, actions: readonly Action[], label?: string) => {
+  if (actions.length === 0) return
+  const list = {
+    'aria-label': label,
+    subheader: label && (
+      <ListSubheader component="div" aria-hidden="true" className={style.label}>
+        {label}
+      </ListSubheader>
+    ),
+  }
+  const place =
+    at instanceof Element
+      ? ({ anchorEl: at } as const)
+      : ({ anchorReference: 'anchorPosition', anchorPosition: { left: at.x, top: at.y } } as const)
+  const chosen = layout.isNarrow
+    ? await showSheet<Action>((close) => <ActionList autoFocusItem actions={actions} choose={close} {...list} />)
+    : await launch<Action>((close, open, gone) => (
+        <Menu
+          open={open}
+          onClose={() => close()}
+          transitionDuration={motionOf('menu')}
+          slotProps={{ transition: { onExited: gone }, list: { dense: true, ...list } }}
+          {...place}
+        >
+          {entriesOf(actions, close)}
+        </Menu>
+      ))
+  chosen?.run()
+}

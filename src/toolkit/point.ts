@@ -1,0 +1,18 @@
+/** A point of the window, where a pointer is or something opens. */
+import type { MouseEvent } from 'react'
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+export const pointOf = ({ clientX: x, clientY: y }: { readonly clientX: number; readonly clientY: number }): Point => ({
+  x,
+  y,
+})
+
+/** For `onContextMenu`: opens something at the pointer in place of the browser's own menu. */
+export const atPointer = (open: (at: Point) => void) => (event: MouseEvent) => {
+  event.preventDefault()
+  open(pointOf(event))
+}
