@@ -7,7 +7,6 @@ import PlayIcon from '@mui/icons-material/PlayArrowRounded'
 import UploadIcon from '@mui/icons-material/UploadRounded'
 import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
-import IconButton from '@mui/material/IconButton'
 import LinearProgress from '@mui/material/LinearProgress'
 import Tab from '@mui/material/Tab'
 import Tabs from '@mui/material/Tabs'
@@ -18,6 +17,7 @@ import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
+import { IconAction } from '../icon_action'
 import { itemsOfKind } from './community_emojis'
 import style from './emoji_manager.module.css'
 import { type EmojiKind, EmojiManagerState } from './emoji_manager_state'
@@ -67,9 +67,9 @@ const ItemRow = observer(({ communityId, item, state, canChange }: ItemRowProps)
     <li data-key={`emoji-row-${name}`} className={style.row}>
       <div className={style.picture}>
         {kind === 'sound' ? (
-          <IconButton aria-label={l.listenToSound(name)} title={l.listenToSound(name)} onClick={() => state.hear(item)}>
+          <IconAction size="medium" label={l.listenToSound(name)} onClick={() => state.hear(item)}>
             <PlayIcon />
-          </IconButton>
+          </IconAction>
         ) : (
           <EmojiPicture communityId={communityId} item={item} size={kind === 'emoji' ? 28 : 40} />
         )}
@@ -82,23 +82,23 @@ const ItemRow = observer(({ communityId, item, state, canChange }: ItemRowProps)
       </div>
       {canChange && (
         <>
-          <IconButton
-            aria-label={l.renameEmojiItem(name)}
-            title={l.renameEmojiItem(name)}
+          <IconAction
+            size="medium"
+            label={l.renameEmojiItem(name)}
             disabled={state.busy}
             onClick={() => state.rename(item)}
           >
             <EditIcon fontSize="small" />
-          </IconButton>
-          <IconButton
+          </IconAction>
+          <IconAction
+            size="medium"
             color="error"
-            aria-label={l.removeEmojiItem(name)}
-            title={l.removeEmojiItem(name)}
+            label={l.removeEmojiItem(name)}
             disabled={state.busy}
             onClick={() => state.remove(item)}
           >
             <DeleteIcon fontSize="small" />
-          </IconButton>
+          </IconAction>
         </>
       )}
     </li>

@@ -5,9 +5,7 @@ import GifIcon from '@mui/icons-material/GifBoxOutlined'
 import PictureIcon from '@mui/icons-material/ImageOutlined'
 import PollIcon from '@mui/icons-material/PollOutlined'
 import StickerIcon from '@mui/icons-material/StickyNote2Outlined'
-import IconButton from '@mui/material/IconButton'
 import { observer } from 'mobx-react-lite'
-import type { MouseEvent, ReactNode } from 'react'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
@@ -16,6 +14,7 @@ import { pickFiles } from '../../platform/pick_files'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { layout } from '../../toolkit/layout'
 import { showMenu } from '../../toolkit/menu'
+import { IconAction } from '../icon_action'
 import { pictureTypes } from '../pictures'
 import type { Draft } from './composer_draft'
 import type { ComposerText } from './composer_text'
@@ -103,39 +102,22 @@ const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] =
   )
 }
 
-interface AddButtonProps {
-  readonly dataKey: string
-  readonly label: string
-  readonly icon: ReactNode
+interface AttachButtonProps {
+  readonly home: HomeScreenState
+  readonly draft: Draft
   readonly disabled: boolean
-  readonly onClick: (event: MouseEvent<HTMLElement>) => void
 }
 
-const AddButton = ({ dataKey, label, icon, disabled, onClick }: AddButtonProps) => (
-  <IconButton data-key={dataKey} size="small" aria-label={label} title={label} disabled={disabled} onClick={onClick}>
-    {icon}
-  </IconButton>
-)
-
-export const AttachButton = observer(
-  ({
-    home,
-    draft,
-    disabled,
-  }: {
-    readonly home: HomeScreenState
-    readonly draft: Draft
-    readonly disabled: boolean
-  }) => (
-    <AddButton
-      dataKey="composer-attach"
-      label={useL().composerAdd}
-      icon={<AddIcon />}
-      disabled={disabled}
-      onClick={({ currentTarget }) => showMenu(currentTarget, attachActions(home, draft))}
-    />
-  ),
-)
+export const AttachButton = observer(({ home, draft, disabled }: AttachButtonProps) => (
+  <IconAction
+    data-key="composer-attach"
+    label={useL().composerAdd}
+    disabled={disabled}
+    onClick={({ currentTarget }) => showMenu(currentTarget, attachActions(home, draft))}
+  >
+    <AddIcon />
+  </IconAction>
+))
 
 interface AddToTextProps {
   readonly text: ComposerText
@@ -143,21 +125,23 @@ interface AddToTextProps {
 }
 
 export const PictureButton = ({ text, disabled }: AddToTextProps) => (
-  <AddButton
-    dataKey="composer-picture"
+  <IconAction
+    data-key="composer-picture"
     label={useL().composerUploadImage}
-    icon={<PictureIcon />}
     disabled={disabled}
     onClick={() => addPicture(text)}
-  />
+  >
+    <PictureIcon />
+  </IconAction>
 )
 
 export const GifButton = ({ text, disabled }: AddToTextProps) => (
-  <AddButton
-    dataKey="composer-gif"
+  <IconAction
+    data-key="composer-gif"
     label={useL().mediaGifsAndStickers}
-    icon={<GifIcon />}
     disabled={disabled}
     onClick={() => addGif(text)}
-  />
+  >
+    <GifIcon />
+  </IconAction>
 )

@@ -7,12 +7,12 @@ import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
 import { observer } from 'mobx-react-lite'
 import type { ChannelView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { MuteButton } from '../community/mutes'
 import style from './channel_header.module.css'
 import { muteKeyOf, type OpenChannel, openSearch } from './channel_header_actions'
 import { showChannelInfo } from './channel_header_info'
 import { durationText, encryptionText, slowModeText } from './channel_header_marks'
 import { ChannelsToggle, MembersButton, PanelButton } from './home_panel_buttons'
+import { MuteButton } from './mutes'
 import { placeName } from './place_name'
 import { StatusLine } from './status_line'
 
@@ -78,12 +78,9 @@ export const ChannelHeader = observer((open: OpenChannel) => {
       </button>
       <Marks {...open} />
       <div className={style.notice}>{notice !== undefined && <StatusLine text={notice} />}</div>
-      <PanelButton
-        dataKey="search"
-        label={l.channelSearchMessages}
-        icon={<SearchIcon fontSize="small" />}
-        onClick={() => openSearch(home, community)}
-      />
+      <PanelButton data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
+        <SearchIcon fontSize="small" />
+      </PanelButton>
       <MuteButton muteKey={muteKeyOf(open)} placeName={placeName(open)} />
       <MembersButton home={home} />
     </header>

@@ -4,9 +4,9 @@ import { channelMuteKey, communityMuteKey } from '../../background/mutes'
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
-import { muteAction } from '../community/mutes'
 import { showSearchDialog } from '../message/search_dialog'
 import type { HomeScreenState } from './home_screen_state'
+import { muteAction } from './mutes'
 import { placeName } from './place_name'
 
 export interface OpenChannel {

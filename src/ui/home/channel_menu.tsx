@@ -9,10 +9,10 @@ import { tr } from '../../l10n/locales'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
-import { muteAction } from '../community/mutes'
 import { changeChannelList } from './channel_categories'
 import { type ChannelPlace, last, placeBeside, placeBeyond, shownCategory } from './channel_order'
 import type { HomeScreenState } from './home_screen_state'
+import { muteAction } from './mutes'
 import { channelTitle } from './place_name'
 
 export const moveChannel = (home: HomeScreenState, channelId: string, place: ChannelPlace) => {

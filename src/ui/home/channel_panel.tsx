@@ -65,20 +65,18 @@ const CommunityHeader = observer(({ home, community }: PanelProps & { readonly c
         <p className={list.subtitle}>{l.communityHostedOn(serverName(community.serverAddress))}</p>
       </div>
       {home.data.moderation?.perms.invite && (
-        <PanelButton
-          dataKey="community-invite"
-          label={l.communityInvitePeople}
-          icon={<InviteIcon fontSize="small" />}
-          onClick={() => invite(home)}
-        />
+        <PanelButton data-key="community-invite" label={l.communityInvitePeople} onClick={() => invite(home)}>
+          <InviteIcon fontSize="small" />
+        </PanelButton>
       )}
       <PanelButton
-        dataKey="community-menu"
+        data-key="community-menu"
         label={l.communitySettings}
-        icon={<MoreIcon fontSize="small" />}
-        opensMenu
+        aria-haspopup="menu"
         onClick={({ currentTarget }) => showCommunityMenu(home, community, currentTarget)}
-      />
+      >
+        <MoreIcon fontSize="small" />
+      </PanelButton>
     </header>
   )
 })

@@ -19,13 +19,13 @@ import { AppDialog } from '../app_dialog'
 import dialog from '../app_dialog.module.css'
 import { confirmDeleteCommunity } from '../community/delete_community_dialog'
 import { showMoveDialog } from '../community/move_dialog'
-import { muteAction } from '../community/mutes'
 import { confirm } from '../confirmation'
 import { Pictures, pickImageBytes } from '../pictures'
 import { serverName } from '../server_name'
 import { createCategory } from './channel_categories'
 import { runChange } from './home_change'
 import type { HomeScreenState } from './home_screen_state'
+import { muteAction } from './mutes'
 
 export const showCommunityMenu = (home: HomeScreenState, community: core.CommunityView, at: Point | Element) =>
   showMenu(at, communityActions(home, community, at), community.name)

@@ -5,12 +5,12 @@
 
 import SendIcon from '@mui/icons-material/SendRounded'
 import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
-import IconButton from '@mui/material/IconButton'
 import { observer } from 'mobx-react-lite'
 import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { showComposerEmojiPicker } from '../emoji/composer_emoji_picker'
+import { IconAction } from '../icon_action'
 import { entryId, SuggestionList } from '../message/suggestion_list'
 import style from './composer_field.module.css'
 import type { ComposerText } from './composer_text'
@@ -112,22 +112,18 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           }}
         />
         {behind}
-        <IconButton
+        <IconAction
           data-key="composer-emoji"
-          size="small"
-          aria-label={l.composerEmoji}
-          title={l.composerEmoji}
+          label={l.composerEmoji}
           disabled={disabled}
           onClick={() => field.current && showComposerEmojiPicker(field.current, text.communityId)}
         >
           <EmojiIcon />
-        </IconButton>
-        <IconButton
+        </IconAction>
+        <IconAction
           data-key={`${dataKey}-send`}
-          size="small"
           color="primary"
-          aria-label={sendLabel}
-          title={sendLabel}
+          label={sendLabel}
           disabled={disabled || !text.canSend}
           onClick={() => {
             onSend()
@@ -135,7 +131,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           }}
         >
           <SendIcon />
-        </IconButton>
+        </IconAction>
       </div>
     </>
   )

@@ -31,12 +31,9 @@ export const ConversationList = observer(({ home }: ListProps) => {
         <div className={list.titles}>
           <h2 className={list.title}>{l.conversationsDirectMessages}</h2>
         </div>
-        <PanelButton
-          dataKey="new-message"
-          label={l.conversationNewTitle}
-          icon={<NewIcon fontSize="small" />}
-          onClick={() => newMessage(home)}
-        />
+        <PanelButton data-key="new-message" label={l.conversationNewTitle} onClick={() => newMessage(home)}>
+          <NewIcon fontSize="small" />
+        </PanelButton>
       </header>
       {conversations.length === 0 ? (
         <p className={style.empty}>{home.data.synced && l.conversationsEmpty}</p>

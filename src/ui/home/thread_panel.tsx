@@ -42,12 +42,9 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
         <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
         <h2 className={style.title}>{l.threadTitle}</h2>
         <span className={style.count}>{l.threadReplies(Math.max(0, shown.length - 1))}</span>
-        <PanelButton
-          dataKey="thread-close"
-          label={l.threadClose}
-          icon={<CloseIcon fontSize="small" />}
-          onClick={() => home.place.closeThread()}
-        />
+        <PanelButton data-key="thread-close" label={l.threadClose} onClick={() => home.place.closeThread()}>
+          <CloseIcon fontSize="small" />
+        </PanelButton>
       </header>
       {shown.length > 0 && (
         <MessageList

@@ -44,18 +44,12 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
           )}
         </span>
       </button>
-      <PanelButton
-        dataKey="copy-address"
-        label={l.accountAddressCopy}
-        icon={<CopyIcon sx={{ fontSize: '1.125rem' }} />}
-        onClick={copyAddress}
-      />
-      <PanelButton
-        dataKey="open-language"
-        label={l.languageSettingsTitle}
-        icon={<LanguageIcon sx={{ fontSize: '1.125rem' }} />}
-        onClick={showLanguageSettings}
-      />
+      <PanelButton data-key="copy-address" label={l.accountAddressCopy} onClick={copyAddress}>
+        <CopyIcon sx={{ fontSize: '1.125rem' }} />
+      </PanelButton>
+      <PanelButton data-key="open-language" label={l.languageSettingsTitle} onClick={showLanguageSettings}>
+        <LanguageIcon sx={{ fontSize: '1.125rem' }} />
+      </PanelButton>
     </section>
   )
 })

@@ -1,8 +1,4 @@
 /** The languages to choose from, found by their own name, their name here or their code. */
-
-import SearchIcon from '@mui/icons-material/SearchRounded'
-import InputAdornment from '@mui/material/InputAdornment'
-import TextField from '@mui/material/TextField'
 import { computed, observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { type Language, languages } from '../../l10n/languages'
@@ -10,6 +6,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import { SearchField } from '../search_field'
 import { Flag } from './flag'
 import style from './language_list.module.css'
 
@@ -38,20 +35,7 @@ export const LanguageList = observer(({ selected, onChosen }: LanguageListProps)
   const l = useL()
   return (
     <div className={style.list}>
-      <TextField
-        {...bindText(state, 'search')}
-        placeholder={l.languageSearchHint}
-        slotProps={{
-          htmlInput: { 'aria-label': l.languageSearchHint },
-          input: {
-            startAdornment: (
-              <InputAdornment position="start">
-                <SearchIcon />
-              </InputAdornment>
-            ),
-          },
-        }}
-      />
+      <SearchField hint={l.languageSearchHint} {...bindText(state, 'search')} />
       <div className={style.rows} role="radiogroup" aria-label={l.languageSettingsTitle}>
         {state.found.map((language) => (
           <label key={language.code} data-key={`language-${language.code}`} className={style.row}>

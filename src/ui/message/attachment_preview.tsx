@@ -1,8 +1,8 @@
 /** Above the composer: the picture or GIF that will go with the message, and a way to leave it out. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
-import IconButton from '@mui/material/IconButton'
 import type { GifItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { IconAction } from '../icon_action'
 import { SizedPicture } from '../sized_picture'
 import style from './attachments.module.css'
 import { GifPictureView } from './gif_picture'
@@ -26,15 +26,9 @@ export const AttachmentPreview = ({ picture, gif, onRemove }: AttachmentPreviewP
         )}
       </div>
       <span className={style.caption}>{picture ? l.attachmentImageHint : l.attachmentGifHint}</span>
-      <IconButton
-        data-key="attachment-remove"
-        size="small"
-        aria-label={l.attachmentRemove}
-        title={l.attachmentRemove}
-        onClick={onRemove}
-      >
+      <IconAction data-key="attachment-remove" label={l.attachmentRemove} onClick={onRemove}>
         <CloseIcon sx={{ fontSize: 18 }} />
-      </IconButton>
+      </IconAction>
     </div>
   )
 }

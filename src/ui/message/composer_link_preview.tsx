@@ -1,8 +1,8 @@
 /** The preview that will go with the message being written, and a way to leave it out. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
-import IconButton from '@mui/material/IconButton'
 import type { LinkPreviewView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { IconAction } from '../icon_action'
 import { SizedPicture } from '../sized_picture'
 import { LinkPreviewBox } from './link_preview_box'
 
@@ -18,15 +18,9 @@ export const ComposerLinkPreview = ({ preview, onClose }: ComposerLinkPreviewPro
       page={preview}
       picture={preview.picture.length > 0 && <SizedPicture bytes={preview.picture} />}
       action={
-        <IconButton
-          data-key="link-preview-remove"
-          size="small"
-          aria-label={l.linkPreviewRemove}
-          title={l.linkPreviewRemove}
-          onClick={onClose}
-        >
+        <IconAction data-key="link-preview-remove" label={l.linkPreviewRemove} onClick={onClose}>
           <CloseIcon sx={{ fontSize: 18 }} />
-        </IconButton>
+        </IconAction>
       }
     />
   )

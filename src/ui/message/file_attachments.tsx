@@ -1,9 +1,9 @@
 /** Above the composer: the files that will go with the message, each with a way to leave it out. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
-import IconButton from '@mui/material/IconButton'
 import * as core from '../../core_bridge/core'
 import { formatByteSize } from '../../l10n/byte_size'
 import { useL } from '../../l10n/use_l'
+import { IconAction } from '../icon_action'
 import style from './attachments.module.css'
 import { fileKindIcon } from './file_kind_icon'
 
@@ -32,9 +32,9 @@ const AttachedFile = ({ file, onRemove }: AttachedFileProps) => {
         </span>
         <span className={style.size}>{size}</span>
       </span>
-      <IconButton size="small" aria-label={l.fileRemove(name)} title={l.fileRemove(name)} onClick={onRemove}>
+      <IconAction label={l.fileRemove(name)} onClick={onRemove}>
         <CloseIcon sx={{ fontSize: 16 }} />
-      </IconButton>
+      </IconAction>
     </li>
   )
 }

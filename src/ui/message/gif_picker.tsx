@@ -1,10 +1,6 @@
 /** Finds a GIF or a sticker of the GIF service for a message. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
-import SearchIcon from '@mui/icons-material/SearchRounded'
 import CircularProgress from '@mui/material/CircularProgress'
-import IconButton from '@mui/material/IconButton'
-import InputAdornment from '@mui/material/InputAdornment'
-import TextField from '@mui/material/TextField'
 import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
 import { observer } from 'mobx-react-lite'
@@ -13,6 +9,8 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { showDialog, useIsPage } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
+import { IconAction } from '../icon_action'
+import { SearchField } from '../search_field'
 import style from './gif_picker.module.css'
 import { GifPickerState } from './gif_picker_state'
 import { GifPictureView } from './gif_picture'
@@ -57,7 +55,6 @@ const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => 
   const state = useViewState(() => new GifPickerState())
   const l = useL()
   const { stickers, query } = state
-  const hint = stickers ? l.stickerPickerSearch : l.gifPickerSearch
   return (
     <div className={useIsPage() ? `${style.picker} ${style.page}` : style.picker}>
       <div className={style.header}>
@@ -71,28 +68,18 @@ const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => 
           <ToggleButton value={false}>{l.gifPickerTab}</ToggleButton>
           <ToggleButton value={true}>{l.stickerPickerTab}</ToggleButton>
         </ToggleButtonGroup>
-        <IconButton data-key="gif-close" aria-label={l.actionClose} title={l.actionClose} onClick={() => close()}>
+        <IconAction size="medium" data-key="gif-close" label={l.actionClose} onClick={() => close()}>
           <CloseIcon />
-        </IconButton>
+        </IconAction>
       </div>
-      <TextField
+      <SearchField
         data-key="gif-query"
         size="small"
+        hint={stickers ? l.stickerPickerSearch : l.gifPickerSearch}
         value={query}
         onChange={({ target }) => state.type(target.value)}
         onKeyDown={({ key }) => key === 'Enter' && state.load()}
-        placeholder={hint}
         autoFocus
-        slotProps={{
-          htmlInput: { 'aria-label': hint, enterKeyHint: 'search', autoComplete: 'off' },
-          input: {
-            startAdornment: (
-              <InputAdornment position="start">
-                <SearchIcon sx={{ fontSize: 20 }} />
-              </InputAdornment>
-            ),
-          },
-        }}
       />
       <Results state={state} onPick={close} />
       <p className={style.credit}>{l.gifPickerCredit}</p>

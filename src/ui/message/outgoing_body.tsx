@@ -3,9 +3,9 @@ import DiscardIcon from '@mui/icons-material/CloseRounded'
 import FailedIcon from '@mui/icons-material/ErrorOutlineRounded'
 import ResendIcon from '@mui/icons-material/RefreshRounded'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
-import IconButton from '@mui/material/IconButton'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
+import { IconAction } from '../icon_action'
 import type { MessagePlace } from './message_actions'
 import { MessageBody } from './message_body'
 import type { Outgoing } from './outgoing'
@@ -22,24 +22,12 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
       <span className={style.reason} title={error}>
         {reason}
       </span>
-      <IconButton
-        size="small"
-        data-key="resend"
-        aria-label={l.messageResend}
-        title={l.messageResend}
-        onClick={() => outbox.deliver(outgoing)}
-      >
+      <IconAction data-key="resend" label={l.messageResend} onClick={() => outbox.deliver(outgoing)}>
         <ResendIcon fontSize="small" />
-      </IconButton>
-      <IconButton
-        size="small"
-        data-key="discard"
-        aria-label={l.messageDiscard}
-        title={l.messageDiscard}
-        onClick={() => outbox.discard(outgoing)}
-      >
+      </IconAction>
+      <IconAction data-key="discard" label={l.messageDiscard} onClick={() => outbox.discard(outgoing)}>
         <DiscardIcon fontSize="small" />
-      </IconButton>
+      </IconAction>
     </div>
   )
 })

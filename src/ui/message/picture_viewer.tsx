@@ -1,11 +1,11 @@
 /** One picture over the whole window, to be looked at closely. A press anywhere puts it away. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import Dialog from '@mui/material/Dialog'
-import IconButton from '@mui/material/IconButton'
 import { useL } from '../../l10n/use_l'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import { ZoomSurface } from '../../toolkit/zoom_surface'
+import { IconAction } from '../icon_action'
 import { SizedPicture } from '../sized_picture'
 import style from './picture_viewer.module.css'
 
@@ -33,15 +33,9 @@ const PictureViewer = ({ bytes, open, close, gone }: PictureViewerProps) => {
       <ZoomSurface onPress={close}>
         <SizedPicture bytes={bytes} fit="scale-down" label={l.imageLabel} />
       </ZoomSurface>
-      <IconButton
-        data-key="picture-close"
-        className={style.close}
-        aria-label={l.actionClose}
-        title={l.actionClose}
-        onClick={close}
-      >
+      <IconAction size="medium" data-key="picture-close" className={style.close} label={l.actionClose} onClick={close}>
         <CloseIcon />
-      </IconButton>
+      </IconAction>
     </Dialog>
   )
 }

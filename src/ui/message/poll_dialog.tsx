@@ -3,7 +3,6 @@ import AddIcon from '@mui/icons-material/AddRounded'
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import Button from '@mui/material/Button'
 import FormControlLabel from '@mui/material/FormControlLabel'
-import IconButton from '@mui/material/IconButton'
 import InputAdornment from '@mui/material/InputAdornment'
 import Switch from '@mui/material/Switch'
 import TextField from '@mui/material/TextField'
@@ -16,6 +15,7 @@ import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
+import { IconAction } from '../icon_action'
 import style from './poll_dialog.module.css'
 
 interface Channel {
@@ -96,15 +96,9 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
             input: {
               endAdornment: options.length > fewestOptions && (
                 <InputAdornment position="end">
-                  <IconButton
-                    size="small"
-                    edge="end"
-                    aria-label={l.pollRemoveAlternative}
-                    title={l.pollRemoveAlternative}
-                    onClick={() => state.remove(option)}
-                  >
+                  <IconAction edge="end" label={l.pollRemoveAlternative} onClick={() => state.remove(option)}>
                     <CloseIcon sx={{ fontSize: 18 }} />
-                  </IconButton>
+                  </IconAction>
                 </InputAdornment>
               ),
             },

@@ -1,12 +1,12 @@
 /** The reactions used most, one press away, and the way to all others. */
 import AddReactionIcon from '@mui/icons-material/AddReactionOutlined'
-import IconButton from '@mui/material/IconButton'
 import Popover from '@mui/material/Popover'
 import { useL } from '../../l10n/use_l'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import type { Point } from '../../toolkit/point'
 import { moveInGrid } from '../emoji/grid_focus'
+import { IconAction } from '../icon_action'
 import { showEmojiPicker } from './pick_emoji'
 import style from './quick_reactions.module.css'
 
@@ -35,14 +35,14 @@ export const QuickReactionRow = ({ onPick }: QuickReactionRowProps) => {
           {emoji}
         </button>
       ))}
-      <IconButton
+      <IconAction
+        size="medium"
         data-key="reactions-more"
-        aria-label={l.reactionsMore}
-        title={l.reactionsMore}
+        label={l.reactionsMore}
         onClick={() => onPick(anotherReaction)}
       >
         <AddReactionIcon />
-      </IconButton>
+      </IconAction>
     </div>
   )
 }

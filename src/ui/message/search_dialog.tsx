@@ -1,7 +1,4 @@
 /** Finds messages of a community while the person types, and answers the chosen one. */
-import SearchIcon from '@mui/icons-material/SearchRounded'
-import InputAdornment from '@mui/material/InputAdornment'
-import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import { VList } from 'virtua'
 import type { SearchHitView } from '../../core_bridge/core'
@@ -10,6 +7,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
 import dialog from '../app_dialog.module.css'
+import { SearchField } from '../search_field'
 import { MessageTime } from './message_time'
 import { plainTextOf } from './plain_text'
 import style from './search_dialog.module.css'
@@ -46,23 +44,13 @@ const SearchDialog = observer(({ communityId, name, close }: SearchDialogProps) 
   const l = useL()
   return (
     <AppDialog title={l.searchTitle(name)} width={560} height={480} error={state.error}>
-      <TextField
+      <SearchField
         data-key="search-query"
+        hint={l.searchHint}
         value={state.text}
         onChange={({ target }) => state.type(target.value)}
         onKeyDown={({ key }) => key === 'Enter' && state.type(state.text)}
-        placeholder={l.searchHint}
         autoFocus
-        slotProps={{
-          htmlInput: { 'aria-label': l.searchHint, enterKeyHint: 'search', autoComplete: 'off' },
-          input: {
-            startAdornment: (
-              <InputAdornment position="start">
-                <SearchIcon />
-              </InputAdornment>
-            ),
-          },
-        }}
       />
       <p className={dialog.note}>{l.searchExplain}</p>
       {state.foundNothing ? (

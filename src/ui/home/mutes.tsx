@@ -1,8 +1,6 @@
 /** Muting a community, a conversation or a channel: from a dialog, or with the button of a channel's header. */
 import BellIcon from '@mui/icons-material/NotificationsNoneOutlined'
 import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
-import IconButton from '@mui/material/IconButton'
-import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
 import { endMute, isMuted, mutedUntil, setMute } from '../../background/mutes'
 import { tr } from '../../l10n/locales'
@@ -13,6 +11,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { ActionList, showMenu } from '../../toolkit/menu'
 import { AppDialog } from '../app_dialog'
 import dialog from '../app_dialog.module.css'
+import { PanelButton } from './home_panel_buttons'
 import style from './mutes.module.css'
 
 /** What can be done: one of five lengths, or the end of the mute that is there. */
@@ -73,16 +72,13 @@ export const MuteButton = observer(({ muteKey, placeName }: MuteButtonProps) => 
   const end = mutedUntil(muteKey)
   const label = end === undefined ? l.muteTarget(placeName) : muteText(end)
   return (
-    <Tooltip title={label}>
-      <IconButton
-        data-key="mute-button"
-        aria-label={label}
-        aria-haspopup="menu"
-        size="small"
-        onClick={({ currentTarget }) => showMenu(currentTarget, muteActions(muteKey), label)}
-      >
-        {end === undefined ? <BellIcon fontSize="small" /> : <MutedIcon fontSize="small" className={style.muted} />}
-      </IconButton>
-    </Tooltip>
+    <PanelButton
+      data-key="mute-button"
+      label={label}
+      aria-haspopup="menu"
+      onClick={({ currentTarget }) => showMenu(currentTarget, muteActions(muteKey), label)}
+    >
+      {end === undefined ? <BellIcon fontSize="small" /> : <MutedIcon fontSize="small" className={style.muted} />}
+    </PanelButton>
   )
 })
