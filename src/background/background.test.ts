@@ -116,6 +116,7 @@ test('mutes and levels decide which messages tell of themselves', async () => {
   await loadNotifyPrefs()
   expect(notifiableMessages(all)).toEqual([mention, direct])
   settings.notify = 'off'
+  await loadNotifyPrefs()
   await setCommunityNotify('books', 'all')
   expect(notifiableMessages([...all, message({ communityId: 'games', direct: true })])).toEqual(all)
   await setCommunityNotify('books', undefined)

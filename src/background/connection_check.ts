@@ -3,6 +3,7 @@
  * does.
  */
 import * as core from '../core_bridge/core'
+import { recall, remember } from '../core_bridge/memory'
 
 const setting = 'keepalive_s'
 const shortest = 60
@@ -24,7 +25,7 @@ class ConnectionClock {
   async check(follow: () => Promise<unknown>) {
     if (!this.#loaded) {
       this.#loaded = true
-      const stored = Number.parseInt(await core.getSetting({ key: setting }).catch(() => ''), 10)
+      const stored = Number.parseInt(await recall(setting), 10)
       if (!Number.isNaN(stored)) this.#seconds = Math.min(longest, Math.max(shortest, stored))
     }
     if (performance.now() - this.#lastAlive < this.#seconds * 1000) return
@@ -33,7 +34,7 @@ class ConnectionClock {
     if (waiting === undefined) return
     this.#seconds =
       waiting > 0 ? Math.max(shortest, Math.floor(this.#seconds / 2)) : Math.min(longest, this.#seconds + 60)
-    await core.setSetting({ key: setting, value: String(this.#seconds) }).catch(() => {})
+    await remember(setting, String(this.#seconds))
     if (waiting > 0) await follow()
   }
 }

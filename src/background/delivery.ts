@@ -1,5 +1,5 @@
 /** Whether the application keeps its connection while it is in the background, so that messages still arrive. */
-import * as core from '../core_bridge/core'
+import { recall } from '../core_bridge/memory'
 import { initNotifications } from './notifications'
 
 export type DeliveryMode = 'push' | 'stay' | 'both' | 'off'
@@ -16,9 +16,9 @@ export const Push = {
 
 /** What the person chose, or "auto". An older form of the setting knew only "off". */
 export const readDelivery = async (): Promise<DeliveryMode | 'auto'> => {
-  const stored = await core.getSetting({ key: 'delivery' })
+  const stored = await recall('delivery')
   if (isMode(stored)) return stored
-  return (await core.getSetting({ key: 'stay_connected' })) === 'off' ? 'off' : 'auto'
+  return (await recall('stay_connected')) === 'off' ? 'off' : 'auto'
 }
 
 export const deliveryDecision = (mode: DeliveryMode | 'auto', pushStatus: string) => {

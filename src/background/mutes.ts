@@ -1,6 +1,6 @@
 /** Communities, conversations and channels that the person muted on this device, for a while or for good. */
 import { observableShallow, runInAction } from 'mobx'
-import * as core from '../core_bridge/core'
+import { recall, remember, valuesIn } from '../core_bridge/memory'
 
 export const communityMuteKey = (communityId: string) => `c:${communityId}`
 export const channelMuteKey = (communityId: string, channelId: string) => `ch:${communityId}:${channelId}`
@@ -45,12 +45,11 @@ export const mutedUntil = (key: string) => {
 
 export const isMuted = (key: string) => mutedUntil(key) !== undefined
 
-/** A change that can't be stored holds until the application ends. */
 const change = async (apply: (until: Map<string, number>) => void) => {
   const until = new Map(Mutes.until)
   apply(until)
   Mutes.replace(until)
-  await core.setSetting({ key: setting, value: JSON.stringify(Object.fromEntries(Mutes.until)) }).catch(() => {})
+  await remember(setting, JSON.stringify(Object.fromEntries(Mutes.until)))
 }
 
 export const setMute = (key: string, length: MuteLength) =>
@@ -59,13 +58,6 @@ export const setMute = (key: string, length: MuteLength) =>
 export const endMute = (key: string) => change((until) => until.delete(key))
 
 export const loadMutes = async () => {
-  let until = new Map<string, number>()
-  try {
-    const stored: unknown = JSON.parse(await core.getSetting({ key: setting }))
-    const ends = Object.entries(stored ?? {}).map(([key, end]) => [key, Math.trunc(end)] as const)
-    if (ends.every(([, end]) => Number.isFinite(end))) until = new Map(ends)
-  } catch {
-    // nothing was stored yet, or nothing readable
-  }
-  Mutes.replace(until)
+  const ends = Object.entries(valuesIn(await recall(setting))).map(([key, end]) => [key, Number(end)] as const)
+  Mutes.replace(new Map(ends.filter(([, end]) => Number.isFinite(end))))
 }

@@ -1,6 +1,7 @@
 /** What the person wants to be told about, and which new messages that lets through. */
 import { observable, observableRef, runInAction } from 'mobx'
-import * as core from '../core_bridge/core'
+import type { NewMessageView } from '../core_bridge/core'
+import { recall, remember, valuesIn } from '../core_bridge/memory'
 import { channelMuteKey, communityMuteKey, isMuted } from './mutes'
 
 export type NotifyLevel = 'all' | 'mentions' | 'off'
@@ -26,23 +27,21 @@ export const Background = { prefs: new NotifyPrefs() }
 const levelOf = (stored: string): NotifyLevel => (stored === 'all' || stored === 'off' ? stored : 'mentions')
 
 const flag = async (key: string, unset: boolean) => {
-  const stored = await core.getSetting({ key })
+  const stored = await recall(key)
   return stored === '' ? unset : stored === 'on'
 }
 
-const communityLevels = async () => {
-  try {
-    const stored: unknown = JSON.parse(await core.getSetting({ key: 'notify_communities' }))
-    if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return new Map<string, string>()
-    return new Map(Object.entries(stored).map(([communityId, level]) => [communityId, String(level)]))
-  } catch {
-    return new Map<string, string>()
-  }
-}
+const communityLevels = async () =>
+  new Map(
+    Object.entries(valuesIn(await recall('notify_communities'))).map(([communityId, level]) => [
+      communityId,
+      String(level),
+    ]),
+  )
 
 export const loadNotifyPrefs = async () => {
   const [level, system, inApp, preview, voice, joins, communities] = await Promise.all([
-    core.getSetting({ key: 'notify' }),
+    recall('notify'),
     flag('notify_system', true),
     flag('notify_in_app', true),
     flag('notify_preview', true),
@@ -60,12 +59,12 @@ export const setCommunityNotify = async (communityId: string, level: NotifyLevel
   const communities = new Map(Background.prefs.communities)
   if (level) communities.set(communityId, level)
   else communities.delete(communityId)
-  await core.setSetting({ key: 'notify_communities', value: JSON.stringify(Object.fromEntries(communities)) })
-  await loadNotifyPrefs()
+  Background.prefs.communities = communities
+  await remember('notify_communities', JSON.stringify(Object.fromEntries(communities)))
 }
 
 /** Those of the new messages that may make a sound, a banner or a notification. */
-export const notifiableMessages = (messages: readonly core.NewMessageView[]) =>
+export const notifiableMessages = (messages: readonly NewMessageView[]) =>
   messages.filter(({ communityId, channelId, mentionsMe, direct }) => {
     if (isMuted(communityMuteKey(communityId)) || isMuted(channelMuteKey(communityId, channelId))) return false
     const level = Background.prefs.communities.get(communityId) ?? Background.prefs.level

@@ -1,6 +1,7 @@
 /** Which short sounds the person wants to hear, and which of them news deserves. The core makes the sounds. */
 import { compareStructural, observable, observableRef, reaction, runInAction } from 'mobx'
 import * as core from '../core_bridge/core'
+import { recall, valuesIn } from '../core_bridge/memory'
 import { amIDoNotDisturb } from './presence'
 
 /** The short sounds, in the order of the settings. */
@@ -55,13 +56,7 @@ export class SoundPrefs {
 
   /** What is missing or isn't what it should be keeps its default. */
   fromJson(text: string) {
-    let stored: Record<string, unknown> = {}
-    try {
-      stored = JSON.parse(text || '{}') ?? {}
-    } catch {
-      // nothing that can be read
-    }
-    const { on, volume, kinds } = stored
+    const { on, volume, kinds } = valuesIn(text)
     runInAction(() => {
       this.on = on !== false
       this.volume = typeof volume === 'number' ? Math.min(1, Math.max(0, volume)) : 1
@@ -75,7 +70,7 @@ export class SoundPrefs {
 const prefs = new SoundPrefs()
 let following = false
 
-export const loadSoundPrefs = async () => prefs.fromJson(await core.getSetting({ key: setting }).catch(() => ''))
+export const loadSoundPrefs = async () => prefs.fromJson(await recall(setting))
 
 export const Sounds = {
   prefs,

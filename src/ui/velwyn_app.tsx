@@ -32,7 +32,7 @@ export const VelwynApp = observer(() => {
       <ThemeProvider theme={theme}>
         <CssBaseline />
         <MessagesProvider value={LanguageChoice.instance.messages}>
-          <FirstScreen state={state} />
+          <PresentScreen state={state} />
           <LayerHost />
         </MessagesProvider>
       </ThemeProvider>
@@ -40,7 +40,7 @@ export const VelwynApp = observer(() => {
   )
 })
 
-const FirstScreen = observer(({ state }: { state: VelwynAppState }) => {
+const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
   const { account, busy, error, homeServer, lockError, words } = state
   if (state.showLanguageScreen) return <LanguageScreen onChosen={(language) => state.chooseLanguage(language)} />
   if (state.removed) return <RemovedScreen onReadded={() => state.onReadded()} />

@@ -2,13 +2,12 @@
 import Button from '@mui/material/Button'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import type { FormEvent } from 'react'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { VelwynBrand } from '../velwyn_brand'
 import { HomeServerField, RecoveryWordsField } from './account_fields'
+import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
 
 interface LockedScreenProps {
@@ -49,32 +48,24 @@ class LockedScreenState extends ViewState {
 export const LockedScreen = observer(({ reason, server, busy, error, openExisting, unlock }: LockedScreenProps) => {
   const state = useViewState(() => new LockedScreenState(server, unlock))
   const l = useL()
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    if (!busy) state.unlock()
-  }
   return (
-    <main>
-      <form className={style.screen} onSubmit={submit} noValidate>
-        <VelwynBrand size={28} />
-        <h1 className={style.title}>{l.lockedTitle}</h1>
-        <p className={style.body}>{l.lockedExplain}</p>
-        <p className={style.note}>{reason.replace(/^KEY_UNAVAILABLE: ?/i, '')}</p>
-        <Button data-key="locked-retry" variant="outlined" disabled={busy} onClick={openExisting}>
-          {l.lockedTryAgain}
-        </Button>
-        <h2 className={style.heading}>{l.lockedWordsHeading}</h2>
-        <RecoveryWordsField state={state} />
-        <HomeServerField state={state} hint={l.lockedHomeNodeHint} />
-        <Button type="submit" data-key="locked-unlock" variant="contained" disabled={busy}>
-          {l.lockedUnlockWithWords}
-        </Button>
-        {error !== undefined && (
-          <p role="alert" className={style.warning}>
-            {error}
-          </p>
-        )}
-      </form>
-    </main>
+    <FirstScreen title={l.lockedTitle} onSubmit={() => state.unlock()}>
+      <p className={style.body}>{l.lockedExplain}</p>
+      <p className={style.note}>{reason.replace(/^KEY_UNAVAILABLE: ?/i, '')}</p>
+      <Button data-key="locked-retry" variant="outlined" disabled={busy} onClick={openExisting}>
+        {l.lockedTryAgain}
+      </Button>
+      <h2 className={style.heading}>{l.lockedWordsHeading}</h2>
+      <RecoveryWordsField state={state} />
+      <HomeServerField state={state} hint={l.lockedHomeNodeHint} />
+      <Button type="submit" data-key="locked-unlock" variant="contained" disabled={busy}>
+        {l.lockedUnlockWithWords}
+      </Button>
+      {error !== undefined && (
+        <p role="alert" className={style.warning}>
+          {error}
+        </p>
+      )}
+    </FirstScreen>
   )
 })

@@ -3,12 +3,11 @@ import Button from '@mui/material/Button'
 import Chip from '@mui/material/Chip'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
-import type { FormEvent } from 'react'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { useViewState } from '../../toolkit/view_state'
-import { VelwynBrand } from '../velwyn_brand'
 import { HomeServerField, RecoveryWordsField } from './account_fields'
+import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
 import { type OnboardingActions, OnboardingState } from './onboarding_state'
 
@@ -21,70 +20,62 @@ export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps
   const state = useViewState(() => new OnboardingState(actions))
   const l = useL()
   const { haveAccount } = state
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    if (!busy) state.submit()
-  }
   return (
-    <main>
-      <form className={style.screen} onSubmit={submit} noValidate>
-        <VelwynBrand size={28} />
-        <h1 className={style.title}>{haveAccount ? l.onboardUseAccountTitle : l.onboardCreateTitle}</h1>
-        <p className={style.body}>{haveAccount ? l.onboardWordsExplain : l.onboardAccountIsKey}</p>
-        {haveAccount ? (
-          <>
-            <RecoveryWordsField state={state} minRows={3} />
-            <p className={style.note}>{l.recoveryNoHistory}</p>
-          </>
-        ) : (
-          <TextField
-            data-key="display-name"
-            label={l.displayNameLabel}
-            {...bindText(state, 'name')}
-            error={state.nameError !== undefined}
-            helperText={state.nameError ?? l.onboardPickName}
-            autoFocus
-            slotProps={{ htmlInput: { maxLength: 40, autoComplete: 'off' } }}
-          />
-        )}
-        <HomeServerField state={state} hint={l.onboardNodeAddressHint} onBlur={() => state.checkServer()} />
-        {!haveAccount && state.nodes.length > 0 && (
-          <>
-            <p className={style.note}>{state.isSuggested ? l.onboardNodeFastest : l.onboardNodesTimed}</p>
-            <div className={style.chips}>
-              {state.nodes.map(({ address, latencyMs }) => (
-                <Chip
-                  key={address}
-                  label={l.onboardNodeLatency({
-                    nodeName: address.replace(/^https?:\/\//, ''),
-                    milliseconds: latencyMs ?? 0,
-                  })}
-                  color={address === state.home ? 'primary' : 'default'}
-                  variant={address === state.home ? 'filled' : 'outlined'}
-                  onClick={() => state.chooseNode(address)}
-                />
-              ))}
-            </div>
-          </>
-        )}
-        {error !== undefined && (
-          <p role="alert" className={style.error}>
-            {error}
-          </p>
-        )}
-        <Button type="submit" data-key="onboarding-go" variant="contained" size="large" disabled={busy}>
-          {haveAccount
-            ? busy
-              ? l.onboardAddingDevice
-              : l.onboardAddDevice
-            : busy
-              ? l.onboardCreating
-              : l.onboardCreateAccount}
-        </Button>
-        <Button data-key="onboarding-switch" disabled={busy} onClick={() => state.switchMode()}>
-          {haveAccount ? l.onboardCreateInstead : l.onboardHaveAccount}
-        </Button>
-      </form>
-    </main>
+    <FirstScreen title={haveAccount ? l.onboardUseAccountTitle : l.onboardCreateTitle} onSubmit={() => state.submit()}>
+      <p className={style.body}>{haveAccount ? l.onboardWordsExplain : l.onboardAccountIsKey}</p>
+      {haveAccount ? (
+        <>
+          <RecoveryWordsField state={state} minRows={3} />
+          <p className={style.note}>{l.recoveryNoHistory}</p>
+        </>
+      ) : (
+        <TextField
+          data-key="display-name"
+          label={l.displayNameLabel}
+          {...bindText(state, 'name')}
+          error={state.nameError !== undefined}
+          helperText={state.nameError ?? l.onboardPickName}
+          autoFocus
+          slotProps={{ htmlInput: { maxLength: 40, autoComplete: 'off' } }}
+        />
+      )}
+      <HomeServerField state={state} hint={l.onboardNodeAddressHint} onBlur={() => state.checkServer()} />
+      {!haveAccount && state.nodes.length > 0 && (
+        <>
+          <p className={style.note}>{state.isSuggested ? l.onboardNodeFastest : l.onboardNodesTimed}</p>
+          <div className={style.chips}>
+            {state.nodes.map(({ address, latencyMs }) => (
+              <Chip
+                key={address}
+                label={l.onboardNodeLatency({
+                  nodeName: address.replace(/^https?:\/\//, ''),
+                  milliseconds: latencyMs ?? 0,
+                })}
+                color={address === state.home ? 'primary' : 'default'}
+                variant={address === state.home ? 'filled' : 'outlined'}
+                onClick={() => state.chooseNode(address)}
+              />
+            ))}
+          </div>
+        </>
+      )}
+      {error !== undefined && (
+        <p role="alert" className={style.error}>
+          {error}
+        </p>
+      )}
+      <Button type="submit" data-key="onboarding-go" variant="contained" size="large" disabled={busy}>
+        {haveAccount
+          ? busy
+            ? l.onboardAddingDevice
+            : l.onboardAddDevice
+          : busy
+            ? l.onboardCreating
+            : l.onboardCreateAccount}
+      </Button>
+      <Button data-key="onboarding-switch" disabled={busy} onClick={() => state.switchMode()}>
+        {haveAccount ? l.onboardCreateInstead : l.onboardHaveAccount}
+      </Button>
+    </FirstScreen>
   )
 })

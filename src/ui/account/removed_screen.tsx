@@ -2,13 +2,12 @@
 import Button from '@mui/material/Button'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import type { FormEvent } from 'react'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { runBusy } from '../../toolkit/busy'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { VelwynBrand } from '../velwyn_brand'
 import { RecoveryWordsField } from './account_fields'
+import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
 
 class RemovedScreenState extends ViewState {
@@ -32,26 +31,18 @@ class RemovedScreenState extends ViewState {
 export const RemovedScreen = observer(({ onReadded }: { onReadded: () => void }) => {
   const state = useViewState(() => new RemovedScreenState(onReadded))
   const l = useL()
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    state.readd()
-  }
   return (
-    <main>
-      <form className={style.screen} onSubmit={submit}>
-        <VelwynBrand size={28} />
-        <h1 className={style.title}>{l.deviceRemovedTitle}</h1>
-        <p className={style.body}>{l.deviceRemovedExplain}</p>
-        <RecoveryWordsField state={state} />
-        <Button type="submit" data-key="removed-add-back" variant="contained" disabled={state.busy}>
-          {state.busy ? l.deviceRemovedAddingBack : l.deviceRemovedAddBack}
-        </Button>
-        {state.error !== undefined && (
-          <p role="alert" className={style.warning}>
-            {state.error}
-          </p>
-        )}
-      </form>
-    </main>
+    <FirstScreen title={l.deviceRemovedTitle} onSubmit={() => state.readd()}>
+      <p className={style.body}>{l.deviceRemovedExplain}</p>
+      <RecoveryWordsField state={state} />
+      <Button type="submit" data-key="removed-add-back" variant="contained" disabled={state.busy}>
+        {state.busy ? l.deviceRemovedAddingBack : l.deviceRemovedAddBack}
+      </Button>
+      {state.error !== undefined && (
+        <p role="alert" className={style.warning}>
+          {state.error}
+        </p>
+      )}
+    </FirstScreen>
   )
 })

@@ -1,6 +1,6 @@
 /** Which categories are folded in each community's channel list, kept over restarts. */
 import { observableShallow } from 'mobx'
-import * as core from '../../core_bridge/core'
+import { recall, remember } from '../../core_bridge/memory'
 import { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from './home_screen_state'
 
@@ -33,12 +33,11 @@ export class ChannelCollapse extends ViewState {
     const others = [...(this.of(communityId) ?? [])].filter((id) => id !== categoryId)
     const now = collapsed ? [...others, categoryId] : others
     this.collapsed.set(communityId, new Set(now))
-    // what can't be stored holds until the next start
-    core.setSetting({ key: settingOf(communityId), value: now.join(',') }).catch(() => {})
+    remember(settingOf(communityId), now.join(','))
   }
 
   async #read(communityId: string) {
-    const stored = await core.getSetting({ key: settingOf(communityId) }).catch(() => '')
+    const stored = await recall(settingOf(communityId))
     const ids = stored.split(',').filter(Boolean).map(Number)
     if (!this.collapsed.has(communityId)) this.collapsed.set(communityId, new Set(ids))
   }

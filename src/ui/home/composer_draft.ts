@@ -1,6 +1,7 @@
 /** Everything unsent of one channel: it is kept while other channels are open, and its text over restarts too. */
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { recall, remember } from '../../core_bridge/memory'
 import type { ViewState } from '../../toolkit/view_state'
 import type { Typed } from '../message/suggestions'
 import { ComposerLink } from './composer_link'
@@ -71,14 +72,13 @@ export class Draft extends ComposerText {
 
   /** What was typed before the stored text came stays. */
   async #load() {
-    const text = await core.getSetting({ key: this.#key }).catch(() => '')
+    const text = await recall(this.#key)
     this.#stored = text
     if (this.text === '') this.text = text
   }
 
-  /** A text that can't be stored is still there until the application ends. */
   #store(text: string) {
     this.#stored = text
-    core.setSetting({ key: this.#key, value: text }).catch(() => {})
+    remember(this.#key, text)
   }
 }

@@ -4,6 +4,7 @@
  */
 import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { recall, remember } from '../../core_bridge/memory'
 import { lifeCycle } from '../../platform/life_cycle'
 import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
@@ -117,7 +118,7 @@ export class HomeScreenState extends ViewState {
       return
     }
     this.channelsFolded = !this.channelsFolded
-    remember('channels_folded', this.channelsFolded)
+    remember('channels_folded', this.channelsFolded ? '1' : '0')
   }
 
   /** Without room for the panel it opens as a drawer. */
@@ -127,7 +128,7 @@ export class HomeScreenState extends ViewState {
       return
     }
     this.membersHidden = !this.membersHidden
-    remember('members_hidden', this.membersHidden)
+    remember('members_hidden', this.membersHidden ? '1' : '0')
   }
 
   closeDrawers() {
@@ -136,15 +137,8 @@ export class HomeScreenState extends ViewState {
   }
 
   private async loadFolded() {
-    const [channels, members] = await Promise.all(
-      ['channels_folded', 'members_hidden'].map((key) => core.getSetting({ key }).catch(() => '')),
-    )
+    const [channels, members] = await Promise.all([recall('channels_folded'), recall('members_hidden')])
     this.channelsFolded = channels === '1'
     this.membersHidden = members === '1'
   }
-}
-
-/** A switch of the screen; when it can't be stored the next start doesn't know it. */
-const remember = (key: string, on: boolean) => {
-  core.setSetting({ key, value: on ? '1' : '0' }).catch(() => {})
 }

@@ -135,8 +135,8 @@ export class HomeSync extends ViewState {
   }
 
   async #prepare() {
-    await Promise.allSettled([loadNotifyPrefs(), loadMutes(), Sounds.load()])
-    await applyDelivery().catch(() => {})
+    await Promise.all([loadNotifyPrefs(), loadMutes(), Sounds.load()])
+    await applyDelivery()
   }
 
   #tick() {

@@ -1,5 +1,6 @@
 /** How the person wants the application to look: known before the core opens, kept in a file of the data directory. */
 import { observable, runInAction } from 'mobx'
+import { valuesIn } from '../../core_bridge/memory'
 import { writeFile } from '../../platform/host'
 import { environmentValue, startData } from '../../platform/start_data'
 
@@ -20,13 +21,12 @@ export class AppearancePrefs {
 
   /** A damaged file leaves the defaults. */
   load() {
-    let stored: Record<string, unknown> = {}
-    try {
-      stored = JSON.parse(startData().files['appearance.json'] ?? '{}') ?? {}
-    } catch {
-      // half a file, from before files were replaced whole
-    }
-    const { theme, text_scale: scale, compact, reduce_motion: reduceMotion } = stored
+    const {
+      theme,
+      text_scale: scale,
+      compact,
+      reduce_motion: reduceMotion,
+    } = valuesIn(startData().files['appearance.json'])
     const override = environmentValue('VELWYN_THEME')
     runInAction(() => {
       this.theme = isTheme(override) ? override : isTheme(theme) ? theme : 'dark'
