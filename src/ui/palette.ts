@@ -1,4 +1,4 @@
-/** The application's colours: two palettes, the current one as custom properties of the page and as `G.p`. */
+/** The application's colours: two palettes, of which the current one is the page's custom properties. */
 
 export interface Palette {
   readonly brightness: 'dark' | 'light'
@@ -75,9 +75,6 @@ export const lightPalette: Palette = {
   danger: '#b3261e',
 }
 
-/** For what is painted by hand; views use the custom properties. */
-export const G = { p: darkPalette }
-
 const systemIsLight = () => window.matchMedia('(prefers-color-scheme: light)').matches
 
 export const paletteFor = (theme: string) =>
@@ -85,7 +82,6 @@ export const paletteFor = (theme: string) =>
 
 /** `raisedSurface` becomes `--raised-surface`: a change of theme redraws nothing. */
 export const applyPalette = (palette: Palette) => {
-  G.p = palette
   const { style } = document.documentElement
   style.colorScheme = palette.brightness
   document.documentElement.dataset.theme = palette.brightness
@@ -104,15 +100,18 @@ export const nameHashColor = (key: string) => {
   return hashColors[hash % hashColors.length] ?? hashColors[0]
 }
 
-/** The same colour as text that stands out from either theme's background. */
-export const tonedNameColor = (key: string) => `color-mix(in srgb, ${nameHashColor(key)}, var(--name-tone))`
+/** A colour as that of a text which stands out from either theme's background. */
+const asText = (color: string) => `color-mix(in srgb, ${color}, var(--name-tone))`
 
-/** A stored 0xRRGGBB number as a colour. */
-export const colorFromRgb = (value: number | undefined) =>
-  value === undefined ? undefined : `#${(value & 0xffffff).toString(16).padStart(6, '0')}`
+/** The names of a role's members, from its 0xRRGGBB number. */
+export const roleColor = (color: number | undefined) =>
+  color === undefined ? undefined : asText(`#${(color & 0xffffff).toString(16).padStart(6, '0')}`)
+
+/** A person's name: in the colour of their role, else in their own. */
+export const nameColor = (id: string, color: number | undefined) => roleColor(color) ?? asText(nameHashColor(id))
 
 /** How bright a "#rrggbb" colour looks, from 0 to 1. */
-export const luminance = (color: string) => {
+const luminance = (color: string) => {
   const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => {
     const channel = Number.parseInt(color.slice(at, at + 2), 16) / 255
     return channel <= 0.04045 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4

@@ -4,7 +4,6 @@ import AnnouncementIcon from '@mui/icons-material/CampaignOutlined'
 import ServerIcon from '@mui/icons-material/DnsOutlined'
 import ForumIcon from '@mui/icons-material/ForumOutlined'
 import LockIcon from '@mui/icons-material/LockOutlined'
-import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
 import { observer } from 'mobx-react-lite'
@@ -17,6 +16,7 @@ import { moveWithKeys, showChannelMenu, stepChannel } from './channel_menu'
 import style from './channel_row.module.css'
 import list from './home_list.module.css'
 import type { HomeScreenState } from './home_screen_state'
+import { MutedMark, RowMark } from './row_mark'
 import { UnreadBadge } from './unread_badge'
 
 interface ChannelRowProps {
@@ -39,17 +39,6 @@ const kindOf = (l: L, { isVoice, kind, name }: ChannelView) => {
   return kind === 'announcement' ? { Icon: AnnouncementIcon, label: l.channelKindAnnouncement, dataKey } : undefined
 }
 
-interface MarkProps {
-  readonly mark: { readonly Icon: typeof LockIcon; readonly label: string; readonly dataKey?: string }
-  readonly className?: string
-}
-
-const Mark = ({ mark: { Icon, label, dataKey }, className }: MarkProps) => (
-  <span role="img" data-key={dataKey} aria-label={label} title={label} className={`${style.mark} ${className ?? ''}`}>
-    <Icon fontSize="inherit" />
-  </span>
-)
-
 /** What is read aloud begins with the name, whatever stands before it. */
 export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
   const l = useL()
@@ -57,7 +46,6 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
   const { channelId, name, encrypted, isPrivate, serverCanRead, unreadCount, mentionCount } = channel
   const community = place.community ?? ''
   const selected = place.channel === channelId
-  const serverReads = { Icon: ServerIcon, label: l.channelServerCanRead, dataKey: 'server-reads-icon' }
   const muted = isMuted(communityMuteKey(community)) || isMuted(channelMuteKey(community, channelId))
   const kind = kindOf(l, channel)
   const note = !encrypted ? l.channelMarkOpen : isPrivate ? l.channelMarkPrivate : undefined
@@ -78,10 +66,17 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       <span className={style.name} title={name}>
         {name}
       </span>
-      <Mark mark={accessOf(l, channel)} className={encrypted ? style.encrypted : style.access} />
-      {kind && <Mark mark={kind} className={style.kind} />}
-      {serverCanRead && <Mark mark={serverReads} className={style.warning} />}
-      {muted && <Mark mark={{ Icon: MutedIcon, label: l.muteStateMuted }} />}
+      <RowMark {...accessOf(l, channel)} className={encrypted ? style.encrypted : style.access} />
+      {kind && <RowMark {...kind} className={style.kind} />}
+      {serverCanRead && (
+        <RowMark
+          Icon={ServerIcon}
+          label={l.channelServerCanRead}
+          dataKey="server-reads-icon"
+          className={style.warning}
+        />
+      )}
+      {muted && <MutedMark />}
       {note && <span className={style.note}>{note}</span>}
       {!selected && <UnreadBadge count={unreadCount} mentions={mentionCount} />}
     </button>

@@ -1,7 +1,6 @@
 /** The person's conversations: one row for each person and each group. */
 import NewIcon from '@mui/icons-material/EditNoteRounded'
 import GroupIcon from '@mui/icons-material/GroupsRounded'
-import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
 import { observer } from 'mobx-react-lite'
 import { VList } from 'virtua'
 import { communityMuteKey, isMuted } from '../../background/mutes'
@@ -16,6 +15,7 @@ import list from './home_list.module.css'
 import { listKeys } from './home_list_keys'
 import { PanelButton } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
+import { MutedMark } from './row_mark'
 import { UnreadBadge } from './unread_badge'
 
 interface ListProps {
@@ -38,7 +38,7 @@ export const ConversationList = observer(({ home }: ListProps) => {
       {conversations.length === 0 ? (
         <p className={style.empty}>{home.data.synced && l.conversationsEmpty}</p>
       ) : (
-        <div className={style.list} {...listKeys}>
+        <div className={list.list} {...listKeys}>
           <VList data={conversations} tabIndex={-1} className={style.rows}>
             {(conversation) => (
               <ConversationRow key={conversation.view.communityId} home={home} conversation={conversation} />
@@ -63,7 +63,7 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
       data-key={`conversation-${communityId}`}
       tabIndex={-1}
       aria-current={place.community === communityId || undefined}
-      className={`${list.row} ${style.row}`}
+      className={`${list.row} ${list.person}`}
       onClick={() => place.openConversation(communityId)}
       onContextMenu={atPointer((at) => showCommunityMenu(home, view, at))}
     >
@@ -74,15 +74,11 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
       ) : (
         <StatusAvatar id={person} name={name} size={32} />
       )}
-      <span className={style.words}>
+      <span className={list.words}>
         <span className={`${style.name} ${muted ? style.muted : ''}`}>{name}</span>
         {person === undefined && <span className={style.count}>{l.peopleCount(memberCount)}</span>}
       </span>
-      {muted && (
-        <span role="img" aria-label={l.muteStateMuted} title={l.muteStateMuted} className={style.mark}>
-          <MutedIcon fontSize="inherit" />
-        </span>
-      )}
+      {muted && <MutedMark />}
       <UnreadBadge count={unread} mentions={unread} />
     </button>
   )

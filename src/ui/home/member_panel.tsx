@@ -10,7 +10,7 @@ import { formatTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { atPointer } from '../../toolkit/point'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { colorFromRgb } from '../palette'
+import { roleColor } from '../palette'
 import { StatusAvatar } from '../people/presence'
 import list from './home_list.module.css'
 import { listKeys } from './home_list_keys'
@@ -52,7 +52,7 @@ export const MemberPanel = observer(({ home }: PanelProps) => {
   const l = useL()
   return (
     <aside aria-label={l.membersTitle} data-key="member-panel" className={`${list.panel} ${style.panel}`}>
-      <div className={style.list} {...listKeys}>
+      <div className={list.list} {...listKeys}>
         <VList data={state.rows} tabIndex={-1} className={style.rows}>
           {(row) =>
             typeof row === 'string' ? (
@@ -69,10 +69,6 @@ export const MemberPanel = observer(({ home }: PanelProps) => {
   )
 })
 
-/** A role's colour, as text that stands out from either theme's background. */
-const toned = (color: number | undefined) =>
-  color === undefined ? undefined : `color-mix(in srgb, ${colorFromRgb(color)}, var(--name-tone))`
-
 interface MemberRowProps extends PanelProps {
   readonly member: MemberView
   readonly away: boolean
@@ -86,8 +82,8 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const words = (
     <>
       <StatusAvatar id={userId} name={name} size={32} />
-      <span className={style.words}>
-        <span className={style.name} style={{ color: toned(nameColor) }}>
+      <span className={list.words}>
+        <span className={style.name} style={{ color: roleColor(nameColor) }}>
           {isSelf ? l.memberYouSuffix(name) : name}
         </span>
         {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}
@@ -95,7 +91,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
       </span>
     </>
   )
-  const look = `${list.row} ${style.row} ${away ? style.away : ''}`
+  const look = `${list.row} ${list.person} ${away ? style.away : ''}`
   if (isSelf) {
     return (
       <div data-row data-key={`member-${userId}`} tabIndex={-1} className={`${look} ${style.self}`}>

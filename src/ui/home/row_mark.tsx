@@ -1,0 +1,20 @@
+/** A small icon in a row that says something about it, also aloud. */
+import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
+import type SvgIcon from '@mui/material/SvgIcon'
+import { useL } from '../../l10n/use_l'
+import list from './home_list.module.css'
+
+interface RowMarkProps {
+  readonly Icon: typeof SvgIcon
+  readonly label: string
+  readonly dataKey?: string
+  readonly className?: string
+}
+
+export const RowMark = ({ Icon, label, dataKey, className = '' }: RowMarkProps) => (
+  <span role="img" data-key={dataKey} aria-label={label} title={label} className={`${list.mark} ${className}`}>
+    <Icon fontSize="inherit" />
+  </span>
+)
+
+export const MutedMark = () => <RowMark Icon={MutedIcon} label={useL().muteStateMuted} />
