@@ -6,6 +6,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { connectionsOf, newDevice } from '../tests/stranger'
+import { randomBytes, Signer } from './keys'
+import { hurry } from './node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -90,6 +93,23 @@ test('whoever left while the node was away is no longer there, and the idle are 
   await node.start()
   await expect.poll(statuses, { timeout: 10_000 }).toEqual(['idle', undefined])
 }, 30_000)
+
+test('a connection that breaks while it begins is made again', async () => {
+  const owner = await Signer.from(randomBytes(32))
+  const device = await newDevice()
+  const known = await connectionsOf(owner, node.address, 2, [device.listed], device)
+  await known.to(node.address)
+  let broken = false
+  const restart = async () => {
+    if (broken) return
+    broken = true
+    await node.kill()
+    await node.start()
+  }
+  const links = await connectionsOf(owner, node.address, 1, [device.listed], device, restart)
+  await links.to(node.address).catch(() => {})
+  await expect(links.call(node.address, hurry, { wanted: [] })).resolves.toBe(0)
+})
 
 test('two nodes never serve the same folder', async () => {
   const alone = await node.other()

@@ -31,10 +31,11 @@ export const connectionsOf = async (
   number: number,
   devices: readonly Device[],
   { signer, listed }: Pick<NewDevice, 'signer' | 'listed'>,
+  onNewerProfile: () => unknown = () => {},
 ) => {
   const about = { homeServer, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
   const profile = await signProfile(owner, { accountKey: owner.publicKey, number, name: 'Eve', devices, ...about })
-  return new Connections({ deviceId: listed.id, signer, profile, onNewerProfile: () => {} })
+  return new Connections({ deviceId: listed.id, signer, profile, onNewerProfile })
 }
 
 interface Place {

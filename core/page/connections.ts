@@ -44,9 +44,12 @@ export class Connections {
   to(address: string): Promise<Link> {
     const known = this.#links.get(address)
     if (known) return known
-    const opening = this.#open(address)
+    const forget = () => {
+      if (this.#links.get(address) === opening) this.#links.delete(address)
+    }
+    const opening = this.#open(address, forget)
     this.#links.set(address, opening)
-    opening.catch(() => this.#forget(address, opening))
+    opening.catch(forget)
     return opening
   }
 
@@ -84,10 +87,6 @@ export class Connections {
     for (const link of await Promise.allSettled(links)) if (link.status === 'fulfilled') link.value.close()
   }
 
-  #forget(address: string, link: Promise<Link>) {
-    if (this.#links.get(address) === link) this.#links.delete(address)
-  }
-
   async #signIn(address: string, link: Link, profile: SignedProfile) {
     const { deviceId, signer } = this.identity
     const signature = await signer.sign(signInPurpose(address), await link.call(hello, {}))
@@ -95,16 +94,15 @@ export class Connections {
     if (newer) await this.identity.onNewerProfile(newer)
   }
 
-  async #open(address: string) {
+  async #open(address: string, forget: () => void) {
     const link = await openLink(address)
+    link.onClose = forget
     try {
       await this.#signIn(address, link, this.identity.profile)
     } catch (error) {
       link.close()
       throw error
     }
-    const opened = this.#links.get(address)
-    link.onClose = () => opened && this.#forget(address, opened)
     return link
   }
 }
