@@ -126,9 +126,9 @@ export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
     </Drawer>
   ))
 
-/** A short notice; a new one takes the place of the one that is shown. */
-export const showNotice = (text: string, seconds = 4) => {
-  shown.notice = { id: ++lastId, content: text, seconds }
+/** A short notice, there for as long as it takes to read it; a new one takes the place of the one that is shown. */
+export const showNotice = (text: string) => {
+  shown.notice = { id: ++lastId, content: text, seconds: Math.max(4, text.length / 15) }
 }
 
 /** The same at the top, with a view of its own. */

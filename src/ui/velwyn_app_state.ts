@@ -6,8 +6,9 @@ import { LanguageChoice } from '../l10n/language_choice'
 import type { Language } from '../l10n/languages'
 import { tr } from '../l10n/locales'
 import { environmentValue, startData } from '../platform/start_data'
+import { attempt } from '../toolkit/attempt'
 import { runBusy } from '../toolkit/busy'
-import { closeLayers, showNotice } from '../toolkit/launchers'
+import { closeLayers } from '../toolkit/launchers'
 import { setReduceMotion } from '../toolkit/motion'
 import { ViewState } from '../toolkit/view_state'
 import { applyPalette, paletteFor } from './palette'
@@ -59,12 +60,8 @@ export class VelwynAppState extends ViewState {
   }
 
   async chooseLanguage(language: Language) {
-    try {
-      await LanguageChoice.instance.choose(language)
-    } catch (error) {
-      // the language is spoken all the same; the next start asks again
-      showNotice(tr.saveFailed(errorText(error)))
-    }
+    // when it can't be stored the language is spoken all the same, and the next start asks again
+    await attempt(() => LanguageChoice.instance.choose(language), tr.saveFailed)
     this.showLanguageScreen = false
   }
 

@@ -7,11 +7,11 @@ import PollIcon from '@mui/icons-material/PollOutlined'
 import StickerIcon from '@mui/icons-material/StickyNote2Outlined'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { pickFiles } from '../../platform/pick_files'
 import { type Action, actionsOf } from '../../toolkit/actions'
+import { attempt } from '../../toolkit/attempt'
 import { layout } from '../../toolkit/layout'
 import { showMenu } from '../../toolkit/menu'
 import { IconAction } from '../icon_action'
@@ -48,11 +48,7 @@ const sendSticker = async (home: HomeScreenState, { channel }: Draft) => {
   const { showStickerPicker } = await import('../emoji/sticker_picker')
   const sticker = await showStickerPicker(channel.communityId)
   if (!sticker) return
-  try {
-    await core.sendSticker({ ...channel, stickerId: sticker.id, text: tr.stickerText(sticker.name) })
-  } catch (error) {
-    home.say(errorText(error))
-  }
+  await attempt(() => core.sendSticker({ ...channel, stickerId: sticker.id, text: tr.stickerText(sticker.name) }))
   await showPosted(home)
 }
 

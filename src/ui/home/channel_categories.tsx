@@ -6,22 +6,18 @@ import RenameIcon from '@mui/icons-material/EditOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { type Action, actionsOf } from '../../toolkit/actions'
+import { attempt } from '../../toolkit/attempt'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import { confirm } from '../confirmation'
 import { askName } from '../name_dialog'
-import { runChange } from './home_change'
 import type { HomeScreenState } from './home_screen_state'
 
 /** Changes the channel list; a refusal leaves it as the core has it. */
-export const changeChannelList = (home: HomeScreenState, change: () => Promise<unknown>) =>
-  runChange(
-    home,
-    async () => {
-      await change()
-    },
-    tr.channelListChangeFailed,
-  )
+export const changeChannelList = async (home: HomeScreenState, change: () => Promise<unknown>) => {
+  await attempt(change, tr.channelListChangeFailed)
+  await home.data.reload()
+}
 
 const askCategoryName = (title: string, name?: string) =>
   askName({ title, label: tr.categoryNameLabel, name, longest: core.maxCategoryName() })

@@ -4,6 +4,7 @@ import { channelMuteKey, communityMuteKey } from '../../background/mutes'
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
+import { showNotice } from '../../toolkit/launchers'
 import { showSearchDialog } from '../message/search_dialog'
 import type { HomeScreenState } from './home_screen_state'
 import { muteAction } from './mutes'
@@ -27,7 +28,7 @@ export const openSearch = async (home: HomeScreenState, { communityId, name }: C
   const { place } = home
   await place.open(communityId, hit.channelId, { inDirect: place.inDirect })
   if (hit.threadId) place.openThread(hit.threadId)
-  else if (!(await place.jumpToTime(hit.sentAt))) home.say(tr.jumpNotLoaded)
+  else if (!(await place.jumpToTime(hit.sentAt))) showNotice(tr.jumpNotLoaded)
 }
 
 export const headerActions = (open: OpenChannel): readonly Action[] => [

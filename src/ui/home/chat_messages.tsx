@@ -4,6 +4,7 @@ import { observer } from 'mobx-react-lite'
 import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { showNotice } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { contentKind, kindText } from '../message/content_kind'
 import type { MessagePlace } from '../message/message_actions'
@@ -59,7 +60,7 @@ class ChatMessagesState extends ViewState {
       reply: (line) => composer.reply(line),
       openThread: (messageId) => place.openThread(messageId),
       jumpTo: async (messageId) => {
-        if (!(await place.jumpTo(messageId))) this.home.say(tr.jumpNotLoaded)
+        if (!(await place.jumpTo(messageId))) showNotice(tr.jumpNotLoaded)
       },
     }
   }

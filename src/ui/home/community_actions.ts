@@ -1,6 +1,7 @@
 /** The ways into communities and conversations: making them, joining them, and inviting others. */
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
+import { showNotice } from '../../toolkit/launchers'
 import { showCreateChannelDialog } from '../community/create_channel_dialog'
 import { showInviteDialog } from '../community/invite_dialog'
 import { showInvitesDialog } from '../community/invites_dialog'
@@ -33,7 +34,7 @@ export const joinByLink = async (home: HomeScreenState) => {
   if (communityId === undefined) return
   await home.place.openCommunity(communityId)
   home.closeDrawers()
-  home.say(tr.communityJoined)
+  showNotice(tr.communityJoined)
 }
 
 /** Shows the invitations that wait, after asking for new ones, and accepts the chosen one. */
@@ -61,7 +62,7 @@ export const invite = async (home: HomeScreenState) => {
   const community = home.place.currentCommunity
   if (!community) return
   const { communityId, name } = community
-  if (await showInviteDialog(communityId, name)) home.say(tr.inviteSent)
+  if (await showInviteDialog(communityId, name)) showNotice(tr.inviteSent)
 }
 
 const openConversation = (home: HomeScreenState, start: () => Promise<core.ConversationView>) =>

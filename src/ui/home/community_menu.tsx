@@ -12,7 +12,7 @@ import { Background, setCommunityNotify } from '../../background/notify_prefs'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { type Action, actionsOf } from '../../toolkit/actions'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import { AppDialog } from '../app_dialog'
@@ -75,7 +75,7 @@ export const communityActions = (
         icon: <StorageIcon />,
         run: async () => {
           const { showStorageDialog } = await import('../community/storage_dialog')
-          if (await showStorageDialog(community)) home.say(tr.communityStorageSaved)
+          if (await showStorageDialog(community)) showNotice(tr.communityStorageSaved)
         },
       },
     isCommunity &&
@@ -127,7 +127,7 @@ const showNotifyLevels = ({ communityId, name }: core.CommunityView, at: Point |
 const changePicture = async (home: HomeScreenState, communityId: string) => {
   const picture = await pickImageBytes()
   if (!picture) return
-  home.say(tr.communityPictureSaving)
+  showNotice(tr.communityPictureSaving)
   await runChange(
     home,
     async () => {
@@ -143,7 +143,7 @@ const move = async (home: HomeScreenState, { communityId, name: community, serve
   const target = await showMoveDialog(community, serverAddress)
   if (target === undefined) return
   const server = serverName(target)
-  home.say(tr.communityMoving({ community, server }))
+  showNotice(tr.communityMoving({ community, server }))
   await runChange(
     home,
     async () => {

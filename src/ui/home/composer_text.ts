@@ -28,13 +28,11 @@ export class ComposerText {
   @observable accessor chosen = 0
   /** Where it is written, set by the view. */
   field: HTMLTextAreaElement | undefined
-  readonly attachments: Attachments
+  readonly attachments = new Attachments()
   #mentionIds: MentionIds = new Map()
   #query: Query | undefined
 
-  constructor(protected readonly home: HomeScreenState) {
-    this.attachments = new Attachments((text) => home.say(text))
-  }
+  constructor(protected readonly home: HomeScreenState) {}
 
   @computed get isEmpty() {
     return this.text.trim() === ''

@@ -2,6 +2,7 @@
 import { computed, runInAction } from 'mobx'
 import type { LineView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
+import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import { confirmEveryone } from '../message/confirm_everyone'
 import { mentionsEveryone } from '../message/mentions'
@@ -38,7 +39,7 @@ export class HomeComposer extends ViewState {
     const { draft, home } = this
     if (!draft) return
     if (home.place.currentChannel?.canAttach) await draft.attachments.attach(files)
-    else home.say(tr.errCannotAttachFiles)
+    else showNotice(tr.errCannotAttachFiles)
     draft.field?.focus()
   }
 

@@ -7,6 +7,7 @@ import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { readPictureHeader } from '../../platform/picture_header'
+import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import { messageImages } from '../message/message_image'
 import { attachedParts, newLine, Outgoing } from '../message/outgoing'
@@ -47,7 +48,7 @@ export class HomeOutbox extends ViewState {
     } catch (error) {
       if (outgoing.localId === undefined && message?.onRefused()) {
         this.#remove(outgoing)
-        this.home.say(tr.messageSendFailed(errorText(error)))
+        showNotice(tr.messageSendFailed(errorText(error)))
         return
       }
       runInAction(() => {

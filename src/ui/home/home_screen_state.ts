@@ -103,12 +103,7 @@ export class HomeScreenState extends ViewState {
     followKeys(this)
     refuseStrayFiles(this)
     watchForUpdates(this)
-    if (this.props.notice !== undefined) this.say(this.props.notice)
-  }
-
-  /** A short notice, there for as long as it takes to read it. */
-  say(text: string) {
-    if (!this.ended) showNotice(text, Math.max(4, text.length / 15))
+    if (this.props.notice !== undefined) showNotice(this.props.notice)
   }
 
   /** On narrow screens the panel is a drawer. */

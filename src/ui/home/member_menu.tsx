@@ -10,6 +10,7 @@ import OwnerIcon from '@mui/icons-material/WorkspacePremiumOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { type Action, actionsOf } from '../../toolkit/actions'
+import { showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import { confirm } from '../confirmation'
@@ -42,7 +43,7 @@ const memberActions = (
     })
 
   const report = async () => {
-    if (await showReportDialog({ userId, name, communityId })) home.say(tr.memberReported(name))
+    if (await showReportDialog({ userId, name, communityId })) showNotice(tr.memberReported(name))
   }
 
   const remove = async (banned: boolean) => {

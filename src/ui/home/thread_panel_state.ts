@@ -3,6 +3,7 @@ import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
+import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import type { Attached } from '../message/attachments'
 import type { MessagePlace } from '../message/message_actions'
@@ -68,7 +69,7 @@ export class ThreadPanelState extends ViewState {
     const [file] = files
     if (!file) return
     if (this.home.place.currentChannel?.canAttach) this.reply.attachments.attachPicture(file)
-    else this.home.say(tr.errCannotAttachFiles)
+    else showNotice(tr.errCannotAttachFiles)
   }
 
   #post(text: string, { picture, gif }: Attached) {
@@ -95,7 +96,7 @@ export class ThreadPanelState extends ViewState {
       if (this.ended) return
       reply.putBack(written)
       if (reply.attachments.isEmpty) reply.attachments.attached = attached
-      this.home.say(tr.messageSendFailed(errorText(error)))
+      showNotice(tr.messageSendFailed(errorText(error)))
     }
     await this.refresh()
   }

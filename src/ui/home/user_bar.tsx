@@ -3,6 +3,8 @@ import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import LanguageIcon from '@mui/icons-material/TranslateRounded'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
+import { attempt } from '../../toolkit/attempt'
+import { showNotice } from '../../toolkit/launchers'
 import { StatusAvatar } from '../people/presence'
 import { showLanguageSettings } from '../settings/language_settings'
 import { PanelButton } from './home_panel_buttons'
@@ -14,10 +16,11 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
   const l = useL()
   const { myName, props } = home
   const { id, keyStorage } = props.account
-  const copyAddress = async () => {
-    await navigator.clipboard.writeText(accountAddress(props.account))
-    home.say(l.accountAddressCopied)
-  }
+  const copyAddress = () =>
+    attempt(async () => {
+      await navigator.clipboard.writeText(accountAddress(props.account))
+      showNotice(l.accountAddressCopied)
+    })
   return (
     <section className={style.bar}>
       <button

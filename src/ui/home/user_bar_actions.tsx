@@ -4,12 +4,12 @@ import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { Presence, presenceOf } from '../../background/presence'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { attempt } from '../../toolkit/attempt'
 import { bindText } from '../../toolkit/bind'
 import { runBusy } from '../../toolkit/busy'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, showNotice } from '../../toolkit/launchers'
 import type { Point } from '../../toolkit/point'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
@@ -33,9 +33,7 @@ export const statusMenu = async (home: HomeScreenState, at: Point | Element) => 
     case 'nopicture':
       return removePicture(home)
     default:
-      await core.setStatus({ status: choice }).catch((error) => {
-        home.say(tr.actionFailed(errorText(error)))
-      })
+      await attempt(() => core.setStatus({ status: choice }), tr.actionFailed)
       await Presence.refresh()
   }
 }
@@ -101,14 +99,14 @@ const renameSelf = async (home: HomeScreenState) => {
   const name = await showDialog<string>((close) => <RenameDialog currentName={home.myName} close={close} />)
   if (name === undefined || home.ended) return
   home.myName = name
-  home.say(tr.displayNameChanged)
+  showNotice(tr.displayNameChanged)
   await home.data.reload()
 }
 
 const changePicture = async (home: HomeScreenState) => {
   const picture = await pickImageBytes()
   if (!picture) return
-  home.say(tr.ownPictureSaving)
+  showNotice(tr.ownPictureSaving)
   await runChange(
     home,
     async () => {

@@ -3,6 +3,7 @@ import { computed, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { bytesOf } from '../../platform/pick_files'
+import { showNotice } from '../../toolkit/launchers'
 import { type MeasuredPicture, measurePicture } from '../sized_picture'
 
 /** Cameras make no larger ones. */
@@ -29,9 +30,6 @@ const readPicture = async (file: File) => {
 export class Attachments {
   @observableRef accessor attached = nothing
 
-  /** `say` tells the person what could not be attached. */
-  constructor(private readonly say: (text: string) => void) {}
-
   @computed get isEmpty() {
     const { picture, gif, files } = this.attached
     return !picture && !gif && files.length === 0
@@ -49,7 +47,7 @@ export class Attachments {
   async attachPicture(file: File) {
     const picture = await readPicture(file)
     if (picture) this.attached = { files: this.attached.files, picture }
-    else this.say(tr.errNotAReadableImage)
+    else showNotice(tr.errNotAReadableImage)
   }
 
   removePicture() {
@@ -92,7 +90,7 @@ export class Attachments {
     runInAction(() => {
       this.attached = { ...this.attached, files: [...this.attached.files, ...read.slice(0, room)] }
     })
-    if (refusal !== undefined) this.say(refusal)
+    if (refusal !== undefined) showNotice(refusal)
   }
 
   /** Hands everything over. */

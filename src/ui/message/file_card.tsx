@@ -2,15 +2,14 @@
 import SaveIcon from '@mui/icons-material/DownloadRounded'
 import OpenIcon from '@mui/icons-material/OpenInNewRounded'
 import CircularProgress from '@mui/material/CircularProgress'
-import { useState } from 'react'
 import * as core from '../../core_bridge/core'
 import { formatByteSize } from '../../l10n/byte_size'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { formatAudioLength } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { isHarmlessToOpen, safeFileName } from '../../platform/file_name'
 import { downloadsDirectory } from '../../platform/host'
+import { useAttempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import style from './file_card.module.css'
 import { fileKindIcon } from './file_kind_icon'
@@ -38,18 +37,8 @@ const save = async (file: FileOfMessage) => {
 
 const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly canOpen: boolean }) => {
   const l = useL()
-  const [busy, setBusy] = useState(false)
+  const { busy, run } = useAttempt()
   if (busy) return <Busy />
-  const run = async (action: (file: FileOfMessage) => Promise<void>) => {
-    setBusy(true)
-    try {
-      await action(file)
-    } catch (error) {
-      // the core's words say what it couldn't do with the file
-      showNotice(errorText(error))
-    }
-    setBusy(false)
-  }
   return (
     <>
       {canOpen && (
@@ -58,7 +47,7 @@ const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly
           data-key="file-open"
           aria-label={l.streamOpen}
           title={l.streamOpen}
-          onClick={() => run(core.openFile)}
+          onClick={() => run(() => core.openFile(file))}
         >
           <OpenIcon fontSize="small" />
         </button>
@@ -68,7 +57,7 @@ const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly
         data-key="file-save"
         aria-label={l.fileSaveToDownloads}
         title={l.fileSaveToDownloads}
-        onClick={() => run(save)}
+        onClick={() => run(() => save(file))}
       >
         <SaveIcon fontSize="small" />
       </button>

@@ -8,10 +8,9 @@ import PinIcon from '@mui/icons-material/PushPinOutlined'
 import UnpinIcon from '@mui/icons-material/PushPinRounded'
 import ReplyIcon from '@mui/icons-material/ReplyRounded'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { type Action, actionsOf } from '../../toolkit/actions'
-import { showNotice } from '../../toolkit/launchers'
+import { attempt } from '../../toolkit/attempt'
 import type { Point } from '../../toolkit/point'
 import type { EmojiOf } from '../emoji/emoji_token'
 import { confirmDeleteMessage } from './delete_message'
@@ -35,15 +34,8 @@ export interface MessagePlace {
   readonly jumpTo?: (messageId: string) => void
 }
 
-/** Does something with a message; a failure is told in words that name what failed. */
-const attempt = async (place: MessagePlace, work: () => Promise<unknown>, failed: (error: string) => string) => {
-  try {
-    await work()
-  } catch (error) {
-    showNotice(failed(errorText(error)))
-    return
-  }
-  await place.refresh()
+const change = async (place: MessagePlace, work: () => Promise<unknown>, failed: (error: string) => string) => {
+  if (await attempt(work, failed)) await place.refresh()
 }
 
 const idsOf = (line: core.LineView, { communityId, channelId }: MessagePlace) => ({
@@ -53,7 +45,7 @@ const idsOf = (line: core.LineView, { communityId, channelId }: MessagePlace) =>
 })
 
 export const react = (line: core.LineView, place: MessagePlace, emoji: string, added: boolean) =>
-  attempt(place, () => core.react({ ...idsOf(line, place), emoji, added }), tr.reactionFailed)
+  change(place, () => core.react({ ...idsOf(line, place), emoji, added }), tr.reactionFailed)
 
 /** Joins a reaction, or takes the person's own one back. */
 export const toggleReaction = async (line: core.LineView, place: MessagePlace, emoji: string | undefined) => {
@@ -63,7 +55,7 @@ export const toggleReaction = async (line: core.LineView, place: MessagePlace, e
 }
 
 const pin = (line: core.LineView, place: MessagePlace, pinned: boolean) =>
-  attempt(place, () => core.pinMessage({ ...idsOf(line, place), pinned }), tr.pinChangeFailed)
+  change(place, () => core.pinMessage({ ...idsOf(line, place), pinned }), tr.pinChangeFailed)
 
 const edit = async (line: core.LineView, place: MessagePlace) => {
   const { communityId, channelId } = place
@@ -72,7 +64,7 @@ const edit = async (line: core.LineView, place: MessagePlace) => {
 
 const remove = async (line: core.LineView, place: MessagePlace) => {
   if (!(await confirmDeleteMessage(line))) return
-  await attempt(place, () => core.deleteMessage(idsOf(line, place)), tr.messageDeleteFailed)
+  await change(place, () => core.deleteMessage(idsOf(line, place)), tr.messageDeleteFailed)
 }
 
 /** `at` tells where the choice of a reaction opens. */
@@ -116,7 +108,7 @@ export const messageActions = (line: core.LineView, place: MessagePlace, at: () 
       key: 'copy',
       label: tr.messageCopyText,
       icon: <CopyIcon />,
-      run: () => navigator.clipboard.writeText(nameMentions(line.text, line.mentions)),
+      run: () => attempt(() => navigator.clipboard.writeText(nameMentions(line.text, line.mentions))),
     },
     line.canDelete && {
       key: 'delete',

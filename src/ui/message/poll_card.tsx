@@ -1,10 +1,9 @@
 /** The poll of a message: how people voted, and the person's own vote with one press. */
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
-import { showNotice } from '../../toolkit/launchers'
+import { useAttempt } from '../../toolkit/attempt'
 import style from './poll_card.module.css'
 
 interface PollCardProps {
@@ -26,21 +25,15 @@ const chosenAfter = ({ options, multiple }: core.PollView, pressed: number): rea
 export const PollCard = ({ communityId, channelId, messageId, poll, onVoted }: PollCardProps) => {
   const l = useL()
   const heading = useId()
-  const [busy, setBusy] = useState(false)
+  const { busy, run } = useAttempt()
   const { question, multiple, options, voteCount } = poll
   const total = options.reduce((sum, option) => sum + option.voteCount, 0)
-  const vote = async (pressed: number) => {
-    if (busy) return
-    setBusy(true)
-    try {
+  const vote = (pressed: number) =>
+    run(async () => {
       const chosenIndexes = Uint8Array.from(chosenAfter(poll, pressed))
       await core.vote({ communityId, channelId, messageId, chosenIndexes })
       await onVoted()
-    } catch (error) {
-      showNotice(tr.pollVoteFailed(errorText(error)))
-    }
-    setBusy(false)
-  }
+    }, tr.pollVoteFailed)
   return (
     <section data-key="poll" aria-roledescription={l.pollLabel} aria-labelledby={heading} className={style.card}>
       <h4 id={heading} className={style.question}>

@@ -1,17 +1,16 @@
 /** Choosing another language later: a tap speaks it at once and remembers it. */
 import { observer } from 'mobx-react-lite'
-import { errorText } from '../../l10n/errors'
 import { LanguageChoice } from '../../l10n/language_choice'
 import type { Language } from '../../l10n/languages'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
-import { showDialog, showNotice } from '../../toolkit/launchers'
+import { attempt } from '../../toolkit/attempt'
+import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
 import { LanguageList } from '../language/language_list'
 import style from './language_settings.module.css'
 
-const choose = (language: Language) =>
-  LanguageChoice.instance.choose(language).catch((error) => showNotice(tr.saveFailed(errorText(error))))
+const choose = (language: Language) => attempt(() => LanguageChoice.instance.choose(language), tr.saveFailed)
 
 export const LanguageSettings = observer(() => (
   <LanguageList selected={LanguageChoice.instance.value} onChosen={choose} />
