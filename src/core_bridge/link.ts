@@ -2,7 +2,6 @@
  * Operations over a WebSocket, declared like those of the core: the page asks its host and home nodes through one link
  * each. A question is its number, the operation and the arguments; its answer may come in any order.
  */
-
 import { CoreError } from './native_core'
 import { Action, decodeReply, type Operation } from './operations'
 import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer } from './wire'

@@ -4,7 +4,9 @@ import Tab from '@mui/material/Tab'
 import Tabs from '@mui/material/Tabs'
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
+import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { showDialog } from '../../toolkit/launchers'
 import { CommunityEmojiGrid } from './community_emoji_grid'
 import { CommunityEmojis } from './community_emojis'
 import style from './emoji_picker.module.css'
@@ -69,3 +71,10 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
     </div>
   )
 })
+
+/** Asks for one emoji in a dialog; nothing when the person chose none. */
+export const showEmojiPicker = (communityId?: string) =>
+  showDialog<string>((close) => <EmojiPicker communityId={communityId} onPick={close} />, {
+    floating: true,
+    label: tr.composerEmoji,
+  })

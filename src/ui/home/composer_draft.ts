@@ -3,6 +3,7 @@ import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { recall, remember } from '../../core_bridge/memory'
 import type { ViewState } from '../../toolkit/view_state'
+import type { ChannelIds } from '../message/message_ids'
 import type { Typed } from '../message/suggestions'
 import { ComposerLink } from './composer_link'
 import { ComposerText } from './composer_text'
@@ -10,11 +11,6 @@ import type { HomeScreenState } from './home_screen_state'
 
 /** A pause in the writing after which the text is stored. */
 const storeAfter = 400
-
-export interface Channel {
-  readonly communityId: string
-  readonly channelId: string
-}
 
 export class Draft extends ComposerText {
   @observableRef accessor replyTo: core.LineView | undefined = undefined
@@ -25,7 +21,7 @@ export class Draft extends ComposerText {
   constructor(
     home: HomeScreenState,
     private readonly owner: ViewState,
-    readonly channel: Channel,
+    readonly channel: ChannelIds,
   ) {
     super(home)
     this.link = new ComposerLink(owner)

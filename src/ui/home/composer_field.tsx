@@ -2,7 +2,6 @@
  * Where a message is written: a field that grows with its text, the names that an "@" may mean above it, and the buttons
  * beside it. Enter sends, Shift and Enter break the line.
  */
-
 import SendIcon from '@mui/icons-material/SendRounded'
 import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
 import { observer } from 'mobx-react-lite'

@@ -4,11 +4,20 @@ import type { LineView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
-import { confirmEveryone } from '../message/confirm_everyone'
+import { confirm } from '../confirmation'
 import { mentionsEveryone } from '../message/mentions'
-import { attachedParts, newLine, Outgoing, quoteOf } from '../message/outgoing'
-import { type Channel, Draft } from './composer_draft'
+import type { ChannelIds } from '../message/message_ids'
+import { attachedParts, Outgoing, quoteOf } from '../message/outgoing'
+import { Draft } from './composer_draft'
 import type { HomeScreenState } from './home_screen_state'
+
+/** Asks before a message notifies everyone who can read the channel. */
+const confirmEveryone = (memberCount: number) =>
+  confirm({
+    title: tr.mentionEveryoneAsk,
+    explanation: tr.mentionEveryoneExplain(memberCount),
+    yes: tr.mentionEveryoneConfirm,
+  })
 
 export class HomeComposer extends ViewState {
   readonly #drafts = new Map<string, Draft>()
@@ -49,28 +58,24 @@ export class HomeComposer extends ViewState {
     if (!draft?.canSend) return
     const text = draft.encoded
     if (mentionsEveryone(text) && !(await confirmEveryone(this.home.data.members.length))) return
-    const { communityId, channelId } = draft.channel
-    const { data, me, myName, outbox, place } = this.home
-    const { replyTo } = draft
+    const { outbox, place } = this.home
+    const { channel, replyTo } = draft
     place.list?.rest()
     await runInAction(() => {
       const linkPreview = draft.link.take()
       const handed = draft.send()
-      const line = newLine({
+      const line = outbox.lineOf({
         id: crypto.randomUUID(),
-        authorId: me,
-        authorName: myName,
         text,
-        mentions: data.members.filter(({ userId }) => text.includes(`<@${userId}>`)),
         reply: replyTo && quoteOf(replyTo),
         ...attachedParts(handed.attached),
       })
       const message = { text, replyMessageId: replyTo?.id, linkPreview, ...handed }
-      return outbox.deliver(new Outgoing(outbox, communityId, channelId, line, message))
+      return outbox.deliver(new Outgoing(outbox, channel, line, message))
     })
   }
 
-  #open(key: string, channel: Channel) {
+  #open(key: string, channel: ChannelIds) {
     const draft = new Draft(this.home, this, channel)
     this.#drafts.set(key, draft)
     return draft

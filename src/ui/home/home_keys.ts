@@ -1,5 +1,4 @@
 /** The keys that work anywhere in the window. */
-
 import { isWriting } from '../message/message_list_state'
 import type { HomeScreenState } from './home_screen_state'
 import { openSwitcher } from './quick_switcher'

@@ -27,7 +27,9 @@ export class HomeOutbox extends ViewState {
   /** Those of the open channel, in the order they were written. */
   @computed get here(): readonly Outgoing[] {
     const { community, channel } = this.home.place
-    return this.outgoing.filter(({ communityId, channelId }) => communityId === community && channelId === channel)
+    return this.outgoing.filter(
+      ({ channel: { communityId, channelId } }) => communityId === community && channelId === channel,
+    )
   }
 
   /** Sends a message, or tries again: what the core has taken is never queued twice. */
@@ -99,10 +101,16 @@ export class HomeOutbox extends ViewState {
     if (arrived.size > 0) this.outgoing = this.outgoing.filter(({ localId }) => !arrived.has(localId ?? ''))
   }
 
-  async #queue({ communityId, channelId, message }: Outgoing) {
+  /** What the person wrote as the line that it becomes. */
+  lineOf(written: Pick<core.LineView, 'id' | 'text'> & Partial<core.LineView>) {
+    const { data, me, myName } = this.home
+    const mentions = data.members.filter(({ userId }) => written.text.includes(`<@${userId}>`))
+    return newLine({ authorId: me, authorName: myName, mentions, ...written })
+  }
+
+  async #queue({ channel, message }: Outgoing) {
     const localId = await core.queueMessage({
-      communityId,
-      channelId,
+      ...channel,
       text: message?.text ?? '',
       replyMessageId: message?.replyMessageId,
       linkPreview: message?.linkPreview,
@@ -120,15 +128,11 @@ export class HomeOutbox extends ViewState {
     const { localId, communityId, channelId, text, picture, gif, files, replyAuthorName } = queued
     const size = picture && readPictureHeader(picture)
     if (picture) messageImages.put(localId, picture)
-    const { data, me, myName } = this.home
-    const line = newLine({
+    const line = this.lineOf({
       id: localId,
-      authorId: me,
-      authorName: myName,
       text,
       ...attachedParts({ picture: size && { bytes: picture, ...size }, gif, files: [] }),
       files,
-      mentions: data.members.filter(({ userId }) => text.includes(`<@${userId}>`)),
       reply:
         replyAuthorName === undefined
           ? undefined
@@ -140,7 +144,7 @@ export class HomeOutbox extends ViewState {
               kind: 'text',
             },
     })
-    const outgoing = new Outgoing(this, communityId, channelId, line)
+    const outgoing = new Outgoing(this, { communityId, channelId }, line)
     outgoing.localId = localId
     readProblem(outgoing, queued)
     return outgoing

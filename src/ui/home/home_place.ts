@@ -1,4 +1,4 @@
-/** What is open on the home screen: a community or conversation, its channel, a thread, or the friends page. */
+/** What is open on the home screen: a community or conversation, its channel, and a thread. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
 import { CommunityEmojis } from '../emoji/community_emojis'
@@ -13,7 +13,6 @@ export class HomePlace {
   @observable accessor channel: string | undefined = undefined
   /** The panel lists conversations instead of a community's channels. */
   @observable accessor inDirect = false
-  @observable accessor friendsOpen = false
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
   /** What keeps news from coming, in the channel's header. */
@@ -42,10 +41,6 @@ export class HomePlace {
     const { community = '' } = this
     const view = CommunityEmojis.view(community)
     return view && emojiDrawer(community, view)
-  }
-
-  @computed get friendsShown() {
-    return this.inDirect && this.friendsOpen
   }
 
   /** Names the open channel among all channels. */
@@ -79,7 +74,6 @@ export class HomePlace {
     const open = community === this.community ? this.channel : undefined
     runInAction(() => {
       this.inDirect = inDirect
-      this.friendsOpen = false
       this.settle(community, channel ?? pickChannel(known, open))
       if (channel !== undefined || inDirect) this.home.closeDrawers()
     })

@@ -68,7 +68,7 @@ export class HomeScreenState extends ViewState {
   }
 
   @computed get threadShown() {
-    return this.place.thread !== undefined && this.place.channel !== undefined && !this.place.friendsShown
+    return this.place.thread !== undefined && this.place.channel !== undefined
   }
 
   /** A thread stands beside the chat where there is room, else in its place. */
@@ -78,18 +78,12 @@ export class HomeScreenState extends ViewState {
 
   /** The member panel stands beside the chat. */
   @computed get membersShown() {
-    return (
-      this.roomForMembers &&
-      !this.membersHidden &&
-      !this.threadShown &&
-      !this.place.friendsShown &&
-      this.place.currentCommunity !== undefined
-    )
+    return this.roomForMembers && !this.membersHidden && !this.threadShown && this.place.currentCommunity !== undefined
   }
 
   /** Only messages that can be seen count as read. */
   @computed get chatSeen() {
-    return this.inFront && !this.place.friendsShown && !this.threadReplacesChat && this.place.channel !== undefined
+    return this.inFront && !this.threadReplacesChat && this.place.channel !== undefined
   }
 
   override start() {

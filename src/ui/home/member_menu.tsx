@@ -1,5 +1,4 @@
 /** What a person can do about a member of the open community. */
-
 import BlockIcon from '@mui/icons-material/BlockRounded'
 import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import ReportIcon from '@mui/icons-material/FlagOutlined'

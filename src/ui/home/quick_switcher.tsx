@@ -1,5 +1,4 @@
 /** Goes anywhere with a few letters: a search field over everything that can be opened. */
-
 import ConversationIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import CommunityIcon from '@mui/icons-material/GroupsRounded'
 import SearchIcon from '@mui/icons-material/SearchRounded'

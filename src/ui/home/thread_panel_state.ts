@@ -7,6 +7,7 @@ import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import type { Attached } from '../message/attachments'
 import type { MessagePlace } from '../message/message_actions'
+import type { ChannelIds } from '../message/message_ids'
 import type { MessageListState } from '../message/message_list_state'
 import { withoutBlocked } from '../message/message_rows'
 import { ComposerText } from './composer_text'
@@ -19,7 +20,7 @@ export class ThreadPanelState extends ViewState {
   @observableRef accessor lines: readonly core.LineView[] = []
   readonly reply: ComposerText
   list: MessageListState | undefined
-  readonly #thread: { readonly communityId: string; readonly channelId: string; readonly threadId: string }
+  readonly #thread: ChannelIds & { readonly threadId: string }
   #token = ''
 
   constructor(

@@ -12,10 +12,9 @@ import { AppDialog } from '../app_dialog'
 import dialog from '../app_dialog.module.css'
 import style from './edit_dialog.module.css'
 import { decodeMentions, encodeMentions, type MentionIds, mentionsEveryone } from './mentions'
+import type { ChannelIds } from './message_ids'
 
-interface EditedMessage {
-  readonly communityId: string
-  readonly channelId: string
+interface EditedMessage extends ChannelIds {
   readonly message: Pick<core.LineView, 'id' | 'text' | 'mentions'>
 }
 

@@ -13,12 +13,10 @@ import { useAttempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import style from './file_card.module.css'
 import { fileKindIcon } from './file_kind_icon'
+import type { MessageIds } from './message_ids'
 
 /** Names a file among all messages. */
-interface FileOfMessage {
-  readonly communityId: string
-  readonly channelId: string
-  readonly messageId: string
+interface FileOfMessage extends MessageIds {
   readonly fileIndex: number
 }
 

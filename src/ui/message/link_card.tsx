@@ -3,14 +3,9 @@ import * as core from '../../core_bridge/core'
 import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
 import { SizedPicture } from '../sized_picture'
 import { LinkPreviewBox } from './link_preview_box'
+import type { MessageIds } from './message_ids'
 
-interface LinkedMessage {
-  readonly communityId: string
-  readonly channelId: string
-  readonly messageId: string
-}
-
-interface LinkCardProps extends LinkedMessage {
+interface LinkCardProps extends MessageIds {
   readonly card: core.LinkCardView
 }
 
@@ -18,7 +13,7 @@ interface LinkCardProps extends LinkedMessage {
 const linkPictures = new FetchedPictures(4 * 1024 * 1024, 64)
 
 /** Its place stays empty where it can't be had. */
-const LinkPicture = (message: LinkedMessage) => {
+const LinkPicture = (message: MessageIds) => {
   const { bytes } = useFetchedPicture(linkPictures, message.messageId, () => core.linkPicture(message))
   return bytes ? <SizedPicture bytes={bytes} /> : null
 }

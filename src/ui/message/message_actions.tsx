@@ -12,16 +12,15 @@ import { tr } from '../../l10n/locales'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
 import type { Point } from '../../toolkit/point'
+import { confirm } from '../confirmation'
 import type { EmojiOf } from '../emoji/emoji_token'
-import { confirmDeleteMessage } from './delete_message'
 import { showEditDialog } from './edit_dialog'
 import { nameMentions } from './mentions'
+import type { ChannelIds } from './message_ids'
 import { pickReaction } from './quick_reactions'
 
 /** Where messages stand and what can be done there. */
-export interface MessagePlace {
-  readonly communityId: string
-  readonly channelId: string
+export interface MessagePlace extends ChannelIds {
   /** The signed-in person. */
   readonly me: string
   readonly canReact: boolean
@@ -63,8 +62,13 @@ const edit = async (line: core.LineView, place: MessagePlace) => {
 }
 
 const remove = async (line: core.LineView, place: MessagePlace) => {
-  if (!(await confirmDeleteMessage(line))) return
-  await change(place, () => core.deleteMessage(idsOf(line, place)), tr.messageDeleteFailed)
+  const sure = await confirm({
+    title: tr.messageDeleteAsk,
+    explanation: line.mine ? tr.messageDeleteOwnExplain : tr.messageDeleteOthersExplain,
+    yes: tr.messageDelete,
+    danger: true,
+  })
+  if (sure) await change(place, () => core.deleteMessage(idsOf(line, place)), tr.messageDeleteFailed)
 }
 
 /** `at` tells where the choice of a reaction opens. */

@@ -4,14 +4,12 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
 import { SizedPicture } from '../sized_picture'
+import type { MessageIds } from './message_ids'
 import style from './message_picture.module.css'
 import { placeFor } from './picture_place'
 import { showPicture } from './picture_viewer'
 
-interface MessageImageProps {
-  readonly communityId: string
-  readonly channelId: string
-  readonly messageId: string
+interface MessageImageProps extends MessageIds {
   readonly image: core.ImageView
   /** It is on its way to the others. */
   readonly sending?: boolean
@@ -20,11 +18,9 @@ interface MessageImageProps {
 /** By the message's id. */
 export const messageImages = new FetchedPictures(24 * 1024 * 1024, 64)
 
-export const MessageImage = ({ communityId, channelId, messageId, image, sending }: MessageImageProps) => {
+export const MessageImage = ({ image, sending, ...message }: MessageImageProps) => {
   const l = useL()
-  const { bytes, broken, giveUp } = useFetchedPicture(messageImages, messageId, () =>
-    core.lineImage({ communityId, channelId, messageId }),
-  )
+  const { bytes, broken, giveUp } = useFetchedPicture(messageImages, message.messageId, () => core.lineImage(message))
   const place = placeFor(image.width, image.height, 360)
   if (broken) {
     return (

@@ -4,6 +4,7 @@ import * as core from '../../core_bridge/core'
 import type { Attached } from './attachments'
 import { contentKind } from './content_kind'
 import { nameMentions } from './mentions'
+import type { ChannelIds } from './message_ids'
 
 /** What the core needs to take a message; one that it holds already needs nothing more. */
 interface UnsentMessage {
@@ -34,8 +35,7 @@ export class Outgoing {
 
   constructor(
     readonly outbox: Outbox,
-    readonly communityId: string,
-    readonly channelId: string,
+    readonly channel: ChannelIds,
     readonly line: core.LineView,
     readonly message?: UnsentMessage,
   ) {}

@@ -4,12 +4,10 @@ import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { useAttempt } from '../../toolkit/attempt'
+import type { MessageIds } from './message_ids'
 import style from './poll_card.module.css'
 
-interface PollCardProps {
-  readonly communityId: string
-  readonly channelId: string
-  readonly messageId: string
+interface PollCardProps extends MessageIds {
   readonly poll: core.PollView
   /** Shows what has changed. */
   readonly onVoted: () => unknown
@@ -22,7 +20,7 @@ const chosenAfter = ({ options, multiple }: core.PollView, pressed: number): rea
   return multiple ? [...chosen, pressed] : [pressed]
 }
 
-export const PollCard = ({ communityId, channelId, messageId, poll, onVoted }: PollCardProps) => {
+export const PollCard = ({ poll, onVoted, ...message }: PollCardProps) => {
   const l = useL()
   const heading = useId()
   const { busy, run } = useAttempt()
@@ -31,7 +29,7 @@ export const PollCard = ({ communityId, channelId, messageId, poll, onVoted }: P
   const vote = (pressed: number) =>
     run(async () => {
       const chosenIndexes = Uint8Array.from(chosenAfter(poll, pressed))
-      await core.vote({ communityId, channelId, messageId, chosenIndexes })
+      await core.vote({ ...message, chosenIndexes })
       await onVoted()
     }, tr.pollVoteFailed)
   return (

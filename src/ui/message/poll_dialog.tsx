@@ -16,12 +16,8 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../app_dialog'
 import { IconAction } from '../icon_action'
+import type { ChannelIds } from './message_ids'
 import style from './poll_dialog.module.css'
-
-interface Channel {
-  readonly communityId: string
-  readonly channelId: string
-}
 
 const fewestOptions = 2
 const mostOptions = 10
@@ -41,7 +37,7 @@ class PollDialogState extends ViewState {
   #next = fewestOptions
 
   constructor(
-    private readonly channel: Channel,
+    private readonly channel: ChannelIds,
     private readonly close: (posted: boolean) => void,
   ) {
     super()
@@ -67,7 +63,7 @@ class PollDialogState extends ViewState {
 }
 
 interface PollDialogProps {
-  readonly channel: Channel
+  readonly channel: ChannelIds
   readonly close: (posted: boolean) => void
 }
 
@@ -126,5 +122,5 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
 })
 
 /** True when the poll was posted. */
-export const showPollDialog = (channel: Channel) =>
+export const showPollDialog = (channel: ChannelIds) =>
   showDialog<boolean>((close) => <PollDialog channel={channel} close={close} />)

@@ -5,9 +5,9 @@ import { useL } from '../../l10n/use_l'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import type { Point } from '../../toolkit/point'
+import { showEmojiPicker } from '../emoji/emoji_picker'
 import { moveInGrid } from '../emoji/grid_focus'
 import { IconAction } from '../icon_action'
-import { showEmojiPicker } from './pick_emoji'
 import style from './quick_reactions.module.css'
 
 const quickReactions = ['👍', '❤️', '😂', '😮', '😢', '🎉']
