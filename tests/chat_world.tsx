@@ -1,11 +1,12 @@
 /** A chat of its own for tests and measurements: two channels with the messages that they are given, and a core behind them. */
 import * as core from '../src/core_bridge/core'
-import { type Answers, connectFakeCore } from '../src/core_bridge/fake_core'
+import type { Answers } from '../src/core_bridge/fake_core'
 import { lifeCycle } from '../src/platform/life_cycle'
 import { useViewState } from '../src/toolkit/view_state'
 import { ChatPane } from '../src/ui/home/chat_pane'
 import { HomeScreenState } from '../src/ui/home/home_screen_state'
 import { ThreadPanel } from '../src/ui/home/thread_panel'
+import { connectQuietCore } from './quiet_core'
 import { make } from './records'
 
 export const ada = 'ada00000000000000000000000'
@@ -67,48 +68,19 @@ export const makeChat = (messages: readonly core.LineView[], answers: Answers = 
     ['general', messages],
     ['cards', [line('c1')]],
   ])
-  const settings = new Map<string, string>()
-  const fake = connectFakeCore({
+  const { fake, settings } = connectQuietCore({
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities: [engine] } : { token }),
     linesUpdate: ({ channelId, limit }) => {
       const all = channels.get(channelId) ?? []
       return { token: '', lines: all.slice(-(limit ?? all.length)) }
     },
     membersUpdate: { token: '1', members },
-    moderationUpdate: { token: '1' },
-    newMessages: [],
-    blockedIds: [],
-    typingNames: [],
-    checkInvites: [],
-    dataChanged: false,
-    dueReminders: [],
-    statuses: [],
-    outbox: [],
-    flushOutbox: 0,
-    prefetchRecent: 0,
-    cleanUp: 0,
-    maxMessageLength: 4000,
     maxFiles: 5,
     maxFileBytes: 5000,
     fileKind: 'text',
     communityEmojis: make(core.CommunityEmojiView, {}),
     findLink: undefined,
-    avatar: undefined,
     sendTyping: undefined,
-    sync: undefined,
-    syncCommunity: undefined,
-    markRead: undefined,
-    pageActive: undefined,
-    phase: undefined,
-    setIdle: undefined,
-    setSoundCues: undefined,
-    playCue: undefined,
-    ringStop: undefined,
-    voiceLeave: undefined,
-    getSetting: ({ key }) => settings.get(key) ?? '',
-    setSetting: ({ key, value }) => {
-      settings.set(key, value)
-    },
     ...answers,
   })
   lifeCycle.state = 'resumed'

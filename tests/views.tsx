@@ -3,8 +3,9 @@ import CssBaseline from '@mui/material/CssBaseline'
 import { StyledEngineProvider, ThemeProvider } from '@mui/material/styles'
 import type { ReactNode } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeAll } from 'vitest'
+import { afterEach, beforeAll, beforeEach } from 'vitest'
 import { closeLayers, LayerHost } from '../src/toolkit/launchers'
+import { layout } from '../src/toolkit/layout'
 import { setReduceMotion } from '../src/toolkit/motion'
 import { applyPalette, darkPalette } from '../src/ui/palette'
 import { theme } from '../src/ui/theme'
@@ -18,6 +19,10 @@ beforeAll(() => {
   applyPalette(darkPalette)
   // nothing a test looks at is still on its way
   setReduceMotion(true)
+})
+
+beforeEach(() => {
+  Object.assign(layout, { width: 1280, height: 800 })
 })
 
 afterEach(() => {

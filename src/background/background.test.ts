@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { NewMessageView } from '../core_bridge/core'
+import { make } from '../../tests/records'
+import { EventItemView, NewMessageView } from '../core_bridge/core'
 import { connectFakeCore } from '../core_bridge/fake_core'
 import { applyDelivery, deliveryDecision, Push, readDelivery } from './delivery'
 import { IdleWatch } from './idle_watch'
@@ -31,18 +32,16 @@ const connect = (settings: Record<string, string> = {}, statuses: Record<string,
   return { fake, settings, statuses }
 }
 
-const message = (changes: Partial<NewMessageView> = {}): NewMessageView => ({
-  communityId: 'books',
-  channelId: 'general',
-  communityName: 'Books',
-  channelName: 'general',
-  authorName: 'Ada',
-  text: 'hello',
-  mentionsMe: false,
-  direct: false,
-  missedCall: false,
-  ...changes,
-})
+const message = (changes: Partial<NewMessageView> = {}) =>
+  make(NewMessageView, {
+    communityId: 'books',
+    channelId: 'general',
+    communityName: 'Books',
+    channelName: 'general',
+    authorName: 'Ada',
+    text: 'hello',
+    ...changes,
+  })
 
 beforeEach(async () => {
   vi.useFakeTimers()
@@ -167,25 +166,10 @@ test('one notification for each place with news, mentions first, five at most', 
 })
 
 test('a reminder names the community and the place where there is one', async () => {
-  const event = {
-    id: '1',
-    title: 'Reading',
-    description: '',
-    place: '',
-    channelId: '',
-    channelName: '',
-    start: 0,
-    end: 0,
-    interested: 0,
-    meInterested: false,
-    creator: '',
-    hasCover: false,
-    live: false,
-  }
-  const reminder = (changes: Partial<typeof event>) => ({
+  const reminder = (changes: Partial<EventItemView>) => ({
     communityId: 'books',
     communityName: 'Books',
-    event: { ...event, ...changes },
+    event: make(EventItemView, { title: 'Reading', ...changes }),
   })
   connectFakeCore({
     dueReminders: [reminder({}), reminder({ place: 'Library' }), reminder({ channelId: 'v', channelName: 'voice' })],

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx'
 import { expect, test } from 'vitest'
-import type { NewMessageView } from '../core_bridge/core'
+import { make } from '../../tests/records'
+import { NewMessageView } from '../core_bridge/core'
 import { connectFakeCore } from '../core_bridge/fake_core'
 import { Presence } from './presence'
 import { newMessageCue, Sounds } from './sounds'
@@ -16,18 +17,8 @@ const load = async (stored = '') => {
   return fake
 }
 
-const message = (changes: Partial<NewMessageView>): NewMessageView => ({
-  communityId: 'books',
-  channelId: 'general',
-  communityName: '',
-  channelName: '',
-  authorName: '',
-  text: '',
-  mentionsMe: false,
-  direct: false,
-  missedCall: false,
-  ...changes,
-})
+const message = (changes: Partial<NewMessageView>) =>
+  make(NewMessageView, { communityId: 'books', channelId: 'general', ...changes })
 
 const choose = (kinds: typeof Sounds.prefs.kinds) =>
   runInAction(() => {

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { make } from '../../../tests/records'
 import { draw } from '../../../tests/views'
+import { RoleView } from '../../core_bridge/core'
 import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { showCreateChannelDialog } from './create_channel_dialog'
@@ -14,23 +16,6 @@ import { showNewCommunityDialog } from './new_community_dialog'
 const key = (name: string) => page.getByTestId(name)
 const field = (name: string) => key(name).getByRole('textbox')
 
-const none = {
-  send: false,
-  invite: false,
-  kick: false,
-  ban: false,
-  manageRoles: false,
-  manageChannels: false,
-  manageMessages: false,
-  mentionEveryone: false,
-  manageBots: false,
-  manageEvents: false,
-  manageEmoji: false,
-  moveMembers: false,
-  muteMembers: false,
-  deafenMembers: false,
-}
-
 const createChannel = (answers: Answers) => {
   connectFakeCore(answers)
   draw(<main />)
@@ -39,10 +24,7 @@ const createChannel = (answers: Answers) => {
     communityName: 'Books',
     serverAddress: 'https://north.velwyn.example',
     categories: [{ categoryId: 4, name: 'Reading' }],
-    roles: [
-      { roleId: 1, name: 'Hosts', unused3: 0, perms: none, color: undefined, editable: true, canGive: true },
-      { roleId: 2, name: 'Readers', unused3: 0, perms: none, color: undefined, editable: true, canGive: true },
-    ],
+    roles: ['Hosts', 'Readers'].map((name, i) => make(RoleView, { roleId: i + 1, name })),
   })
 }
 

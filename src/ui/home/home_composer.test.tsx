@@ -1,14 +1,9 @@
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, lines, startChat } from '../../../tests/chat'
 import { make } from '../../../tests/records'
 import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
-import { layout } from '../../toolkit/layout'
-
-beforeEach(() => {
-  Object.assign(layout, { width: 1280, height: 800 })
-})
 
 const composer = () => page.getByTestId('composer')
 

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { connectQuietCore } from '../../../tests/quiet_core'
 import { make } from '../../../tests/records'
 import { draw } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
-import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
+import type { Answers } from '../../core_bridge/fake_core'
 import { lifeCycle } from '../../platform/life_cycle'
 import { layout } from '../../toolkit/layout'
 import { HomeScreen } from './home_screen'
@@ -34,40 +35,10 @@ interface World {
 }
 
 const start = ({ communities = [garden], members = [], answers }: World = {}) => {
-  const settings = new Map<string, string>()
-  const fake = connectFakeCore({
+  const { fake, settings } = connectQuietCore({
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities } : { token }),
-    linesUpdate: { token: '1', lines: [] },
     membersUpdate: { token: '1', members },
-    moderationUpdate: { token: '1' },
-    newMessages: [],
-    blockedIds: [],
-    typingNames: [],
-    checkInvites: [],
-    dataChanged: false,
-    dueReminders: [],
     statuses: [{ userId: 'ada', status: 'online' }],
-    outbox: [],
-    flushOutbox: 0,
-    prefetchRecent: 0,
-    cleanUp: 0,
-    maxMessageLength: 4000,
-    sync: undefined,
-    syncCommunity: undefined,
-    markRead: undefined,
-    pageActive: undefined,
-    phase: undefined,
-    setIdle: undefined,
-    setSoundCues: undefined,
-    playCue: undefined,
-    ringStop: undefined,
-    voiceLeave: undefined,
-    avatar: undefined,
-    communityIcon: undefined,
-    getSetting: ({ key }) => settings.get(key) ?? '',
-    setSetting: ({ key, value }) => {
-      settings.set(key, value)
-    },
     ...answers,
   })
   draw(<HomeScreen {...props} />)
@@ -75,7 +46,6 @@ const start = ({ communities = [garden], members = [], answers }: World = {}) =>
 }
 
 beforeEach(() => {
-  Object.assign(layout, { width: 1280, height: 800 })
   lifeCycle.state = 'resumed'
 })
 

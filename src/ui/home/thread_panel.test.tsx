@@ -1,12 +1,7 @@
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { line, startChat } from '../../../tests/chat'
 import { CoreError } from '../../core_bridge/native_core'
-import { layout } from '../../toolkit/layout'
-
-beforeEach(() => {
-  Object.assign(layout, { width: 1280, height: 800 })
-})
 
 test('a reply stands in its thread; one that fails comes back before what was written meanwhile', async () => {
   const root = line('m1', 0, { replyCount: 1 })

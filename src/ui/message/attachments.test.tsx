@@ -1,14 +1,9 @@
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { line, lines, startChat } from '../../../tests/chat'
 import { chooseFiles } from '../../../tests/choose_files'
 import { drawPicture } from '../../../tests/pictures'
 import { CoreError } from '../../core_bridge/native_core'
-import { layout } from '../../toolkit/layout'
-
-beforeEach(() => {
-  Object.assign(layout, { width: 1280, height: 800 })
-})
 
 const fileOf = (name: string, content: Uint8Array | string = 'content') =>
   new File([typeof content === 'string' ? content : new Uint8Array(content)], name)

@@ -1,13 +1,8 @@
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, startChat } from '../../../tests/chat'
 import { CoreError } from '../../core_bridge/native_core'
-import { layout } from '../../toolkit/layout'
 import { type MessagePlace, messageActions } from './message_actions'
-
-beforeEach(() => {
-  Object.assign(layout, { width: 1280, height: 800 })
-})
 
 const chat: MessagePlace = {
   communityId: 'engine',

@@ -1,11 +1,6 @@
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, lines, startChat } from '../../../tests/chat'
-import { layout } from '../../toolkit/layout'
-
-beforeEach(() => {
-  Object.assign(layout, { width: 1280, height: 800 })
-})
 
 const list = () => {
   const element = document.querySelector('[data-key="chat-list"]')

@@ -1,0 +1,40 @@
+/** A core behind the home screen with which nothing happens: it answers everything that the screen asks of its own accord. */
+import { type Answers, connectFakeCore } from '../src/core_bridge/fake_core'
+
+export const connectQuietCore = (answers: Answers) => {
+  const settings = new Map<string, string>()
+  const fake = connectFakeCore({
+    linesUpdate: { token: '1', lines: [] },
+    moderationUpdate: { token: '1' },
+    newMessages: [],
+    blockedIds: [],
+    typingNames: [],
+    checkInvites: [],
+    dataChanged: false,
+    dueReminders: [],
+    statuses: [],
+    outbox: [],
+    flushOutbox: 0,
+    prefetchRecent: 0,
+    cleanUp: 0,
+    maxMessageLength: 4000,
+    sync: undefined,
+    syncCommunity: undefined,
+    markRead: undefined,
+    pageActive: undefined,
+    phase: undefined,
+    setIdle: undefined,
+    setSoundCues: undefined,
+    playCue: undefined,
+    ringStop: undefined,
+    voiceLeave: undefined,
+    avatar: undefined,
+    communityIcon: undefined,
+    getSetting: ({ key }) => settings.get(key) ?? '',
+    setSetting: ({ key, value }) => {
+      settings.set(key, value)
+    },
+    ...answers,
+  })
+  return { fake, settings }
+}
