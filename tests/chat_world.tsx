@@ -1,13 +1,13 @@
 /** A chat of its own for tests and measurements: two channels with the messages that they are given, and a core behind them. */
 import * as core from '../src/core_bridge/core'
 import type { Answers } from '../src/core_bridge/fake_core'
+import { make } from '../src/core_bridge/wire'
 import { lifeCycle } from '../src/platform/life_cycle'
 import { useViewState } from '../src/toolkit/view_state'
 import { ChatPane } from '../src/ui/home/chat_pane'
 import { HomeScreenState } from '../src/ui/home/home_screen_state'
 import { ThreadPanel } from '../src/ui/home/thread_panel'
 import { connectQuietCore } from './quiet_core'
-import { make } from './records'
 
 export const ada = 'ada00000000000000000000000'
 export const bob = 'bob00000000000000000000000'

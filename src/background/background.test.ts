@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { make } from '../../tests/records'
 import { EventItemView, NewMessageView } from '../core_bridge/core'
 import { connectFakeCore } from '../core_bridge/fake_core'
+import { make } from '../core_bridge/wire'
 import { applyDelivery, deliveryDecision, Push, readDelivery } from './delivery'
 import { IdleWatch } from './idle_watch'
 import { channelMuteKey, communityMuteKey, endMute, isMuted, loadMutes, mutedUntil, setMute } from './mutes'

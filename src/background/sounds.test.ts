@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx'
 import { expect, test } from 'vitest'
-import { make } from '../../tests/records'
 import { NewMessageView } from '../core_bridge/core'
 import { connectFakeCore } from '../core_bridge/fake_core'
+import { make } from '../core_bridge/wire'
 import { Presence } from './presence'
 import { newMessageCue, Sounds } from './sounds'
 

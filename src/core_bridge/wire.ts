@@ -307,3 +307,11 @@ export const encode = <T>(codec: Codec<T>, value: T) => {
 }
 
 export const decode = <T>(codec: Codec<T>, message: Uint8Array) => codec.read(new Reader(message))
+
+const nothingSet = new Uint8Array(1024)
+
+/** A record of which only some fields are known; the others are absent, empty, off or 0. */
+export const make = <T extends object>(record: Codec<T>, known: Partial<T>): T => ({
+  ...decode(record, nothingSet),
+  ...known,
+})

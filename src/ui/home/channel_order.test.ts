@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { make } from '../../../tests/records'
 import { CategoryView, ChannelView, CommunityView } from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
 import { type ChannelPlace, channelsOf, last, placeBeside, placeBeyond } from './channel_order'
 
 const channel = (name: string, categoryId?: number, canView = true) =>

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, lines, startChat } from '../../../tests/chat'
-import { make } from '../../../tests/records'
 import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
+import { make } from '../../core_bridge/wire'
 
 const composer = () => page.getByTestId('composer')
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { make } from '../../../tests/records'
 import { CommunityView } from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
 import { conversationsOf } from './home_conversation_order'
 
 const conversation = (communityId: string, known: Partial<CommunityView>) =>

@@ -4,13 +4,14 @@
  */
 import { computed, observableShallow, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { readPictureHeader } from '../../platform/picture_header'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import { messageImages } from '../message/message_image'
-import { attachedParts, newLine, Outgoing } from '../message/outgoing'
+import { attachedParts, Outgoing } from '../message/outgoing'
 import type { HomeScreenState } from './home_screen_state'
 
 export class HomeOutbox extends ViewState {
@@ -105,7 +106,14 @@ export class HomeOutbox extends ViewState {
   lineOf(written: Pick<core.LineView, 'id' | 'text'> & Partial<core.LineView>) {
     const { data, me, myName } = this.home
     const mentions = data.members.filter(({ userId }) => written.text.includes(`<@${userId}>`))
-    return newLine({ authorId: me, authorName: myName, mentions, ...written })
+    return make(core.LineView, {
+      authorId: me,
+      authorName: myName,
+      mine: true,
+      sentAt: Date.now(),
+      mentions,
+      ...written,
+    })
   }
 
   async #queue({ channel, message }: Outgoing) {

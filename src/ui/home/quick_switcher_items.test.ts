@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { make } from '../../../tests/records'
 import { ChannelView, CommunityView } from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
 import { rankSwitchItems, switchItems, switchScore } from './quick_switcher_items'
 
 test.each([

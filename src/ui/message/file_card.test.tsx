@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { make } from '../../../tests/records'
 import { draw } from '../../../tests/views'
 import { FileView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
+import { make } from '../../core_bridge/wire'
 import { FileCard } from './file_card'
 
 const sent = { communityId: 'c', channelId: 'd', messageId: 'm', fileIndex: 2 }

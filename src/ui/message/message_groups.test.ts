@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { make } from '../../../tests/records'
 import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
 import { continuesGroup, isNewDay } from './message_groups'
 
 const at = (time: string, known: Partial<core.LineView> = {}) =>

@@ -1,6 +1,7 @@
 /** A message on its way. It is drawn as the line that it becomes, so that nothing moves when it arrives. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
 import type { Attached } from './attachments'
 import { contentKind } from './content_kind'
 import { nameMentions } from './mentions'
@@ -41,50 +42,13 @@ export class Outgoing {
   ) {}
 }
 
-type Written = Pick<core.LineView, 'id' | 'authorId' | 'authorName' | 'text'> & Partial<core.LineView>
-
-/** The line of a message that nobody else knows yet. */
-export const newLine = (written: Written): core.LineView => ({
-  unused1: 0,
-  unused6: false,
-  mine: true,
-  mentionsMe: false,
-  mentions: [],
-  mentionsEveryone: false,
-  sentAt: Date.now(),
-  files: [],
-  replyCount: 0,
-  unused18: 0,
-  edited: false,
-  editedAt: 0,
-  withdrawn: false,
-  canEdit: false,
-  canDelete: false,
-  reactions: [],
-  pinned: false,
-  canPin: false,
-  hidden: false,
-  missedCall: false,
-  botKind: '',
-  buttons: [],
-  fromFollowedChannel: false,
-  unused35: '',
-  tagIds: [],
-  ...written,
-})
-
 /** What a line shows of the things that go with it. */
 export const attachedParts = ({ picture, gif, files }: Attached): Partial<core.LineView> => ({
-  image: picture && { width: picture.width, height: picture.height, unused3: 0 },
+  image: picture && make(core.ImageView, { width: picture.width, height: picture.height }),
   gif: gif && { address: gif.address, width: gif.width, height: gif.height, title: gif.title },
-  files: files.map(({ name, bytes }) => ({
-    name,
-    size: bytes.length,
-    unused3: '',
-    kind: core.fileKind({ fileName: name }),
-    unused5: false,
-    durationMs: undefined,
-  })),
+  files: files.map(({ name, bytes }) =>
+    make(core.FileView, { name, size: bytes.length, kind: core.fileKind({ fileName: name }) }),
+  ),
 })
 
 /** The answered message as a quote above the answer. */

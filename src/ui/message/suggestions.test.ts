@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { make } from '../../../tests/records'
 import { EmojiItemView } from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
 import { emojiQueryAt, emojiSuggestions } from './suggestions'
 
 test.each([

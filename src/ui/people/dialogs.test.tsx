@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { make } from '../../../tests/records'
 import { draw } from '../../../tests/views'
 import { ConversationView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
+import { make } from '../../core_bridge/wire'
 import { showNewMessageDialog } from './new_message_dialog'
 import { showReportDialog } from './report_dialog'
 
