@@ -75,6 +75,19 @@ test('what is unread is counted until it is seen, and told once', async () => {
   expect(await room.channel(ben)).toMatchObject({ unreadCount: 0, mentionCount: 0 })
 })
 
+test('whoever comes back finds nothing unread from the time without them', async () => {
+  const room = await Room.create(anna, { encrypted: false })
+  await room.bring(anna, ben)
+  await room.say(anna, 'see you')
+  await room.lines(ben)
+  await ben.ask(core.markRead, room)
+  await ben.ask(core.leaveCommunity, room)
+  await room.say(anna, 'he is gone')
+  await room.bring(anna, ben)
+  expect(await room.channel(ben)).toMatchObject({ unreadCount: 0 })
+  expect(await room.texts(ben)).toEqual(['see you', 'he is gone'])
+})
+
 test('notifications, quotes and search call the people who are mentioned by their names', async () => {
   const room = await Room.create(anna)
   await room.bring(anna, ben)

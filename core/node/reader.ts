@@ -210,8 +210,8 @@ export class Reader {
     copy.told = latest
     if (channelId !== undefined) {
       const { accountId } = this.who
-      const joined = this.communities.find(communityId)?.get(member, accountId)?.since ?? 0
-      const read = this.rows.read(accountId, readMark, scope)?.upTo ?? joined
+      const { since = 0 } = this.communities.find(communityId)?.get(member, accountId) ?? {}
+      const read = Math.max(since, this.rows.read(accountId, readMark, scope)?.upTo ?? 0)
       copy.from = latest + 1
       copy.wanted = this.#birthOf(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }

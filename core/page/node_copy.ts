@@ -59,7 +59,8 @@ export class NodeCopy {
   /** The birth up to which the person has read a channel; what was said before they came counts as read. */
   readUpTo({ community, channelId }: ChannelCopy) {
     const scope = `${community.id}/${channelId}`
-    return this.own.get(readMark, scope)?.upTo ?? community.get(member, this.device.accountId)?.since ?? 0
+    const { since = 0 } = community.get(member, this.device.accountId) ?? {}
+    return Math.max(since, this.#marked(scope))
   }
 
   async load() {
