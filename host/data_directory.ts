@@ -3,6 +3,7 @@ import { accessSync, constants, mkdirSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { messageOf } from '../src/core_bridge/native_core'
 import { readFileIfThere, replaceFile } from './files'
 import { StartProblem } from './start_problem'
 
@@ -20,7 +21,7 @@ export const prepareDirectory = (path: string) => {
     accessSync(path, constants.R_OK | constants.W_OK)
   } catch (error) {
     throw new StartProblem(
-      `Velwyn can't write to its data folder ${path} (${(error as Error).message}). Choose another one with VELWYN_DATA_DIR.`,
+      `Velwyn can't write to its data folder ${path} (${messageOf(error)}). Choose another one with VELWYN_DATA_DIR.`,
     )
   }
   return path
@@ -29,7 +30,7 @@ export const prepareDirectory = (path: string) => {
 export const dataDirectory = () => prepareDirectory(process.env.VELWYN_DATA_DIR || join(applicationSupport(), 'velwyn'))
 
 /** Who serves a directory, written beside its data while they run. */
-export interface Serving {
+interface Serving {
   readonly pid: number
   readonly address: string
   /** On this machine, whatever the address is. */
@@ -46,7 +47,7 @@ const runs = (pid: number) => {
   }
 }
 
-export const servingFile = (directory: string) => join(directory, 'serving.json')
+const servingFile = (directory: string) => join(directory, 'serving.json')
 
 export const whoServes = (directory: string): Serving | undefined => {
   try {

@@ -1,5 +1,6 @@
 /** The program that a person starts: it serves the application to this machine and opens its window. */
 import { join } from 'node:path'
+import { messageOf } from '../src/core_bridge/native_core'
 import type { StartData } from '../src/platform/start_data'
 import { showWindow, type WindowEnd } from './browser'
 import { announceServing, dataDirectory, whoAnswers } from './data_directory'
@@ -46,7 +47,7 @@ await runProgram(async () => {
   } catch (error) {
     // somebody pressed twice, and the other start was a moment earlier
     if (await showRunning(directory)) return
-    throw new StartProblem(`The data in ${directory} can't be opened: ${(error as Error).message}`)
+    throw new StartProblem(`The data in ${directory} can't be opened: ${messageOf(error)}`)
   }
   const server = new PageServer({
     pages: join(built, 'page'),

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
-import { CoreError } from '../src/core_bridge/native_core'
+import { CoreError, messageOf } from '../src/core_bridge/native_core'
 import { isHarmlessToOpen, safeFileName, splitFileName } from '../src/platform/file_name'
 
 const mostOfOneName = 1000
@@ -30,7 +30,7 @@ export const saveFile = (directory: string, name: string, content: Uint8Array) =
     mkdirSync(directory, { recursive: true })
     return writeNew(directory, name, content)
   } catch (error) {
-    throw new CoreError(`The file couldn't be saved: ${(error as Error).message}`)
+    throw new CoreError(`The file couldn't be saved: ${messageOf(error)}`)
   }
 }
 
@@ -73,7 +73,7 @@ export class OpenedFiles {
       mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
       path = writeNew(this.#folder, name, content)
     } catch (error) {
-      throw new CoreError(`The file couldn't be opened: ${(error as Error).message}`)
+      throw new CoreError(`The file couldn't be opened: ${messageOf(error)}`)
     }
     if (!(await openWithSystem(path))) throw new CoreError('No program on this computer opens this file.')
   }

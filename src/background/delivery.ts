@@ -2,7 +2,7 @@
 import { recall } from '../core_bridge/memory'
 import { initNotifications } from './notifications'
 
-export type DeliveryMode = 'push' | 'stay' | 'both' | 'off'
+type DeliveryMode = 'push' | 'stay' | 'both' | 'off'
 
 const modes: readonly string[] = ['push', 'stay', 'both', 'off'] satisfies readonly DeliveryMode[]
 const isMode = (stored: string): stored is DeliveryMode => modes.includes(stored)

@@ -6,7 +6,7 @@ export const communityMuteKey = (communityId: string) => `c:${communityId}`
 export const channelMuteKey = (communityId: string, channelId: string) => `ch:${communityId}:${channelId}`
 
 /** How many seconds a place is muted. */
-export type MuteLength = number | 'forever'
+type MuteLength = number | 'forever'
 
 const setting = 'mutes'
 const forever = 0
@@ -35,7 +35,7 @@ class MuteList {
   }
 }
 
-export const Mutes = new MuteList()
+const Mutes = new MuteList()
 
 /** When the mute ends, 0 for never, or nothing where there is no mute. */
 export const mutedUntil = (key: string) => {

@@ -26,7 +26,7 @@ export const notifySystem = async (title: string, body: string) => {
   show(title, body)
 }
 
-export interface MessageNotices {
+interface MessageNotices {
   /** A message as plain text, from what was written. */
   plainText(markup: string): string
   /** Goes to a message whose notification was clicked. */

@@ -4,9 +4,9 @@ import type { NewMessageView } from '../core_bridge/core'
 import { recall, remember, valuesIn } from '../core_bridge/memory'
 import { channelMuteKey, communityMuteKey, isMuted } from './mutes'
 
-export type NotifyLevel = 'all' | 'mentions' | 'off'
+type NotifyLevel = 'all' | 'mentions' | 'off'
 
-export class NotifyPrefs {
+class NotifyPrefs {
   @observable accessor level: NotifyLevel = 'mentions'
   /** Notifications of the system, while the window isn't in front. */
   @observable accessor system = true

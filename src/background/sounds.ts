@@ -20,11 +20,11 @@ const cues = [
   'mention',
   'friend',
 ] as const
-export type Cue = (typeof cues)[number]
+type Cue = (typeof cues)[number]
 
 /** Every choice of the sound settings. "in_call" is no sound: messages and friends are heard during calls too. */
-export const soundKinds = [...cues, 'in_call'] as const
-export type SoundKind = (typeof soundKinds)[number]
+const soundKinds = [...cues, 'in_call'] as const
+type SoundKind = (typeof soundKinds)[number]
 
 /** What would be heard too often. */
 const offAtFirst: readonly SoundKind[] = ['viewer', 'ptt', 'in_call']
@@ -33,7 +33,7 @@ const isKind = (key: string) => soundKinds.some((kind) => kind === key)
 
 const setting = 'notify_sounds'
 
-export class SoundPrefs {
+class SoundPrefs {
   @observable accessor on = true
   /** From 0 to 1. */
   @observable accessor volume = 1
@@ -70,14 +70,12 @@ export class SoundPrefs {
 const prefs = new SoundPrefs()
 let following = false
 
-export const loadSoundPrefs = async () => prefs.fromJson(await recall(setting))
-
 export const Sounds = {
   prefs,
 
   /** From now on the core knows what to play, also when the settings or the person's status change. */
   async load() {
-    await loadSoundPrefs()
+    prefs.fromJson(await recall(setting))
     if (following) return
     following = true
     reaction(

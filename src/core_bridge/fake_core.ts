@@ -16,12 +16,12 @@ export type Answers = {
   [N in keyof Declared as Declared[N] extends { readonly number: number } ? N : never]?: Answered<Declared[N]>
 }
 
-export interface Call {
+interface Call {
   readonly name: string
   readonly args: unknown
 }
 
-export class FakeCore implements CoreLibrary {
+class FakeCore implements CoreLibrary {
   readonly contentHash = contentHash()
   /** Everything that was asked, in order. */
   readonly calls: Call[] = []

@@ -2,7 +2,7 @@
  * Operations over a WebSocket, declared like those of the core: the page asks its host and home nodes through one link
  * each. A question is its number, the operation and the arguments; its answer may come in any order.
  */
-import { CoreError } from './native_core'
+import { CoreError, messageOf } from './native_core'
 import { Action, decodeReply, type Operation } from './operations'
 import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer } from './wire'
 
@@ -16,7 +16,7 @@ export const remoteOperation = <F extends Fields, R>(
 ): RemoteOperation<FieldValues<F>, R> => ({ number, name, args: fields(args), result })
 
 /** What a browser's and `ws`'s sockets have in common. */
-export interface LinkSocket {
+interface LinkSocket {
   binaryType: string
   readonly readyState: number
   send(data: Uint8Array<ArrayBuffer>): void
@@ -129,6 +129,6 @@ export const dataReply = <R>(result: Codec<R>, value: R) => {
 export const errorReply = (error: unknown) => {
   const out = new Writer()
   out.byte(error instanceof CoreError ? Action.error : Action.panic)
-  text.write(out, error instanceof Error ? error.message : String(error))
+  text.write(out, messageOf(error))
   return out.finish()
 }

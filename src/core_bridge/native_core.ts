@@ -24,6 +24,9 @@ export class CorePanic extends Error {
   }
 }
 
+/** What an error says, whatever was thrown. */
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
 let connected: CoreLibrary | undefined
 
 export const NativeCore = {

@@ -18,8 +18,8 @@ export interface Operation<A, R> {
 
 type Arguments<A> = keyof A extends never ? [] : [args: A]
 
-export type AsyncOperation<A, R> = Operation<A, R> & ((...args: Arguments<A>) => Promise<R>)
-export type SyncOperation<A, R> = Operation<A, R> & ((...args: Arguments<A>) => R)
+type AsyncOperation<A, R> = Operation<A, R> & ((...args: Arguments<A>) => Promise<R>)
+type SyncOperation<A, R> = Operation<A, R> & ((...args: Arguments<A>) => R)
 
 /** What a stream tells its one listener. After `onEnd` or `onError` nothing more comes. */
 export interface Listener {
@@ -29,7 +29,7 @@ export interface Listener {
 }
 
 /** Starts the stream and answers the function that ends it. */
-export type StreamOperation = Operation<Record<never, never>, string> & ((listener: Listener) => () => void)
+type StreamOperation = Operation<Record<never, never>, string> & ((listener: Listener) => () => void)
 
 const declared = new Map<number, Operation<unknown, unknown>>()
 

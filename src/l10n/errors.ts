@@ -2,6 +2,7 @@
  * Turns what the core reports, always in English, into the person's language: line by line, causes included, through the
  * catalogue of everything a core or a home node may say.
  */
+import { messageOf } from '../core_bridge/native_core'
 import catalog from './error_catalog.json'
 import type { L } from './gen/l'
 import { tr } from './locales'
@@ -91,7 +92,7 @@ const nodeCodeText = (code: string) => {
   }
 }
 
-export const translateErrorLine = (line: string) => {
+const translateErrorLine = (line: string) => {
   const [, code, message = line] = nodeCode.exec(line) ?? []
   const text = message
     .replace(/^invalid: /, '')
@@ -101,8 +102,6 @@ export const translateErrorLine = (line: string) => {
   if (translated !== undefined) return translated
   return code && tr.localeName !== 'en' ? `${nodeCodeText(code)} (${text})` : text
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** Any failure in the person's language; what the catalogue lacks is shown as it came. */
 export const errorText = (error: unknown): string => {

@@ -28,7 +28,7 @@ export const formatDate = (at: number, l = tr) => format('fullDate', new Date(at
 
 export const formatDateTime = (at: number, l = tr) => joinDateAndTime(l, formatDate(at, l), formatTime(at, l))
 
-export const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
+const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
 
 const dayBefore = (date: Date) => new Date(date.getTime() - 86_400_000)
 

@@ -1,6 +1,6 @@
 /** The application's colours: two palettes, of which the current one is the page's custom properties. */
 
-export interface Palette {
+interface Palette {
   readonly brightness: 'dark' | 'light'
   readonly background: string
   /** Fill of text fields, and the community rail. */

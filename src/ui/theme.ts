@@ -3,7 +3,7 @@ import { createTheme } from '@mui/material/styles'
 
 const focusBorder = (color: string) => ({ '&.Mui-focusVisible': { outline: `2px solid ${color}`, outlineOffset: -2 } })
 
-export const fontFamily = '"Inter Variable", system-ui, sans-serif'
+const fontFamily = '"Inter Variable", system-ui, sans-serif'
 
 export const theme = createTheme({
   cssVariables: { nativeColor: true },

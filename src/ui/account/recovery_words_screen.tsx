@@ -29,7 +29,7 @@ const drawPositions = () => {
   return [...drawn].sort((a, b) => a - b)
 }
 
-export class RecoveryWordsScreenState extends ViewState {
+class RecoveryWordsScreenState extends ViewState {
   @observable accessor confirmed = false
   @observable accessor checking = false
   @observable accessor error: string | undefined = undefined

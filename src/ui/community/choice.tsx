@@ -6,7 +6,7 @@ import { type ReactNode, useId } from 'react'
 import { layout } from '../../toolkit/layout'
 import style from './choice.module.css'
 
-export interface Choice {
+interface Choice {
   /** Names its tile for tests, as `data-key`. */
   readonly key: string
   readonly selected: boolean

@@ -16,7 +16,7 @@ interface BannerProps {
   readonly text: string
 }
 
-export const Banner = ({ icon, color, text }: BannerProps) => (
+const Banner = ({ icon, color, text }: BannerProps) => (
   <p className={style.banner} style={{ color }}>
     {icon}
     <span className={style.text}>{text}</span>

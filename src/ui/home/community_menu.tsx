@@ -30,7 +30,7 @@ import { muteAction } from './mutes'
 export const showCommunityMenu = (home: HomeScreenState, community: core.CommunityView, at: Point | Element) =>
   showMenu(at, communityActions(home, community, at), community.name)
 
-export const communityActions = (
+const communityActions = (
   home: HomeScreenState,
   community: core.CommunityView,
   at: Point | Element,

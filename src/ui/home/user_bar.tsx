@@ -5,8 +5,8 @@ import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
+import { showLanguageDialog } from '../language/language_dialog'
 import { StatusAvatar } from '../people/presence'
-import { showLanguageSettings } from '../settings/language_settings'
 import { PanelButton } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
 import style from './user_bar.module.css'
@@ -50,7 +50,7 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
       <PanelButton data-key="copy-address" label={l.accountAddressCopy} onClick={copyAddress}>
         <CopyIcon sx={{ fontSize: '1.125rem' }} />
       </PanelButton>
-      <PanelButton data-key="open-language" label={l.languageSettingsTitle} onClick={showLanguageSettings}>
+      <PanelButton data-key="open-language" label={l.languageSettingsTitle} onClick={showLanguageDialog}>
         <LanguageIcon sx={{ fontSize: '1.125rem' }} />
       </PanelButton>
     </section>

@@ -3,7 +3,7 @@
  * that grows no faster than its length, whatever a stranger wrote.
  */
 
-export type Mark = 'bold' | 'italic' | 'underline' | 'strike' | 'spoiler'
+type Mark = 'bold' | 'italic' | 'underline' | 'strike' | 'spoiler'
 
 export type Inline =
   /** May hold line breaks, mentions and community emoji. */

@@ -7,7 +7,7 @@ import { showNotice } from '../../toolkit/launchers'
 
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address)
 
-export const openExternalUrl = async (address: string) => {
+const openExternalUrl = async (address: string) => {
   const tellFailure = (error: string) => showNotice(tr.webLinkOpenFailed(error))
   if (!isWebAddress(address)) return tellFailure(tr.errNotALink)
   try {

@@ -14,7 +14,7 @@ export interface Query {
   readonly start: number
 }
 
-export interface MentionSuggestion {
+interface MentionSuggestion {
   /** Absent for everyone. */
   readonly userId?: string
   readonly label: string

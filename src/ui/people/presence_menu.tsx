@@ -11,7 +11,7 @@ import { StatusDot, statusText } from './presence'
 const statuses = ['online', 'idle', 'dnd', 'invisible'] as const
 
 /** A status to set, or what else the person wants to change. */
-export type StatusChoice = (typeof statuses)[number] | 'name' | 'picture' | 'nopicture'
+type StatusChoice = (typeof statuses)[number] | 'name' | 'picture' | 'nopicture'
 
 const explanations = () => ({
   online: undefined,

@@ -5,14 +5,14 @@ import { writeFile } from '../../platform/host'
 import { environmentValue, startData } from '../../platform/start_data'
 
 const themes = ['dark', 'light', 'system'] as const
-export type Theme = (typeof themes)[number]
+type Theme = (typeof themes)[number]
 
 const isTheme = (value: unknown): value is Theme => themes.includes(value as Theme)
 
-export const smallestTextScale = 0.9
-export const largestTextScale = 1.5
+const smallestTextScale = 0.9
+const largestTextScale = 1.5
 
-export class AppearancePrefs {
+class AppearancePrefs {
   @observable accessor theme: Theme = 'dark'
   /** Absent: the system's own size. */
   @observable accessor textScale: number | undefined = undefined

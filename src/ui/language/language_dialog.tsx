@@ -7,24 +7,17 @@ import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../app_dialog'
-import { LanguageList } from '../language/language_list'
-import style from './language_settings.module.css'
+import { LanguageList } from './language_list'
 
 const choose = (language: Language) => attempt(() => LanguageChoice.instance.choose(language), tr.saveFailed)
 
-export const LanguageSettings = observer(() => (
-  <LanguageList selected={LanguageChoice.instance.value} onChosen={choose} />
-))
-
-const LanguageDialog = () => {
+const LanguageDialog = observer(() => {
   const l = useL()
   return (
-    <AppDialog title={l.languageSettingsTitle}>
-      <div className={style.list}>
-        <LanguageSettings />
-      </div>
+    <AppDialog title={l.languageSettingsTitle} width={440} height={560}>
+      <LanguageList selected={LanguageChoice.instance.value} onChosen={choose} />
     </AppDialog>
   )
-}
+})
 
-export const showLanguageSettings = () => showDialog(() => <LanguageDialog />)
+export const showLanguageDialog = () => showDialog(() => <LanguageDialog />)
