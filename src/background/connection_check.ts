@@ -4,6 +4,7 @@
  */
 import * as core from '../core_bridge/core'
 import { recall, remember } from '../core_bridge/memory'
+import { quietly } from '../core_bridge/quietly'
 
 const setting = 'keepalive_s'
 const shortest = 60
@@ -30,7 +31,7 @@ class ConnectionClock {
     }
     if (performance.now() - this.#lastAlive < this.#seconds * 1000) return
     this.markAlive()
-    const waiting = await core.keepAlive({ waitSeconds }).catch(() => undefined)
+    const waiting = await quietly(core.keepAlive({ waitSeconds }))
     if (waiting === undefined) return
     this.#seconds =
       waiting > 0 ? Math.max(shortest, Math.floor(this.#seconds / 2)) : Math.min(longest, this.#seconds + 60)

@@ -1,5 +1,6 @@
 /** Notifications of the system, for what happens while the window isn't in front. */
 import * as core from '../core_bridge/core'
+import { quietly } from '../core_bridge/quietly'
 import { tr } from '../l10n/locales'
 import { Background } from './notify_prefs'
 
@@ -75,7 +76,7 @@ export const notifyNewMessages = async (
 
 /** Tells of events that begin soon; `notify` shows each as the application's state wants it. */
 export const notifyReminders = async (notify: (title: string, body: string, communityId: string) => void) => {
-  const due = await core.dueReminders().catch(() => [])
+  const due = (await quietly(core.dueReminders())) ?? []
   for (const { communityId, communityName, event } of due) {
     const place = event.channelId === '' ? event.place : `#${event.channelName}`
     const body = place === '' ? communityName : tr.middleDotPair({ first: communityName, second: place })

@@ -1,6 +1,7 @@
 /** Who is online, idle, busy or away, as the core last reported it. */
 import { observableShallow, runInAction } from 'mobx'
 import * as core from '../core_bridge/core'
+import { quietly } from '../core_bridge/quietly'
 
 class PresenceMap {
   /** Status by person; whoever isn't in it is offline. A view draws again only for the people it shows. */
@@ -10,7 +11,7 @@ class PresenceMap {
 
   /** Without an answer, what was known stays. */
   async refresh() {
-    const answer = await core.statuses().catch(() => undefined)
+    const answer = await quietly(core.statuses())
     if (!answer) return
     const fresh = new Map(answer.map(({ userId, status }) => [userId, status]))
     runInAction(() => {

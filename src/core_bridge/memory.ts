@@ -3,10 +3,11 @@
  * never set, and what can't be stored holds until the application ends.
  */
 import { getSetting, setSetting } from './api/settings'
+import { quietly } from './quietly'
 
-export const recall = (key: string) => getSetting({ key }).catch(() => '')
+export const recall = async (key: string) => (await quietly(getSetting({ key }))) ?? ''
 
-export const remember = (key: string, value: string) => setSetting({ key, value }).catch(() => {})
+export const remember = (key: string, value: string) => quietly(setSetting({ key, value }))
 
 /** The values in a remembered text; a damaged one holds none. */
 export const valuesIn = (json: string | undefined): Readonly<Record<string, unknown>> => {

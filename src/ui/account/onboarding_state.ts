@@ -1,6 +1,7 @@
 /** Collects what a new account, or the way back into an old one, needs, and hands it to the application. */
 import { computed, observable } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { startData } from '../../platform/start_data'
@@ -76,7 +77,7 @@ export class OnboardingState extends ViewState {
   }
 
   private async loadNodes() {
-    const known = await core.nodeLatencies().catch(() => [])
+    const known = (await quietly(core.nodeLatencies())) ?? []
     if (this.ended) return
     this.nodes = known.filter(({ latencyMs }) => latencyMs !== undefined)
     const [first] = this.nodes

@@ -2,6 +2,7 @@
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { recall, remember } from '../../core_bridge/memory'
+import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
 import type { ChannelIds } from '../message/message_ids'
 import type { Typed } from '../message/suggestions'
@@ -33,7 +34,7 @@ export class Draft extends ComposerText {
     this.link.follow(typed.text)
     this.#storing?.()
     this.#storing = this.owner.after(storeAfter, () => this.#store(typed.text))
-    if (!this.isEmpty) core.sendTyping(this.channel).catch(() => {})
+    if (!this.isEmpty) quietly(core.sendTyping(this.channel))
   }
 
   /** Hands everything over to the core. */

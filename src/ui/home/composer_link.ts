@@ -1,6 +1,7 @@
 /** The preview of the first link in a text that is being written. */
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
 
 /** Time to finish typing an address before its page is fetched. */
@@ -23,7 +24,7 @@ export class ComposerLink {
     this.#fetching?.()
     if (address === undefined || this.#unwanted.has(address)) return
     this.#fetching = this.owner.after(restTime, async () => {
-      const preview = await core.linkPreview({ address }).catch(() => undefined)
+      const preview = await quietly(core.linkPreview({ address }))
       if (this.#address === address && !this.#unwanted.has(address)) this.preview = preview
     })
   }

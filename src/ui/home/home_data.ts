@@ -1,6 +1,7 @@
 /** What the core knows about the open place, kept through feeds that answer only what changed since their last token. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { pickChannel } from './home_place'
 import type { HomeScreenState } from './home_screen_state'
 
@@ -117,7 +118,7 @@ export class HomeData {
   async #markRead() {
     const { community, channel } = this.home.place
     if (!this.home.chatSeen || community === undefined || channel === undefined) return
-    await core.markRead({ communityId: community, channelId: channel }).catch(() => {})
+    await quietly(core.markRead({ communityId: community, channelId: channel }))
   }
 
   async #readCommunities() {
@@ -181,7 +182,7 @@ export class HomeData {
   /** Copied announcements arrive before the names of those who wrote them. */
   async #resolveAuthors(communityId: string | undefined) {
     if (communityId === undefined) return
-    const found = await core.lazyLines({ communityId }).catch(() => false)
+    const found = await quietly(core.lazyLines({ communityId }))
     if (found && !this.home.ended) await this.reload()
   }
 }

@@ -4,10 +4,12 @@
  */
 import { computed, observableShallow, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { make } from '../../core_bridge/wire'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { readPictureHeader } from '../../platform/picture_header'
+import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import { messageImages } from '../message/message_image'
@@ -68,13 +70,13 @@ export class HomeOutbox extends ViewState {
 
   async discard(outgoing: Outgoing) {
     const { localId } = outgoing
-    if (localId !== undefined) await core.discardQueued({ localId }).catch(() => {})
-    this.#remove(outgoing)
+    const discarded = localId === undefined || (await attempt(() => core.discardQueued({ localId })))
+    if (discarded) this.#remove(outgoing)
   }
 
   /** Takes over what the core still has to send. */
   async refresh() {
-    const queued = await core.outbox().catch(() => undefined)
+    const queued = await quietly(core.outbox())
     if (!queued || this.ended || (queued.length === 0 && this.outgoing.length === 0)) return
     const waiting = new Map(queued.map((message) => [message.localId, message]))
     runInAction(() => {

@@ -59,12 +59,12 @@ export class HomeScreenState extends ViewState {
   }
 
   @computed get roomForMembers() {
-    return !layout.isNarrow && layout.width >= 1200
+    return layout.width >= 1200
   }
 
   /** Where there is ample room for the channel panel, nobody needs to fold it. */
   @computed get channelsToggleShown() {
-    return layout.isNarrow || this.channelsFolded || layout.width < 1300
+    return this.channelsFolded || layout.width < 1300
   }
 
   @computed get threadShown() {

@@ -8,6 +8,7 @@ import { loadNotifyPrefs, notifiableMessages } from '../../background/notify_pre
 import { Presence } from '../../background/presence'
 import { Sounds } from '../../background/sounds'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { type LifeState, lifeCycle } from '../../platform/life_cycle'
@@ -64,7 +65,7 @@ export class HomeSync extends ViewState {
     this.home.data.reload()
     this.fetchUpdates()
     this.refreshInvites()
-    core.cleanUp().catch(() => {})
+    quietly(core.cleanUp())
   }
 
   /** Each event names what changed; most ask for the news of one community. */
@@ -110,20 +111,20 @@ export class HomeSync extends ViewState {
     data.synced = true
     await data.reload()
     this.#sendWaiting()
-    if (this.home.inFront || Push.stayConnected) core.prefetchRecent({ amount: 24 }).catch(() => 0)
+    if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: 24 }))
     await this.#fetchWaiting()
   }
 
   async refreshInvites() {
-    const invites = await core.checkInvites().catch(() => undefined)
+    const invites = await quietly(core.checkInvites())
     if (this.ended) return
     if (invites) this.invites = invites
-    if (await core.dataChanged().catch(() => false)) await this.home.data.reload()
+    if (await quietly(core.dataChanged())) await this.home.data.reload()
   }
 
   /** Large files take their time: nobody waits for them to read what is new. */
   async #sendWaiting() {
-    await core.flushOutbox().catch(() => 0)
+    await quietly(core.flushOutbox())
     await this.home.outbox.refresh()
   }
 
@@ -151,7 +152,7 @@ export class HomeSync extends ViewState {
   /** Connections that have died, as when the computer slept, are made anew before anything is asked. */
   async #comeBack() {
     ConnectionCheck.markAlive()
-    await core.reapConnections().catch(() => {})
+    await quietly(core.reapConnections())
     await this.fetchUpdates()
     await this.refreshInvites()
   }
@@ -168,7 +169,7 @@ export class HomeSync extends ViewState {
     }
     IdleWatch.setIdle(true)
     this.after(letGoAfter, () => {
-      if (lifeCycle.state === 'paused' && !Push.stayConnected) core.reapConnections().catch(() => {})
+      if (lifeCycle.state === 'paused' && !Push.stayConnected) quietly(core.reapConnections())
     })
   }
 }

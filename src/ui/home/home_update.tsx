@@ -1,6 +1,7 @@
 /** Tells of a newer version and where to get it: once in a dialog, from then on in a strip above everything. */
 import UpdateIcon from '@mui/icons-material/SystemUpdateAltRounded'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { useL } from '../../l10n/use_l'
 import { environmentValue } from '../../platform/start_data'
 import { showDialog } from '../../toolkit/launchers'
@@ -16,7 +17,7 @@ export const watchForUpdates = (home: HomeScreenState) => {
   if (environmentValue('VELWYN_NO_UPDATES') !== undefined) return
   const check = async () => {
     const known = home.update?.version
-    const update = await core.checkUpdate().catch(() => undefined)
+    const update = await quietly(core.checkUpdate())
     if (!update || home.ended) return
     home.update = update
     if (update.version !== known) showUpdateDialog(update)

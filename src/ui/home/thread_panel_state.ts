@@ -1,6 +1,7 @@
 /** The conversation under one message: read again when something may have changed, and answered at its end. */
 import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
@@ -58,7 +59,7 @@ export class ThreadPanelState extends ViewState {
   /** A thread that can't be read now is asked for again soon. */
   async load() {
     const asked = this.#token
-    const answer = await core.threadLines({ ...this.#thread, token: asked }).catch(() => undefined)
+    const answer = await quietly(core.threadLines({ ...this.#thread, token: asked }))
     // an answer that was overtaken by another one may be the older of the two
     if (!answer?.lines || this.ended || asked !== this.#token) return
     this.#token = answer.token

@@ -4,6 +4,7 @@ import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { Presence, presenceOf } from '../../background/presence'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
@@ -19,7 +20,7 @@ import { runChange } from './home_change'
 import type { HomeScreenState } from './home_screen_state'
 
 export const statusMenu = async (home: HomeScreenState, at: Point | Element) => {
-  const set = await core.statusOwn().catch(() => 'online')
+  const set = (await quietly(core.statusOwn())) ?? 'online'
   if (home.ended) return
   const status = set === 'online' && presenceOf(home.me) === 'idle' ? 'idle' : set
   const choice = await showStatusMenu(at, { status, hasPicture: Pictures.hasAvatar(home.me) })
