@@ -100,15 +100,17 @@ export const nameHashColor = (key: string) => {
   return hashColors[hash % hashColors.length] ?? hashColors[0]
 }
 
-/** A colour as that of a text which stands out from either theme's background. */
-const asText = (color: string) => `color-mix(in srgb, ${color}, var(--name-tone))`
+/** A stored 0xRRGGBB number as a colour. */
+const colorFromRgb = (value: number) => `#${(value & 0xffffff).toString(16).padStart(6, '0')}`
 
-/** The names of a role's members, from its 0xRRGGBB number. */
-export const roleColor = (color: number | undefined) =>
-  color === undefined ? undefined : asText(`#${(color & 0xffffff).toString(16).padStart(6, '0')}`)
+/** A colour as text that stands out from either theme's background. */
+const toned = (color: string) => `color-mix(in srgb, ${color}, var(--name-tone))`
 
-/** A person's name: in the colour of their role, else in their own. */
-export const nameColor = (id: string, color: number | undefined) => roleColor(color) ?? asText(nameHashColor(id))
+export const tonedRoleColor = (color: number | undefined) =>
+  color === undefined ? undefined : toned(colorFromRgb(color))
+
+/** A person's name has the colour of their role, or else their own. */
+export const tonedNameColor = (id: string, roleColor?: number) => tonedRoleColor(roleColor) ?? toned(nameHashColor(id))
 
 /** How bright a "#rrggbb" colour looks, from 0 to 1. */
 const luminance = (color: string) => {

@@ -1,20 +1,14 @@
 /** What can be done with the open channel or conversation as a whole. */
 import SearchIcon from '@mui/icons-material/SearchRounded'
 import { channelMuteKey, communityMuteKey } from '../../background/mutes'
-import type { ChannelView, CommunityView } from '../../core_bridge/core'
+import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { showNotice } from '../../toolkit/launchers'
 import { showSearchDialog } from '../message/search_dialog'
 import type { HomeScreenState } from './home_screen_state'
 import { muteAction } from './mutes'
-import { placeName } from './place_name'
-
-export interface OpenChannel {
-  readonly home: HomeScreenState
-  readonly community: CommunityView
-  readonly channel: ChannelView
-}
+import { type OpenChannel, placeName } from './open_channel'
 
 export const muteKeyOf = ({ community, channel }: OpenChannel) =>
   community.kind === 'community'

@@ -10,10 +10,10 @@ import { showDialog, showSheet } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { ActionList } from '../../toolkit/menu'
 import { serverName } from '../server_name'
-import { headerActions, type OpenChannel } from './channel_header_actions'
+import { headerActions } from './channel_header_actions'
 import style from './channel_header_info.module.css'
 import { durationText, encryptionText, slowModeText } from './channel_header_marks'
-import { placeName } from './place_name'
+import { type OpenChannel, placeName } from './open_channel'
 
 interface FactProps {
   readonly icon: ReactNode

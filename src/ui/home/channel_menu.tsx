@@ -13,7 +13,7 @@ import { changeChannelList } from './channel_categories'
 import { type ChannelPlace, last, placeBeside, placeBeyond, shownCategory } from './channel_order'
 import type { HomeScreenState } from './home_screen_state'
 import { muteAction } from './mutes'
-import { channelTitle } from './place_name'
+import { channelTitle } from './open_channel'
 
 export const moveChannel = (home: HomeScreenState, channelId: string, place: ChannelPlace) => {
   const { community: communityId } = home.place

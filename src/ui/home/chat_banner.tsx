@@ -4,10 +4,10 @@ import PendingIcon from '@mui/icons-material/HourglassTopRounded'
 import OpenIcon from '@mui/icons-material/InfoOutlined'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import type { ReactNode } from 'react'
-import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { serverName } from '../server_name'
 import style from './chat_banner.module.css'
+import type { OpenChannel } from './open_channel'
 
 interface BannerProps {
   readonly icon: ReactNode
@@ -23,12 +23,7 @@ const Banner = ({ icon, color, text }: BannerProps) => (
   </p>
 )
 
-interface ChannelNoticesProps {
-  readonly community: CommunityView
-  readonly channel: ChannelView
-}
-
-export const ChannelNotices = ({ community, channel }: ChannelNoticesProps) => {
+export const ChannelNotices = ({ community, channel }: OpenChannel) => {
   const l = useL()
   const { pendingNames, serverAddress } = community
   const { encrypted, hasKeys, kind, isVoice, canManage, canSend } = channel

@@ -1,7 +1,7 @@
 /** The messages of the open channel with those on their way. What is new is read aloud, once and by whoever wrote it. */
 import { computed, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
+import type { LineView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { showNotice } from '../../toolkit/launchers'
@@ -13,13 +13,7 @@ import { type Row, withoutBlocked } from '../message/message_rows'
 import { plainTextOf } from '../message/plain_text'
 import style from './chat_pane.module.css'
 import type { HomeScreenState } from './home_screen_state'
-import { placeName } from './place_name'
-
-interface ChatMessagesProps {
-  readonly home: HomeScreenState
-  readonly community: CommunityView
-  readonly channel: ChannelView
-}
+import { type OpenChannel, placeName } from './open_channel'
 
 class ChatMessagesState extends ViewState {
   /** The newest message that came while the channel was open. */
@@ -66,7 +60,8 @@ class ChatMessagesState extends ViewState {
   }
 }
 
-export const ChatMessages = observer(({ home, community, channel }: ChatMessagesProps) => {
+export const ChatMessages = observer((open: OpenChannel) => {
+  const { home, channel } = open
   const state = useViewState(() => new ChatMessagesState(home))
   const l = useL()
   const { place, composer } = home
@@ -83,7 +78,7 @@ export const ChatMessages = observer(({ home, community, channel }: ChatMessages
         }}
         rows={rows}
         place={state.place}
-        label={placeName({ community, channel })}
+        label={placeName(open)}
         highlight={place.highlight}
         onOldest={() => place.showOlder()}
         onNewest={() => place.atNewest()}

@@ -12,13 +12,7 @@ import { FileAttachments } from '../message/file_attachments'
 import { ReplyBar } from '../message/reply_bar'
 import { AttachButton, GifButton } from './attach_menu'
 import { ComposerField } from './composer_field'
-import type { HomeScreenState } from './home_screen_state'
-
-interface ComposerProps {
-  readonly home: HomeScreenState
-  readonly community: CommunityView
-  readonly channel: ChannelView
-}
+import type { OpenChannel } from './open_channel'
 
 const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
   if (!channel.canSend) return l.chatCantSendIn(channel.name)
@@ -26,7 +20,7 @@ const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
   return channel.encrypted ? l.composerHintEncrypted(channel.name) : l.composerHintOpen(channel.name)
 }
 
-export const Composer = observer(({ home, community, channel }: ComposerProps) => {
+export const Composer = observer(({ home, community, channel }: OpenChannel) => {
   const l = useL()
   const { composer, place } = home
   const { draft } = composer

@@ -10,7 +10,7 @@ import { formatTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { atPointer } from '../../toolkit/point'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { roleColor } from '../palette'
+import { tonedRoleColor } from '../palette'
 import { StatusAvatar } from '../people/presence'
 import list from './home_list.module.css'
 import { listKeys } from './home_list_keys'
@@ -83,7 +83,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
     <>
       <StatusAvatar id={userId} name={name} size={32} />
       <span className={list.words}>
-        <span className={style.name} style={{ color: roleColor(nameColor) }}>
+        <span className={style.name} style={{ color: tonedRoleColor(nameColor) }}>
           {isSelf ? l.memberYouSuffix(name) : name}
         </span>
         {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}

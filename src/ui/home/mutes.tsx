@@ -30,7 +30,7 @@ const muteActions = (muteKey: string): readonly Action[] => {
 
 const muteText = (end: number) => (end === 0 ? tr.muteUntilTurnedBackOn : tr.muteUntilTime(formatDateTime(end)))
 
-const showMuteDialog = async (muteKey: string, placeName: string) => {
+const showMuteMenu = async (muteKey: string, placeName: string) => {
   const end = mutedUntil(muteKey)
   const chosen = await showDialog<Action>(
     (close) => (
@@ -57,7 +57,7 @@ export const muteAction = (muteKey: string, placeName: string, label = tr.muteTa
     key: 'mute',
     label: muted ? tr.muteUnmute : label,
     icon: muted ? <MutedIcon /> : <BellIcon />,
-    run: () => showMuteDialog(muteKey, placeName),
+    run: () => showMuteMenu(muteKey, placeName),
   }
 }
 

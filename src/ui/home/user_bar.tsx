@@ -5,7 +5,7 @@ import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
-import { showLanguageDialog } from '../language/language_dialog'
+import { showLanguageSettings } from '../language/language_settings'
 import { StatusAvatar } from '../people/presence'
 import { PanelButton } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
@@ -50,7 +50,7 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
       <PanelButton data-key="copy-address" label={l.accountAddressCopy} onClick={copyAddress}>
         <CopyIcon sx={{ fontSize: '1.125rem' }} />
       </PanelButton>
-      <PanelButton data-key="open-language" label={l.languageSettingsTitle} onClick={showLanguageDialog}>
+      <PanelButton data-key="open-language" label={l.languageSettingsTitle} onClick={showLanguageSettings}>
         <LanguageIcon sx={{ fontSize: '1.125rem' }} />
       </PanelButton>
     </section>

@@ -61,14 +61,17 @@ const edit = async (line: core.LineView, place: MessagePlace) => {
   if (await showEditDialog({ communityId, channelId, message: line })) await place.refresh()
 }
 
-const remove = async (line: core.LineView, place: MessagePlace) => {
-  const sure = await confirm({
+const confirmDeleteMessage = ({ mine }: core.LineView) =>
+  confirm({
     title: tr.messageDeleteAsk,
-    explanation: line.mine ? tr.messageDeleteOwnExplain : tr.messageDeleteOthersExplain,
+    explanation: mine ? tr.messageDeleteOwnExplain : tr.messageDeleteOthersExplain,
     yes: tr.messageDelete,
     danger: true,
   })
-  if (sure) await change(place, () => core.deleteMessage(idsOf(line, place)), tr.messageDeleteFailed)
+
+const remove = async (line: core.LineView, place: MessagePlace) => {
+  if (!(await confirmDeleteMessage(line))) return
+  await change(place, () => core.deleteMessage(idsOf(line, place)), tr.messageDeleteFailed)
 }
 
 /** `at` tells where the choice of a reaction opens. */

@@ -5,7 +5,7 @@ import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { type Point, pointOf } from '../../toolkit/point'
 import { Avatar } from '../avatar'
-import { nameColor } from '../palette'
+import { tonedNameColor } from '../palette'
 import { DaySeparator } from './day_separator'
 import { ActionBar } from './message_action_bar'
 import type { MessagePlace } from './message_actions'
@@ -35,7 +35,7 @@ const Header = ({ line }: { readonly line: LineView }) => {
   const { authorId, authorName, authorColor, mine, sentAt } = line
   return (
     <header className={style.header}>
-      <span className={style.name} style={{ color: nameColor(authorId, authorColor) }}>
+      <span className={style.name} style={{ color: tonedNameColor(authorId, authorColor) }}>
         {mine ? l.memberYouSuffix(authorName) : authorName}
       </span>
       <MessageTime at={sentAt} />

@@ -3,7 +3,7 @@ import type { ReplyView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { Avatar } from '../avatar'
-import { nameColor } from '../palette'
+import { tonedNameColor } from '../palette'
 import { kindText } from './content_kind'
 import { plainTextOf } from './plain_text'
 import style from './reply_quote.module.css'
@@ -32,7 +32,7 @@ export const ReplyQuote = ({ reply, onJump }: ReplyQuoteProps) => {
       {authorId && kind !== 'deleted' && (
         <>
           <Avatar id={authorId} name={authorName} size={16} />
-          <span className={style.name} style={{ color: nameColor(authorId, authorColor) }}>
+          <span className={style.name} style={{ color: tonedNameColor(authorId, authorColor) }}>
             {authorName}
           </span>
         </>

@@ -11,7 +11,7 @@ import { LanguageList } from './language_list'
 
 const choose = (language: Language) => attempt(() => LanguageChoice.instance.choose(language), tr.saveFailed)
 
-const LanguageDialog = observer(() => {
+const LanguageSettings = observer(() => {
   const l = useL()
   return (
     <AppDialog title={l.languageSettingsTitle} width={440} height={560}>
@@ -20,4 +20,4 @@ const LanguageDialog = observer(() => {
   )
 })
 
-export const showLanguageDialog = () => showDialog(() => <LanguageDialog />)
+export const showLanguageSettings = () => showDialog(() => <LanguageSettings />)
