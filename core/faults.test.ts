@@ -118,6 +118,19 @@ test('two nodes never serve the same folder', async () => {
   await alone.end()
 })
 
+test.each([
+  ['http://127.0.0.1:5000', 'open'],
+  ['https://velwyn.example', 'error'],
+  ['http://127.0.0.1.velwyn.example', 'error'],
+])('the node answers a page at %s with %s', async (origin, expected) => {
+  const socket = new WebSocket(node.address.replace('http', 'ws'), { origin })
+  const happened = new Promise((resolve) => {
+    for (const event of ['open', 'error']) socket.on(event, () => resolve(event))
+  })
+  expect(await happened).toBe(expected)
+  socket.terminate()
+})
+
 test('strangers and rubbish are turned away, and nobody else notices', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna)

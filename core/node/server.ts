@@ -14,6 +14,9 @@ const mostStrangers = 100
 /** Who asks for more without reading the answers that wait has no use for them. */
 const mostUnread = 32 * 1024 ** 2
 
+/** Every host serves its page to its own machine. A website that is open beside it has no business here. */
+const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
+
 export class NodeServer {
   readonly #server = createServer((_request, response) => response.writeHead(404).end())
   readonly #connections = new Set<Connection>()
@@ -36,7 +39,8 @@ export class NodeServer {
   }
 
   serve(node: HomeNode) {
-    const sockets = new WebSocketServer({ server: this.#server, maxPayload: largestMessage })
+    const verifyClient = ({ origin }: { origin?: string }) => isPage(origin)
+    const sockets = new WebSocketServer({ server: this.#server, maxPayload: largestMessage, verifyClient })
     sockets.on('connection', (socket) => this.#greet(node, socket))
   }
 

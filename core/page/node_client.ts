@@ -172,12 +172,12 @@ export class NodeClient {
   }
 
   async #patiently<T>(ask: () => Promise<T>): Promise<T> {
-    const until = Date.now() + patienceMs
+    const until = performance.now() + patienceMs
     for (;;) {
       try {
         return await ask()
       } catch (error) {
-        if (!(error instanceof ConnectionLost) || Date.now() > until) throw error
+        if (!(error instanceof ConnectionLost) || performance.now() > until) throw error
       }
       await new Promise((resolve) => setTimeout(resolve, pauseMs))
     }

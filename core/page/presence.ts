@@ -29,7 +29,7 @@ export class Presence {
     for (const { kind, scope, from } of signals) {
       if (kind !== 'typing' || from === this.me) continue
       const typing = this.#typing.get(scope) ?? new Map<string, number>()
-      this.#typing.set(scope, typing.set(from, Date.now() + typingMs))
+      this.#typing.set(scope, typing.set(from, performance.now() + typingMs))
       events.push(`typing:${scope}`)
     }
     return events
@@ -47,7 +47,7 @@ export class Presence {
   }
 
   typing(scope: string) {
-    const now = Date.now()
+    const now = performance.now()
     return [...(this.#typing.get(scope) ?? [])].flatMap(([userId, until]) => (until > now ? userId : []))
   }
 
