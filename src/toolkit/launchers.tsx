@@ -20,8 +20,6 @@ interface DialogOptions {
   readonly floating?: boolean
   /** What a screen reader calls it, where no title stands in it. */
   readonly label?: string
-  /** For dialogs that show things side by side. */
-  readonly wide?: boolean
 }
 
 class Layer {
@@ -91,7 +89,7 @@ interface LayerProps {
   readonly children: ReactNode
 }
 
-const DialogLayer = observer(({ open, gone, dismiss, floating, label, wide, children }: LayerProps & DialogOptions) => {
+const DialogLayer = observer(({ open, gone, dismiss, floating, label, children }: LayerProps & DialogOptions) => {
   const page = layout.isCompact && !floating
   return (
     <Dialog
@@ -102,7 +100,7 @@ const DialogLayer = observer(({ open, gone, dismiss, floating, label, wide, chil
       transitionDuration={page ? 0 : motionOf('dialog')}
       slotProps={{
         transition: { onExited: gone },
-        paper: { 'aria-label': label, className: page ? style.page : wide ? style.wideDialog : style.dialog },
+        paper: { 'aria-label': label, className: page ? style.page : style.dialog },
       }}
     >
       <Dismiss value={dismiss}>
@@ -132,8 +130,8 @@ export const showNotice = (text: string) => {
 }
 
 /** The same at the top, with a view of its own. */
-export const showBanner = (banner: ReactElement, seconds = 4) => {
-  shown.banner = { id: ++lastId, content: banner, seconds }
+export const showBanner = (banner: ReactElement) => {
+  shown.banner = { id: ++lastId, content: banner, seconds: 4 }
 }
 
 const closeNotice = () => {

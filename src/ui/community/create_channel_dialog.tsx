@@ -176,4 +176,4 @@ const RolePicker = observer(({ state, roles }: RolePickerProps) => {
 })
 
 export const showCreateChannelDialog = (place: NewChannelPlace) =>
-  showDialog<NewChannel>((close) => <CreateChannelDialog {...place} close={close} />, { wide: true })
+  showDialog<NewChannel>((close) => <CreateChannelDialog {...place} close={close} />)

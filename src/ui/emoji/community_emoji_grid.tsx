@@ -2,10 +2,10 @@
 import { observer } from 'mobx-react-lite'
 import type { EmojiItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { moveInGrid } from '../../toolkit/grid_keys'
 import style from './community_emoji_grid.module.css'
 import { CommunityEmojis } from './community_emojis'
 import { EmojiPicture } from './emoji_picture'
-import { moveInGrid } from './grid_focus'
 
 interface CommunityEmojiGridProps {
   readonly communityId: string

@@ -6,12 +6,12 @@ import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { moveInGrid } from '../../toolkit/grid_keys'
 import { showDialog } from '../../toolkit/launchers'
 import { CommunityEmojiGrid } from './community_emoji_grid'
 import { CommunityEmojis } from './community_emojis'
 import style from './emoji_picker.module.css'
 import { emojiGroups } from './emoji_table'
-import { moveInGrid } from './grid_focus'
 
 interface EmojiPickerProps {
   /** Gets an emoji, or the ":name:" of a community's own. */

@@ -43,7 +43,7 @@ export const UpdateStrip = ({ update: { version, downloadPlace } }: UpdateProps)
 const UpdateDialog = ({ update }: UpdateProps) => {
   const l = useL()
   return (
-    <AppDialog title={l.updateAvailable(update.version)} focusButton>
+    <AppDialog title={l.updateAvailable(update.version)} width={460} focusButton>
       <FormattedText text={update.notes} ownId="" />
       <FormattedText text={l.updateGetAt(update.downloadPlace)} ownId="" />
     </AppDialog>

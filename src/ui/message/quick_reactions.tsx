@@ -2,11 +2,11 @@
 import AddReactionIcon from '@mui/icons-material/AddReactionOutlined'
 import Popover from '@mui/material/Popover'
 import { useL } from '../../l10n/use_l'
+import { moveInGrid } from '../../toolkit/grid_keys'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import type { Point } from '../../toolkit/point'
 import { showEmojiPicker } from '../emoji/emoji_picker'
-import { moveInGrid } from '../emoji/grid_focus'
 import { IconAction } from '../icon_action'
 import style from './quick_reactions.module.css'
 
