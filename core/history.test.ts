@@ -52,6 +52,25 @@ test('what was said is found again, and pins are kept for all', async () => {
   await expect(ben.ask(core.pinMessage, { ...room, messageId: recipe, pinned: false })).rejects.toThrow("You can't pin")
 })
 
+test('a thread opens whole, however long ago it began', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna, { encrypted: false })
+  const old = await room.say(anna, 'Who has a ladder?')
+  await anna.ask(core.sendReply, { ...room, threadId: old, text: 'I do' })
+  for (let i = 0; i < 250; i++) await room.say(anna, `message ${i}`)
+  await room.bring(anna, ben)
+  const thread = async (person: Person) => {
+    const { lines } = await person.ask(core.threadLines, { ...room, threadId: old, token: '' })
+    return lines?.map(({ text }) => text)
+  }
+  await room.lines(ben, 10)
+  expect(await thread(ben)).toEqual(['Who has a ladder?', 'I do'])
+  anna.close()
+  await anna.open()
+  expect(await anna.ask(core.searchMessages, { ...room, query: 'i do' })).toMatchObject([{ threadId: old }])
+  expect(await thread(anna)).toEqual(['Who has a ladder?', 'I do'])
+})
+
 test('an answer shows the message it is about, however old, and what becomes of it', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { encrypted: false })

@@ -107,6 +107,14 @@ export class ChannelCopy {
     })
   }
 
+  /** Loads back to a message; false when the copy begins later and the node has more. */
+  reachMessage(messageId: string) {
+    return this.#next(async () => {
+      while (!this.#byId.has(messageId) && this.#loaded > this.run.from) await this.#loadOlder()
+      return this.run.from === 0 || this.#byId.has(messageId)
+    })
+  }
+
   /** Loads everything written after a birth. */
   reachBirth(birth: number) {
     return this.#next(async () => {

@@ -14,8 +14,6 @@ export interface Identity {
   onNewerProfile(profile: SignedProfile): unknown
 }
 
-export const openLink = (address: string) => Link.open(new WebSocket(address.replace(/^http/, 'ws')), address)
-
 /** A node's address in its normal form. */
 export const nodeAddress = (typed: string) => {
   const text = typed.trim().replace(/\/+$/, '')
@@ -32,6 +30,10 @@ export const nodeAddress = (typed: string) => {
   }
   return origin
 }
+
+/** Addresses come from other people too: a page connects to nothing but nodes. */
+export const openLink = async (address: string) =>
+  Link.open(new WebSocket(nodeAddress(address).replace(/^http/, 'ws')), address)
 
 const longestSilenceMs = 15_000
 

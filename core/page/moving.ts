@@ -12,7 +12,6 @@ import {
   takeRows,
 } from '../moving_operations'
 import type { Community } from '../rights'
-import { nodeAddress } from './connections'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'
 
@@ -80,7 +79,7 @@ export class Following {
 
   async #follow(from: NodeClient, communityId: string, address: string) {
     const { session } = this
-    const to = await session.deal(nodeAddress(address))
+    const to = await session.deal(address)
     await carryRows(from, to, communityId, session.me)
     await to.ask(comeAfter, { communityId })
     await from.ask(leaveBehind, { communityId })

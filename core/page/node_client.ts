@@ -127,13 +127,24 @@ export class NodeClient {
     return this.#roundTrips.map(({ ms }) => ms)
   }
 
-  /** Copies so many messages of a channel, some at a time; ends early where the channel does. */
+  /** Copies so many messages of a channel. */
   copyBack(channel: ChannelCopy, count: number) {
+    const missing = () => count - channel.latest(count).length
+    return this.#copyOlder(channel, () => channel.reach(count), missing)
+  }
+
+  /** Copies everything since a message. */
+  copyBackTo(channel: ChannelCopy, messageId: string) {
+    return this.#copyOlder(channel, () => channel.reachMessage(messageId))
+  }
+
+  /** Some at a time; ends early where the channel does. */
+  #copyOlder(channel: ChannelCopy, reach: () => Promise<boolean>, missing = () => copiedAtOnce) {
     const copying = (this.#copying.get(channel) ?? Promise.resolve()).then(async () => {
       const scope = channelScope(channel.community.id, channel.channelId)
-      for (let from = Number.POSITIVE_INFINITY; !(await channel.reach(count)) && channel.run.from < from; ) {
+      for (let from = Number.POSITIVE_INFINITY; !(await reach()) && channel.run.from < from; ) {
         from = channel.run.from
-        const older = Math.min(count - channel.latest(count).length, copiedAtOnce)
+        const older = Math.min(missing(), copiedAtOnce)
         await this.sync.caughtUp([{ scope, older, births: [] }])
       }
     })

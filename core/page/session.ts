@@ -7,6 +7,7 @@ import type { Community } from '../rights'
 import { blocked, channel, channelScope, chosenStatus, invitation, membership, otherNode, readMark } from '../rows'
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
+import { nodeAddress } from './connections'
 import type { Events } from './events'
 import { KeptFiles } from './kept_files'
 import { Following } from './moving'
@@ -150,7 +151,8 @@ export class Session {
   }
 
   /** A node that the account deals with from now on, on all its devices. */
-  async deal(address: string) {
+  async deal(named: string) {
+    const address = nodeAddress(named)
     const known = this.nodes.get(address)
     if (known) return known
     // asked first, so that no address is kept at which nobody answers

@@ -55,7 +55,8 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(
     { ...core.threadLines, result: EncodedLines },
     async ({ communityId, channelId, threadId, token }, session) => {
-      const { channel } = session.channel(communityId, channelId)
+      const { node, channel } = session.channel(communityId, channelId)
+      await session.inTime(communityId, node.copyBackTo(channel, threadId))
       const root = channel.get(threadId)
       const said = [...(root ? [root] : []), ...channel.thread(threadId)]
       return linesAnswer(session.lines.build(channel, said), token)

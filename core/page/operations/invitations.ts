@@ -98,7 +98,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const found = [...home.copy.own.all(invitation)].find(([communityId]) => numberOf(communityId) === inviteId)
     if (!found) throw new CoreError(`no invite ${inviteId}`)
     const [communityId, { node: address }] = found
-    const node = await session.deal(nodeAddress(address))
+    const node = await session.deal(address)
     try {
       await node.ask(joinInvited, { communityId })
     } catch (error) {

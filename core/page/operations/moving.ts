@@ -21,7 +21,7 @@ const knownNodes = (session: Session) => {
 
 /** Without signing in: a node needn't know who asks. */
 const latency = async (address: string) => {
-  const link = await openLink(nodeAddress(address))
+  const link = await openLink(address)
   const start = performance.now()
   await link.call(hello, {}).finally(() => link.close())
   return Math.round(performance.now() - start)
