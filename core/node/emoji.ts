@@ -7,16 +7,14 @@ import { may } from '../rights'
 import { about, emoji } from '../rows'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
-import { Rates } from './rates'
+import { dayMs } from './rates'
 import { demand, managed, ownCommunity, refuse } from './rules'
 
 const largestPicture = 256 * 1024
 const picturesADay = 5
-const dayMs = 24 * 3600_000
 
 export const serveEmoji = (node: HomeNode) => {
-  const { rows, communities, files, settings } = node
-  const rates = new Rates()
+  const { rows, communities, files, rates } = node
 
   const managedEmoji = (communityId: string, who: SignedIn) => {
     const community = ownCommunity(communities, communityId, who)
@@ -62,8 +60,8 @@ export const serveEmoji = (node: HomeNode) => {
     if (picture) {
       demand(picture.length <= largestPicture, 'pictures are at most 256 KB')
       demand(readPictureHeader(picture) !== undefined, 'bad picture')
-      const isSeldom = !settings.limitsPace || rates.allow(who.accountId, picturesADay, dayMs)
-      demand(isSeldom, 'you can change pictures 5 times a day; try again tomorrow')
+      const tooOften = 'you can change pictures 5 times a day; try again tomorrow'
+      rates.demand(`${who.accountId} pictures`, picturesADay, dayMs, tooOften)
     }
     files.detach(communityId, communityId)
     const id = picture ? randomId() : ''

@@ -7,7 +7,7 @@ import type { GifItemView } from '../../src/core_bridge/core'
 import { readPictureHeader } from '../../src/platform/picture_header'
 import { pieceLength, readGif, searchGifs } from '../file_operations'
 import type { HomeNode } from './home_node'
-import { Rates } from './rates'
+import { minuteMs } from './rates'
 import { demand, refuse } from './rules'
 
 const patienceMs = 8000
@@ -18,6 +18,7 @@ const mostKept = 24
 const gifsOnPage = 24
 const searchesAMinute = 60
 const gifsAMinute = 600
+const tooMany = 'too many GIF requests; wait a minute'
 
 /** The service has each GIF in several sizes, and each size in several formats. */
 interface Rendition {
@@ -50,8 +51,8 @@ const itemOf = ({ id, title, file }: Found): GifItemView | undefined => {
 }
 
 export const serveGifs = (node: HomeNode) => {
-  const { gifKey, gifService } = node.settings
-  const rates = new Rates()
+  const { rates, settings } = node
+  const { gifKey, gifService } = settings
   const kept = new Map<string, Promise<Buffer>>()
 
   const isOfService = (address: string) => {
@@ -87,7 +88,7 @@ export const serveGifs = (node: HomeNode) => {
   node.serve(searchGifs, async ({ stickers, query, page }, _connection, { accountId }) => {
     demand(gifKey !== '', "GIFs aren't set up on this node")
     demand(query.length <= 200, 'search too long')
-    demand(rates.allow(`search ${accountId}`, searchesAMinute, 60_000), 'too many GIF requests; wait a minute')
+    rates.demand(`${accountId} searches GIFs`, searchesAMinute, minuteMs, tooMany)
     const wanted = query === '' ? 'trending' : 'search'
     const address = new URL(
       `/api/v1/${encodeURIComponent(gifKey)}/${stickers ? 'stickers' : 'gifs'}/${wanted}`,
@@ -108,8 +109,7 @@ export const serveGifs = (node: HomeNode) => {
 
   node.serve(readGif, async ({ address, from }, _connection, { accountId }) => {
     demand(isOfService(address), 'not a GIF address')
-    const isAllowed = from > 0 || rates.allow(accountId, gifsAMinute, 60_000)
-    demand(isAllowed, 'too many GIF requests; wait a minute')
+    if (from === 0) rates.demand(`${accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
     const content = await gif(address)
     return { size: content.length, piece: content.subarray(from, from + pieceLength) }
   })

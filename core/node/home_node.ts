@@ -24,7 +24,7 @@ import { serveOwnRows } from './own_rows'
 import { officeScope, People } from './people'
 import { servePortraits } from './portraits'
 import { Presence } from './presence'
-import { Rates } from './rates'
+import { dayMs, minuteMs, Rates } from './rates'
 import { serveReports } from './reports'
 import { Rows } from './rows'
 import { demand } from './rules'
@@ -37,7 +37,6 @@ import { serveWriting } from './writing'
 
 type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 
-const dayMs = 24 * 3600_000
 /** Answers of changes are repeated to pages that ask again within this time. */
 const answersKeptMs = 30 * dayMs
 
@@ -66,10 +65,10 @@ export class HomeNode {
   readonly people: People
   readonly news: News
   readonly changes: Changes
+  readonly rates: Rates
   /** Where the node keeps everything. */
   readonly folder: string
   readonly #presence: Presence
-  readonly #rates = new Rates()
   /** The core's own operations that pages pass on. */
   readonly #changing = new OperationTable<SignedIn>()
   readonly #asking = new OperationTable<SignedIn>()
@@ -80,6 +79,7 @@ export class HomeNode {
     readonly settings = settingsFrom({}),
   ) {
     this.folder = dirname(database.name)
+    this.rates = new Rates(settings.limitsPace)
     this.rows = new Rows(database)
     this.files = new Files(database, settings.storageBytes)
     this.accounts = new Accounts(database)
@@ -133,9 +133,7 @@ export class HomeNode {
     this.table.serve(operation, (args, connection) => {
       if (!connection.signedIn) throw new CoreError('log in first')
       const { accountId } = connection.signedIn
-      if (this.settings.limitsPace && !this.#rates.allow(accountId, requestsAMinute, 60_000)) {
-        throw new CoreError('too many requests; slow down')
-      }
+      this.rates.demand(`${accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
       return handler(args, connection, connection.signedIn)
     })
   }
@@ -196,8 +194,8 @@ export class HomeNode {
       if (!this.#changing.serves(operation)) {
         return { reply: this.#asking.answerSync(operation, args, who), answer: 0 }
       }
-      const isSlow = !this.settings.limitsPace || this.#rates.allow(`${who.accountId} changes`, changesAMinute, 60_000)
-      demand(isSlow && isId(id), 'too many changes; wait a moment')
+      this.rates.demand(`${who.accountId} changes`, changesAMinute, minuteMs, 'too many changes; wait a moment')
+      demand(isId(id), 'bad id')
       const answerId = `${who.accountId}/${id}`
       const reply = await this.changes
         .make(() => {

@@ -6,13 +6,12 @@ import { openProfile, withContent } from '../profile'
 import { blocked, invitation, invited, inviteLink, member, otherNode } from '../rows'
 import type { HomeNode } from './home_node'
 import { linksScope } from './people'
-import { Rates } from './rates'
+import { dayMs, minuteMs } from './rates'
 import { demand, managed, refuse } from './rules'
 
 const invitationKinds = new Set(['community', 'direct', 'group'])
 /** That one account deals with. */
 const mostNodes = 200
-const dayMs = 24 * 3600_000
 const linksADay = 20
 const longestLinkDays = 365
 const mostInvitations = 100
@@ -21,17 +20,14 @@ const invitationsAMinute = 60
 const longestAddress = 200
 
 export const serveInvitations = (node: HomeNode) => {
-  const { rows, communities, people, changes, accounts, settings } = node
-  const rates = new Rates()
+  const { rows, communities, people, changes, accounts, rates } = node
 
   node.change(core.createInvite, ({ communityId, validDays }, who) => {
     const community = managed(communities, communityId, who, 'invite')
     demand(community.about?.kind === 'community')
     demand(validDays > 0 && validDays <= longestLinkDays, 'Choose at most 365 days.')
-    demand(
-      rates.allow(`${who.accountId}/${communityId}`, linksADay, dayMs),
-      'you can make 20 invite links a day; try again tomorrow',
-    )
+    const tooMany = 'you can make 20 invite links a day; try again tomorrow'
+    rates.demand(`${who.accountId} links to ${communityId}`, linksADay, dayMs, tooMany)
     const code = randomId()
     rows.put(linksScope, inviteLink, code, { communityId, by: who.accountId, until: Date.now() + validDays * dayMs })
     return `${node.address}/join#${code}`
@@ -69,10 +65,8 @@ export const serveInvitations = (node: HomeNode) => {
     changes.make(() => {
       const isSound = isId(communityId) && invitationKinds.has(kind) && address.length <= longestAddress
       demand(isSound, 'not an invite')
-      demand(
-        !settings.limitsPace || rates.allow(`${who.accountId} invites`, invitationsAMinute, 60_000),
-        'too many invites and friend requests; wait a minute',
-      )
+      const tooMany = 'too many invites and friend requests; wait a minute'
+      rates.demand(`${who.accountId} invites`, invitationsAMinute, minuteMs, tooMany)
       demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
       // who is blocked isn't told
       if (rows.read(accountId, blocked, who.accountId)) return

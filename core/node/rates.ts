@@ -1,4 +1,8 @@
 /** How much one account may do in a while, and how often. Nobody waits longer because the computer's clock was put back. */
+import { demand } from './rules'
+
+export const minuteMs = 60_000
+export const dayMs = 24 * 60 * minuteMs
 
 interface Spent {
   count: number
@@ -9,19 +13,23 @@ interface Spent {
 const isOver = ({ since, until }: Spent, now: number) => now < since || now >= until
 
 export class Rates {
+  /** What accounts did, as "account what". */
   readonly #spent = new Map<string, Spent>()
 
-  /** Counts one more; false when there were as many as allowed already. */
-  allow(what: string, most: number, perMs: number) {
+  constructor(private readonly areLimited: boolean) {}
+
+  /** Counts one more of something, and refuses it when there were as many as allowed already. */
+  demand(what: string, most: number, perMs: number, refusal: string) {
+    if (!this.areLimited) return
     const now = Date.now()
     const spent = this.#spent.get(what)
-    if (!spent || isOver(spent, now)) {
-      this.#forgetOld(now)
-      this.#spent.set(what, { count: 1, since: now, until: now + perMs })
-      return true
+    if (spent && !isOver(spent, now)) {
+      spent.count++
+      demand(spent.count <= most, refusal)
+      return
     }
-    spent.count++
-    return spent.count <= most
+    this.#forgetOld(now)
+    this.#spent.set(what, { count: 1, since: now, until: now + perMs })
   }
 
   #forgetOld(now: number) {

@@ -3,7 +3,7 @@ import { pieceLength, readPiece, sealLength, storePiece } from '../file_operatio
 import { isId } from '../ids'
 import { ChannelRight, mayInChannel, presentRights } from '../rights'
 import type { HomeNode } from './home_node'
-import { Rates } from './rates'
+import { dayMs, minuteMs } from './rates'
 import { demand, ownCommunity, refuse } from './rules'
 import { beginUpload } from './upload'
 
@@ -13,8 +13,7 @@ const piecesADay = 1024 ** 3 / pieceLength
 const hourMs = 3600_000
 
 export const serveTransfers = (node: HomeNode) => {
-  const { communities, changes, files, settings } = node
-  const rates = new Rates()
+  const { communities, changes, files, rates } = node
 
   node.serve(storePiece, async (asked, connection, { accountId }) => {
     const { communityId, channelId, fileId, size, from, piece } = asked
@@ -31,10 +30,7 @@ export const serveTransfers = (node: HomeNode) => {
       demand((rights & needed) === needed, "you can't attach files in this channel")
       demand(isId(fileId), 'bad id')
       demand(size > sealLength && size <= largestFile, 'files are at most 5 MB')
-      demand(
-        !settings.limitsPace || rates.allow(accountId, filesAMinute, 60_000),
-        "you're uploading too fast; wait a moment",
-      )
+      rates.demand(`${accountId} uploads`, filesAMinute, minuteMs, "you're uploading too fast; wait a moment")
       files.demandRoom(communityId, size)
       upload = beginUpload(connection, node.present, {
         id: fileId,
@@ -46,10 +42,7 @@ export const serveTransfers = (node: HomeNode) => {
       })
     }
     if (from !== upload.received) return upload.received
-    demand(
-      !settings.limitsPace || rates.allow(`${accountId} today`, piecesADay, 24 * hourMs),
-      "you've uploaded too much today; try again later",
-    )
+    rates.demand(`${accountId} pieces`, piecesADay, dayMs, "you've uploaded too much today; try again later")
     const content = upload.add(piece)
     if (!content) return upload.received
     connection.uploads.delete(fileId)

@@ -21,7 +21,7 @@ import {
 import { ChannelKeys } from './channel_keys'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
-import { durationText, Rates, SlowMode } from './rates'
+import { durationText, minuteMs, SlowMode } from './rates'
 import { demand, noChannel, ownCommunity, refuse } from './rules'
 
 const largestBox = 64 * 1024
@@ -45,7 +45,6 @@ const readOpen = (box: Uint8Array) => {
 export const serveWriting = (node: HomeNode) => {
   const { rows, communities, changes, files, news } = node
   const keys = new ChannelKeys(rows)
-  const rates = new Rates()
   const slowMode = new SlowMode()
 
   /** A channel that the person sees. */
@@ -172,7 +171,7 @@ export const serveWriting = (node: HomeNode) => {
     const isAnswer = kind === reaction.number || kind === vote.number
     demand(box.length <= (isAnswer ? largestAnswer : largestBox), 'message too big')
     const tooFast = isAnswer ? "you're reacting too fast" : "you're sending messages too fast"
-    demand(!node.settings.limitsPace || rates.allow(who.accountId, writingsAMinute, 60_000), tooFast)
+    node.rates.demand(`${who.accountId} writes`, writingsAMinute, minuteMs, tooFast)
     if (isAnswer) return putAnswer(seen, writing, who)
     return writing.edits ? putEdit(seen, writing, who) : putMessage(seen, writing, who)
   }
