@@ -13,16 +13,6 @@ interface Waiting {
   readonly fail: (error: unknown) => void
 }
 
-/** A change that failed when it had written something: the commit begins again without it. */
-class HalfDone extends Error {
-  constructor(
-    readonly change: Waiting,
-    readonly reason: unknown,
-  ) {
-    super()
-  }
-}
-
 /** Of a full disk people learn that it isn't their fault, and whoever runs the node what it is. */
 const toldAs = (error: unknown) => {
   if (!(error instanceof Database.SqliteError)) return error
@@ -83,30 +73,29 @@ export class Changes {
         return results
       })()
     } catch (error) {
-      this.#undo(before)
-      if (error instanceof HalfDone) {
-        const { change, reason } = error
-        return [...this.#makeAll(changes.filter((other) => other !== change)), () => change.fail(toldAs(reason))]
-      }
-      // nothing of all this has happened
+      this.#undo(0, before)
       const told = toldAs(error)
       return changes.map((change) => () => change.fail(told))
     }
   }
 
   #make(change: Waiting) {
-    const before = this.#written.length
+    const written = this.#written.length
+    const before = this.rows.latest
     try {
-      return change.run()
+      // one within the other: what this one wrote can be taken back alone
+      return this.database.transaction(change.run)()
     } catch (error) {
-      if (this.#written.length > before || !(error instanceof CoreError)) throw new HalfDone(change, error)
-      return () => change.fail(error)
+      // a full disk takes back everything
+      if (!this.database.inTransaction) throw error
+      this.#undo(written, before)
+      return () => change.fail(toldAs(error))
     }
   }
 
-  #undo(latest: number) {
-    const undone = this.#written
-    this.#written = []
+  #undo(written: number, latest: number) {
+    const undone = this.#written.splice(written)
+    if (undone.length === 0) return
     this.rows.latest = latest
     this.rows.reset()
     this.listener.undone(undone)

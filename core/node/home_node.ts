@@ -40,8 +40,8 @@ type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 /** Answers of changes are repeated to pages that ask again within this time. */
 const answersKeptMs = 30 * dayMs
 
-/** Far more than a page ever asks. */
-const requestsAMinute = 6000
+/** More than a page asks that carries a community with all its files to another node. */
+const requestsAMinute = 30_000
 
 /** Nobody arranges a community faster. */
 const changesAMinute = 300
