@@ -36,5 +36,7 @@ const plain = timeOf(messages['plain text'](length))
 for (const [name, write] of Object.entries(messages)) {
   const once = timeOf(write(length))
   const growth = timeOf(write(4 * length)) / once
-  console.log(`${name}: ${(once / plain).toFixed(1)} × plain text; four times the length takes ${growth.toFixed(1)} ×`)
+  console.log(
+    `  ${name}: ${(once / plain).toFixed(1)} × plain text; four times the length takes ${growth.toFixed(1)} ×`,
+  )
 }

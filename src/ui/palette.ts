@@ -1,4 +1,5 @@
 /** The application's colours: two palettes, of which the current one is the page's custom properties. */
+import { observable } from 'mobx'
 
 interface Palette {
   readonly brightness: 'dark' | 'light'
@@ -75,10 +76,13 @@ export const lightPalette: Palette = {
   danger: '#b3261e',
 }
 
-const systemIsLight = () => window.matchMedia('(prefers-color-scheme: light)').matches
+const lightSystem = window.matchMedia('(prefers-color-scheme: light)')
+const systemIsLight = observable.box(lightSystem.matches)
+lightSystem.addEventListener('change', () => systemIsLight.set(lightSystem.matches))
 
+/** Observers follow the system where that decides. */
 export const paletteFor = (theme: string) =>
-  theme === 'light' || (theme === 'system' && systemIsLight()) ? lightPalette : darkPalette
+  theme === 'light' || (theme === 'system' && systemIsLight.get()) ? lightPalette : darkPalette
 
 /** `raisedSurface` becomes `--raised-surface`: a change of theme redraws nothing. */
 export const applyPalette = (palette: Palette) => {

@@ -43,18 +43,8 @@ export class VelwynAppState extends ViewState {
   }
 
   override start() {
-    this.react(() => LanguageChoice.instance.messages, handTextsToCore)
-    handTextsToCore()
-    const systemTheme = window.matchMedia('(prefers-color-scheme: light)')
-    const follow = () => {
-      if (appearance.theme === 'system') applyPalette(paletteFor(appearance.theme))
-    }
-    systemTheme.addEventListener('change', follow)
-    this.own(() => systemTheme.removeEventListener('change', follow))
-    this.react(
-      () => appearance.theme,
-      (theme) => applyPalette(paletteFor(theme)),
-    )
+    this.react(() => LanguageChoice.instance.messages, handTextsToCore, { fireImmediately: true })
+    this.react(() => paletteFor(appearance.theme), applyPalette)
     this.react(() => [appearance.reduceMotion, appearance.textScale] as const, applyComfort, { fireImmediately: true })
     if (this.accountStored) this.openExisting()
   }

@@ -29,7 +29,7 @@ interface NewChannelPlace {
 }
 
 interface CreateChannelDialogProps extends NewChannelPlace {
-  readonly close: (channel?: NewChannel) => void
+  readonly close: (channel: NewChannel) => void
 }
 
 const noCategory = -1

@@ -1,21 +1,16 @@
 /** Opens web addresses from messages in the person's browser. They come from others, so only http and https open. */
 import type { MouseEvent } from 'react'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { openAddress } from '../../platform/host'
-import { showNotice } from '../../toolkit/launchers'
+import { attempt } from '../../toolkit/attempt'
 
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address)
 
-const openExternalUrl = async (address: string) => {
-  const tellFailure = (error: string) => showNotice(tr.webLinkOpenFailed(error))
-  if (!isWebAddress(address)) return tellFailure(tr.errNotALink)
-  try {
-    if (!(await openAddress(address))) tellFailure(tr.errOpeningBrowserFailed)
-  } catch (error) {
-    tellFailure(errorText(error))
-  }
-}
+const openExternalUrl = (address: string) =>
+  attempt(async () => {
+    if (!isWebAddress(address)) throw new Error(tr.errNotALink)
+    if (!(await openAddress(address))) throw new Error(tr.errOpeningBrowserFailed)
+  }, tr.webLinkOpenFailed)
 
 const middleButton = 1
 
