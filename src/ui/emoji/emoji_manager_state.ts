@@ -1,7 +1,6 @@
 /** Changes a community's emoji, stickers and sounds. The list is everybody's: whatever changes here shows everywhere. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { bytesOf, pickFiles } from '../../platform/pick_files'
 import { runBusy } from '../../toolkit/busy'
@@ -75,12 +74,8 @@ export class EmojiManagerState extends ViewState {
     if (sure) await this.#change(() => core.removeCommunityEmoji({ communityId: this.communityId, itemId: id }))
   }
 
-  async hear({ id }: core.EmojiItemView) {
-    try {
-      await core.soundboardPreview({ communityId: this.communityId, soundId: id })
-    } catch (error) {
-      this.error = errorText(error)
-    }
+  hear({ id }: core.EmojiItemView) {
+    return runBusy(this, () => core.soundboardPreview({ communityId: this.communityId, soundId: id }))
   }
 
   #change(change: () => Promise<unknown>) {
