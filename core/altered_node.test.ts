@@ -4,7 +4,18 @@ import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
 import { officeScope } from './node/people'
-import { Content, channel, channelScope, member, membership, presentKey, profile, sealedKey, textContent } from './rows'
+import {
+  Content,
+  channel,
+  channelScope,
+  member,
+  membership,
+  message,
+  presentKey,
+  profile,
+  sealedKey,
+  textContent,
+} from './rows'
 
 let node: TestNode
 let anna: Person
@@ -37,6 +48,21 @@ test('whoever runs the node can’t slip in a key of their own', async () => {
   const scope = channelScope(room.communityId, room.channelId)
   const written = await node.alter((rows) => rows.history(scope, 0, rows.latest + 1))
   expect(written.map((row) => row.sealedWith)).not.toContain(id)
+})
+
+test('nothing is readable for the moment in which a channel is gone', async () => {
+  const room = await Room.create(anna)
+  const page = await Stranger.to(node.address)
+  await page.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await page.look()
+  const community = page.copy.communities.get(room.communityId)
+  if (!community) throw new Error('no community')
+  const forged = { keys: [], box: encode(Content, textContent('I owe you')), signature: new Uint8Array() }
+  const place = { community, channelId: room.channelId, kind: message.number, id: 'forged', belongsTo: '' }
+
+  community.put(channel, room.channelId, undefined)
+  await expect(page.seal(room, encode(Content, textContent('secret')))).rejects.toThrow('no longer exists')
+  expect(await page.copy.sealing.open(place, anna.id, '', forged)).toBeUndefined()
 })
 
 test('an encrypted channel can’t be opened', async () => {

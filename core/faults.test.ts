@@ -5,10 +5,12 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
+import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
-import { connectionsOf, newDevice } from '../tests/stranger'
+import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
+import { randomId } from './ids'
 import { randomBytes, Signer } from './keys'
-import { hurry } from './node_operations'
+import { hurry, news, passOn } from './node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -109,6 +111,18 @@ test('a connection that breaks while it begins is made again', async () => {
   const links = await connectionsOf(owner, node.address, 1, [device.listed], device, restart)
   await links.to(node.address).catch(() => {})
   await expect(links.call(node.address, hurry, { wanted: [] })).resolves.toBe(0)
+})
+
+test('a page that begins to follow while it changes something waits for the news of it', async () => {
+  const { id, links } = await Stranger.to(node.address)
+  const link = await links.to(node.address)
+  const args = encode(core.createCommunity.args, { name: 'Garden' })
+  // behind others, both arrive together
+  for (let i = 0; i < 20; i++) link.call(hurry, { wanted: [] })
+  const change = link.call(passOn, { id: randomId(), operation: core.createCommunity.number, args })
+  const told = await link.call(news, { start: { after: 0, copies: [] } })
+  const hasIt = told.scopes.some(({ scope }) => scope !== id)
+  expect((await change).answer).toBe(hasIt ? 0 : 2)
 })
 
 test('two nodes never serve the same folder', async () => {

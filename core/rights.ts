@@ -198,7 +198,7 @@ const applied = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'
 
 /** A conversation of two stays one, whoever else a node says is there. */
 const belongs = ({ about }: Community, userId: string) =>
-  about?.kind !== 'direct' || about.seed.split(' ').includes(userId)
+  about !== undefined && (about.kind !== 'direct' || about.seed.split(' ').includes(userId))
 
 /** What a member may do in a channel, without regard to a timeout. */
 export const channelRights = (community: Community, channelId: string, userId: string) => {

@@ -162,6 +162,14 @@ export class HomeNode {
     this.#stopReading(connection)
   }
 
+  /**
+   * Has a page told what was just committed; says which answer that will be. Asked only then, since the page may have begun
+   * to follow meanwhile: before it does, its first answer has everything.
+   */
+  hurry({ reader }: Connection) {
+    return reader?.hurry() ?? 0
+  }
+
   #stopReading({ reader }: Connection) {
     if (!reader) return
     this.news.leave(reader)
@@ -180,9 +188,9 @@ export class HomeNode {
       return connection.reader.next()
     })
 
-    this.serve(hurry, ({ wanted }, { reader }) => {
-      for (const each of wanted) reader?.want(each)
-      return reader?.hurry() ?? 0
+    this.serve(hurry, ({ wanted }, connection) => {
+      for (const each of wanted) connection.reader?.want(each)
+      return this.hurry(connection)
     })
   }
 
@@ -190,7 +198,7 @@ export class HomeNode {
     const find = this.database.prepare<[string], { reply: Buffer }>('SELECT reply FROM answers WHERE id = ?')
     const keep = this.database.prepare('INSERT INTO answers (id, reply, at) VALUES (?, ?, ?)')
 
-    this.serve(passOn, async ({ id, operation, args }, { reader }, who) => {
+    this.serve(passOn, async ({ id, operation, args }, connection, who) => {
       if (!this.#changing.serves(operation)) {
         return { reply: this.#asking.answerSync(operation, args, who), answer: 0 }
       }
@@ -210,7 +218,7 @@ export class HomeNode {
           if (error instanceof Refused) return error.reply
           throw error
         })
-      return { reply, answer: reader?.hurry() ?? 0 }
+      return { reply, answer: this.hurry(connection) }
     })
   }
 }

@@ -176,19 +176,19 @@ export const serveWriting = (node: HomeNode) => {
     return writing.edits ? putEdit(seen, writing, who) : putMessage(seen, writing, who)
   }
 
-  node.serve(write, async (writing, { reader }, who) => {
+  node.serve(write, async (writing, connection, who) => {
     const taken = await changes.make(() => put(writing, who))
-    return { taken, answer: reader?.hurry() ?? 0 }
+    return { taken, answer: node.hurry(connection) }
   })
 
-  node.serve(takeBack, async ({ communityId, channelId, ids }, { reader }, who) => {
+  node.serve(takeBack, async ({ communityId, channelId, ids }, connection, who) => {
     await changes.make(() => {
       const { scope } = seenChannel(communityId, channelId, who)
       for (const id of ids) {
         if (rows.read(scope, reaction, id)?.authorId === who.accountId) rows.remove(scope, reaction, id)
       }
     })
-    return reader?.hurry() ?? 0
+    return node.hurry(connection)
   })
 
   node.change(core.deleteMessage, ({ communityId, channelId, messageId }, who) => {

@@ -3,6 +3,7 @@
  * device that wrote it. What belongs to an older message is sealed with that message's key first: whoever came later can't
  * open it, and neither can those who have left since.
  */
+import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes, encode, fields, list, text } from '../../src/core_bridge/wire'
 import { idFromBytes } from '../ids'
 import { type Bytes, derive, digest, isSigned, joined, Receiver, randomBytes, type Signer, seal, unseal } from '../keys'
@@ -81,9 +82,10 @@ export class Sealing {
   /** Seals a content for the present readers of its channel; in an open one it stays readable. */
   async seal(place: Place, content: Uint8Array, messageKey: string | undefined): Promise<SealedWithKey> {
     const { community, channelId } = place
-    if (!community.get(channel, channelId)?.encrypted) {
-      return { keys: [], box: content, signature: noBytes, newKey: undefined }
-    }
+    const known = community.get(channel, channelId)
+    // a channel that closes at this moment isn't an open one
+    if (!known) throw new CoreError('That channel no longer exists.')
+    if (!known.encrypted) return { keys: [], box: content, signature: noBytes, newKey: undefined }
     const present = await this.#present(community, channelId)
     const first = messageKey === undefined ? undefined : await this.#secret(community, messageKey)
     const twice = messageKey !== undefined && first !== undefined && messageKey !== present.id
@@ -99,7 +101,8 @@ export class Sealing {
   /** What somebody wrote; nothing where this device lacks a key or the signature isn't theirs. */
   async open(place: Place, authorId: string, deviceId: string, sealed: Sealed): Promise<Uint8Array | undefined> {
     const { community, channelId } = place
-    if (!community.get(channel, channelId)?.encrypted) return sealed.box
+    const known = community.get(channel, channelId)
+    if (!known?.encrypted) return known && sealed.box
     const author = deviceOf(community, authorId, deviceId)
     const { keys, box, signature } = sealed
     const context = contextOf(place, authorId)
