@@ -97,6 +97,10 @@ test.each<[string, () => Promise<unknown>]>([
   ['deleting what is another’s', () => ben.ask(core.deleteCommunity, room)],
   ['the log', () => ben.ask(core.moderationLog, { ...room, offset: 0, pageSize: 100 })],
   ['a community that one isn’t in', () => ben.ask(core.membersUpdate, { communityId: ben.id, token: '' })],
+  [
+    'a right in a channel for somebody who isn’t there',
+    () => anna.ask(core.setChannelOverwrite, { ...room, kind: 'member', targetId: randomId(), allow: 1, deny: 0 }),
+  ],
   ['a channel without a name', () => anna.ask(core.renameChannel, { ...room, name: '  ' })],
   ['a topic without end', () => anna.ask(core.setChannelTopic, { ...room, topic: 'x'.repeat(1025) })],
   ['a text without end', () => room.say(anna, 'x'.repeat(4001))],

@@ -146,9 +146,12 @@ export const serveMembers = (node: HomeNode) => {
     if (!place || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
     demand(mayManageChannel(community, channelId, who.accountId))
     demand(kind === 'role' || kind === 'member', 'bad overwrite kind')
-    const ownRank = rankOf(community, who.accountId)
-    const rank = kind === 'role' ? community.get(role, targetId)?.rank : rankOf(community, targetId)
-    demand(rank !== undefined && rank < ownRank)
+    const known = kind === 'role' ? community.get(role, targetId) : community.get(member, targetId)
+    const isGone = kind === 'role' ? 'That role no longer exists.' : 'not a member'
+    // what is left of somebody who has gone can only be taken away
+    demand(known !== undefined || (allow | deny) === 0, isGone)
+    const rank = kind === 'role' ? (community.get(role, targetId)?.rank ?? 0) : rankOf(community, targetId)
+    demand(rank < rankOf(community, who.accountId))
     const is = (overwrite: Overwrite) => overwrite.kind === kind && overwrite.targetId === targetId
     const before = place.overwrites.find(is) ?? { allow: 0, deny: 0 }
     const touched = (before.allow ^ allow) | (before.deny ^ deny)
