@@ -178,7 +178,13 @@ export const LayerHost = observer(() => {
         {...barOf(notice?.seconds ?? 0, closeNotice)}
       />
       {banner && (
-        <Snackbar key={banner.id} open {...barOf(banner.seconds, closeBanner)}>
+        <Snackbar
+          key={banner.id}
+          open
+          {...barOf(banner.seconds, closeBanner)}
+          // in the corner it covers no title
+          anchorOrigin={{ vertical: 'top', horizontal: 'right' }}
+        >
           {banner.content}
         </Snackbar>
       )}
