@@ -81,6 +81,23 @@ test('without the node everything can be read, writing waits, and both are told'
   await expect.poll(() => room.texts(ben), { timeout: 10_000 }).toEqual(['kept on the device', 'written meanwhile'])
 }, 30_000)
 
+test('what was read without the node stays read, and the other devices hear of it', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const laptop = await anna.onNewDevice()
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(ben, 'for the journey')
+  for (const device of [anna, laptop]) expect(await room.channel(device)).toMatchObject({ unreadCount: 1 })
+  await node.kill()
+  await anna.ask(core.markRead, room)
+  await wait(100)
+  anna.close()
+  await anna.open()
+  await node.start()
+  await expect.poll(() => room.channel(laptop).catch(() => undefined)).toMatchObject({ unreadCount: 0 })
+  expect(await room.channel(anna)).toMatchObject({ unreadCount: 0 })
+})
+
 test('whoever left while the node was away is no longer there, and the idle are still idle', async () => {
   const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
   const room = await Room.create(anna)

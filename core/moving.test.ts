@@ -86,6 +86,37 @@ test('a community moves with all that was said there, while people write and one
   expect((await room.texts(ben)).at(-1)).toBe('home again')
 })
 
+test('whoever left before the move and comes back after it writes and reads like the others', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'both of us')
+  await ben.ask(core.leaveCommunity, room)
+  await move(anna, room, far)
+  await room.bring(anna, ben)
+  await room.say(anna, 'the same two again')
+  await room.say(ben, 'I am back')
+  expect(await room.texts(ben)).toEqual(['the same two again', 'I am back'])
+  expect(await room.texts(anna)).toEqual(['both of us', 'the same two again', 'I am back'])
+})
+
+test('a community comes back though one of its members never came after it', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'where it began')
+  await room.lines(ben)
+  ben.close()
+  await move(anna, room, far)
+  await room.say(anna, 'elsewhere')
+  await move(anna, room, node)
+  await expect.poll(() => keptBy(far, room)).toEqual({ scopes: 0, files: 0 })
+  await ben.open()
+  await expect.poll(() => room.texts(ben)).toEqual(['where it began', 'elsewhere'])
+  await room.say(ben, 'here as ever')
+  expect((await room.texts(anna)).at(-1)).toBe('here as ever')
+})
+
 test('nobody brings something over a community that is there, or under another id', async () => {
   const anna = await Person.create('Anna', node)
   const { communityId } = await Room.create(anna)

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import { idFromBytes, isId } from '../ids'
 import type { NewKey } from '../node_operations'
 import { type Community, type ReadingDevice, readersText } from '../rights'
-import { type KeyBox, presentKey, sealedKey } from '../rows'
+import { type KeyBox, membership, presentKey, sealedKey } from '../rows'
 import type { SignedIn } from './connection'
 import { officeScope } from './people'
 import type { Rows } from './rows'
@@ -20,6 +20,9 @@ const readersId = (readers: readonly ReadingDevice[]) => {
 }
 
 export class ChannelKeys {
+  /** The keys that all of some readers were found to have. */
+  readonly #held = new WeakMap<readonly ReadingDevice[], string>()
+
   constructor(private readonly rows: Rows) {}
 
   /** The key of those who may read a channel now. The first one made for them is kept, unless it is replaced by name. */
@@ -27,8 +30,9 @@ export class ChannelKeys {
     const readers = community.readers(channelId)
     const id = readersId(readers)
     const office = officeScope(community.id)
-    const known = this.rows.read(office, presentKey, id)?.keyId
-    if (!offered || offered.readers !== id || offered.replaces !== (known ?? '')) return known
+    const latest = this.rows.read(office, presentKey, id)?.keyId
+    const known = latest !== undefined && this.#isHeld(latest, community, readers) ? latest : undefined
+    if (!offered || offered.readers !== id || (known !== undefined && offered.replaces !== known)) return known
     const { signature, sealedWith, boxes } = offered
     const byPerson = new Map<string, KeyBox[]>()
     for (const [i, { userId, device }] of readers.entries()) {
@@ -46,5 +50,19 @@ export class ChannelKeys {
     }
     this.rows.put(office, presentKey, id, { keyId: offered.id })
     return offered.id
+  }
+
+  /**
+   * Somebody who joined again after the community had moved here was never given the keys from before. Those who have
+   * still to come after it bring theirs along.
+   */
+  #isHeld(keyId: string, { id }: Community, readers: readonly ReadingDevice[]) {
+    if (this.#held.get(readers) === keyId) return true
+    const { rows } = this
+    const isHeld = readers.every(
+      ({ userId }) => rows.find(userId, sealedKey, keyId) || !rows.read(userId, membership, id),
+    )
+    if (isHeld) this.#held.set(readers, keyId)
+    return isHeld
   }
 }

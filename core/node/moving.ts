@@ -53,6 +53,12 @@ export const serveMoving = (node: HomeNode) => {
     return known
   }
 
+  /** Another of the person's devices may have come before, and read on. */
+  const isReadFurther = (scope: string, { kind, id, value }: CarriedRow) =>
+    kind === readMark.number &&
+    value !== undefined &&
+    decode(readMark.codec, value).upTo <= (rows.read(scope, readMark, id)?.upTo ?? 0)
+
   /** Of their own rows people bring those about the community. */
   const goesAlong = (communityId: string, { kind, id, value }: Pick<CarriedRow, 'kind' | 'id' | 'value'>) =>
     (kind === readMark.number && placeOf(id).communityId === communityId) ||
@@ -93,7 +99,8 @@ export const serveMoving = (node: HomeNode) => {
   node.serve(leaveBehind, ({ communityId }, _connection, { accountId }) =>
     changes.make(() => {
       const community = communities.find(communityId)
-      if (community?.about?.keptBy) people.leave(community, accountId)
+      // it may be on its way back here by now
+      if (community?.about?.keptBy && people.isIn(community, accountId)) people.leave(community, accountId)
     }),
   )
 
@@ -102,9 +109,10 @@ export const serveMoving = (node: HomeNode) => {
       const id = communityIdOf(known)
       demand(known.kind === 'community' && known.keptBy !== '' && known.ownerId === accountId, 'bad community')
       const there = communities.find(id)
-      const members = [...(there?.all(member).keys() ?? [])]
-      const isLivedIn = members.some((userId) => rows.read(userId, membership, id))
-      demand(!isLivedIn && (!there || there.about?.ownerId === accountId), 'community exists')
+      if (there) {
+        const comesBack = there.about?.keptBy === known.keptBy
+        demand(there.about?.ownerId === accountId && (comesBack || !people.isLivedIn(there)), 'community exists')
+      }
       rows.put(id, about, id, known)
     }),
   )
@@ -125,6 +133,7 @@ export const serveMoving = (node: HomeNode) => {
         const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
         demand(belongsHere && born <= highestBirth(), 'bad community')
         checkRow(kind, value)
+        if (isOwn && isReadFurther(scope, row)) continue
         if (known && value && kind === about.number) {
           rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy: known.keptBy })
         } else {

@@ -83,7 +83,16 @@ export class People {
   leave(community: Community, accountId: string) {
     this.rows.remove(community.id, member, accountId)
     this.rows.remove(accountId, membership, community.id)
-    if (community.all(member).size === 0) this.dissolve(community)
+    if (!this.isLivedIn(community)) this.dissolve(community)
+  }
+
+  isIn({ id }: Community, accountId: string) {
+    return this.rows.read(accountId, membership, id) !== undefined
+  }
+
+  /** A community that was brought here has members who may never come. */
+  isLivedIn(community: Community) {
+    return [...community.all(member).keys()].some((accountId) => this.isIn(community, accountId))
   }
 
   /** Whoever is removed comes back when others want it: the links that they made themselves end. */

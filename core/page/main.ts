@@ -5,6 +5,7 @@ import { CoreError, type CoreLibrary } from '../../src/core_bridge/native_core'
 import { contentHash } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
 import { decode, text } from '../../src/core_bridge/wire'
+import { isId } from '../ids'
 import { Account } from './account'
 import { nodeAddress } from './connections'
 import { Cues } from './cues'
@@ -100,8 +101,9 @@ class PageCore {
 /** What isn't served here is for the node that holds the community named first. */
 const passOn = (session: Session, operation: number, args: Uint8Array) => {
   if (operation === core.createCommunity.number) return session.home.passOn(operation, args)
-  const node = session.nodeOf(firstText(args))
-  if (!node) throw new CoreError('unsupported request')
+  const named = firstText(args)
+  const node = session.nodeOf(named)
+  if (!node) throw new CoreError(isId(named) ? 'unknown community' : 'unsupported request')
   return node.passOn(operation, args)
 }
 

@@ -12,12 +12,14 @@ import {
   takeRows,
 } from '../moving_operations'
 import type { Community } from '../rights'
+import { placeOf, readMark } from '../rows'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'
 
 /** Rounds until nothing changes between the last look and the move. */
 const mostRounds = 100
-const retryMs = 10_000
+/** The owner may still be on the way, or the new node away for a moment. */
+const retryMs = 500
 
 /** Answers up to which change the new node has the scope. */
 const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, scope: string, after = 0) => {
@@ -72,8 +74,11 @@ export class Following {
     const following = this.#follow(from, communityId, address)
     this.#underWay.set(communityId, following)
     const end = () => this.#underWay.delete(communityId)
-    // the next news of the old node after this time are the next attempt
-    following.then(end, () => setTimeout(end, retryMs))
+    const tryAgain = () => {
+      end()
+      this.look(from)
+    }
+    following.then(end, () => setTimeout(tryAgain, retryMs))
     return following
   }
 
@@ -82,6 +87,10 @@ export class Following {
     const to = await session.deal(address)
     await carryRows(from, to, communityId, session.me)
     await to.ask(comeAfter, { communityId })
+    // the old node may not have heard yet what was read meanwhile
+    for (const [scope, { upTo }] of from.copy.own.all(readMark)) {
+      if (placeOf(scope).communityId === communityId) to.keepReadMark(scope, upTo)
+    }
     await from.ask(leaveBehind, { communityId })
     await session.sendWaiting()
   }

@@ -5,7 +5,7 @@ import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
 import { randomId } from '../ids'
 import { hurry, keepReadMark, passOn, takeBack, write } from '../node_operations'
-import { channelScope, readMark } from '../rows'
+import { channelScope } from '../rows'
 import type { ChannelCopy } from './channel_copy'
 import type { Connections } from './connections'
 import type { NodeCopy } from './node_copy'
@@ -34,8 +34,6 @@ export class NodeClient {
   readonly sync: Sync
   /** A channel is copied by one at a time. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
-  /** How far channels were read, as long as the node doesn't know. */
-  readonly #untoldMarks = new Map<string, number>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
   /** Ids of changes whose answer never came: who asks the same again means the same change. */
   readonly #unanswered = new Map<string, string>()
@@ -82,8 +80,9 @@ export class NodeClient {
   /** Writes something into a channel, sealed for exactly those who may read there when it arrives. */
   async write({ content, edits = false, messageKey, files, ...place }: Written) {
     const { community, channelId, kind, id, belongsTo } = place
+    const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
-      const sealed = await this.copy.sealing.seal(place, content, messageKey)
+      const sealed = await this.copy.sealing.seal(place, content, messageKey, refused)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files }
       const { taken, answer } = await this.#patiently(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
@@ -91,24 +90,31 @@ export class NodeClient {
       // either way the copy then has it: the message, or who else reads now
       await this.#arrived(answer)
       if (taken) return
+      refused.add(sealed.keys.at(-1) ?? '')
     }
     throw new CoreError('roster kept changing; gave up')
   }
 
-  /** The badge goes at once; the node hears of it now, or when it is back. */
   markRead(channel: ChannelCopy) {
-    const upTo = channel.run.newest
-    if (upTo <= this.copy.readUpTo(channel)) return
-    const scope = channelScope(channel.community.id, channel.channelId)
-    this.copy.own.put(readMark, scope, { upTo })
-    this.#untoldMarks.set(scope, upTo)
-    this.tellReadMarks()
+    const { newest } = channel.run
+    if (newest <= this.copy.readUpTo(channel)) return
+    this.keepReadMark(channelScope(channel.community.id, channel.channelId), newest)
+  }
+
+  /** The badge goes at once; the node hears of it now, or when it is back. */
+  keepReadMark(scope: string, upTo: number) {
+    if (this.copy.mark(scope, upTo)) this.tellReadMarks()
   }
 
   tellReadMarks() {
-    for (const [scope, upTo] of this.#untoldMarks) {
-      const told = this.connections.call(this.copy.address, keepReadMark, { scope, upTo })
-      told.then(() => this.#untoldMarks.get(scope) === upTo && this.#untoldMarks.delete(scope)).catch(() => {})
+    const { address, untoldMarks } = this.copy
+    for (const [scope, upTo] of untoldMarks) {
+      const told = () => untoldMarks.get(scope) === upTo && untoldMarks.delete(scope)
+      this.connections.call(address, keepReadMark, { scope, upTo }).then(told, (error) => {
+        if (error instanceof ConnectionLost) this.copy.keepMark(scope, upTo)
+        // the person isn't in there any more
+        else told()
+      })
     }
   }
 

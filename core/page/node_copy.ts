@@ -33,6 +33,8 @@ export class NodeCopy {
   readonly communities = new Map<string, Community>()
   /** By scope. */
   readonly channels = new Map<string, ChannelCopy>()
+  /** How far channels were read, as long as the node doesn't know. */
+  readonly untoldMarks = new Map<string, number>()
   readonly sealing: Sealing
   /** The number of the latest change that the copy has. */
   latest = 0
@@ -63,10 +65,24 @@ export class NodeCopy {
     return Math.max(since, this.#marked(scope))
   }
 
+  /** Notes how far the person has read; false when they were further already. */
+  mark(scope: string, upTo: number) {
+    if (upTo <= this.#marked(scope)) return false
+    this.own.put(readMark, scope, { upTo })
+    this.untoldMarks.set(scope, upTo)
+    return true
+  }
+
+  /** The node can't be told now, and the page may be closed before it can. */
+  keepMark(scope: string, upTo: number) {
+    this.store.write([put(`${this.#folder}mark/${scope}`, u64, upTo)]).catch(() => {})
+  }
+
   async load() {
-    const [rows, runs, latest] = await Promise.all([
+    const [rows, runs, marks, latest] = await Promise.all([
       this.store.range(under(`${this.#folder}row/`), bytes),
       this.store.range(under(`${this.#folder}run/`), Run),
+      this.store.range(under(`${this.#folder}mark/`), u64),
       this.store.read(`${this.#folder}latest`, u64),
     ])
     const runOf = new Map(runs.map(({ key, value }) => [key.slice(`${this.#folder}run/`.length), value]))
@@ -75,6 +91,7 @@ export class NodeCopy {
       const scope = name.replace('.', '/')
       this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
     }
+    for (const { key, value } of marks) this.mark(key.slice(`${this.#folder}mark/`.length), value)
     this.latest = latest ?? 0
     const unread = [...this.channels.values()].filter((one) => one.run.newest > this.readUpTo(one))
     await Promise.all(unread.map((one) => one.reachBirth(this.readUpTo(one))))

@@ -79,14 +79,22 @@ export class Sealing {
     private readonly own: RowSet,
   ) {}
 
-  /** Seals a content for the present readers of its channel; in an open one it stays readable. */
-  async seal(place: Place, content: Uint8Array, messageKey: string | undefined): Promise<SealedWithKey> {
+  /**
+   * Seals a content for the present readers of its channel; in an open one it stays readable. Keys that the node refused
+   * for them are replaced.
+   */
+  async seal(
+    place: Place,
+    content: Uint8Array,
+    messageKey: string | undefined,
+    refused: ReadonlySet<string> = new Set(),
+  ): Promise<SealedWithKey> {
     const { community, channelId } = place
     const known = community.get(channel, channelId)
     // a channel that closes at this moment isn't an open one
     if (!known) throw new CoreError('That channel no longer exists.')
     if (!known.encrypted) return { keys: [], box: content, signature: noBytes, newKey: undefined }
-    const present = await this.#present(community, channelId)
+    const present = await this.#present(community, channelId, refused)
     const first = messageKey === undefined ? undefined : await this.#secret(community, messageKey)
     const twice = messageKey !== undefined && first !== undefined && messageKey !== present.id
     const { accountId, signer } = this.device
@@ -121,8 +129,8 @@ export class Sealing {
     return content
   }
 
-  /** The key of those who may read a channel now, made anew where there is none that this device can open. */
-  async #present(community: Community, channelId: string) {
+  /** The key of those who may read a channel now, made anew where there is none that this device can use. */
+  async #present(community: Community, channelId: string, refused: ReadonlySet<string>) {
     const readers = community.readers(channelId)
     const id = await readersId(readers)
     // somebody else's key would be known to somebody else
@@ -135,7 +143,7 @@ export class Sealing {
       if (isTheirs && key.number >= (known?.[1].number ?? 0)) known = entry
     }
     const secret = known && (await this.#secret(community, known[0]))
-    if (known && secret) return { id: known[0], secret, newKey: undefined }
+    if (known && secret && !refused.has(known[0])) return { id: known[0], secret, newKey: undefined }
     return this.#make(community.id, id, readers, known?.[0] ?? '')
   }
 
