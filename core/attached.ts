@@ -50,8 +50,8 @@ export const LinkCard = growing({
 })
 export type LinkCard = Value<typeof LinkCard>
 
-export const AttachedSticker = growing({ id: field(text, ''), name: field(text, '') })
-export type AttachedSticker = Value<typeof AttachedSticker>
+const AttachedSticker = growing({ id: field(text, ''), name: field(text, '') })
+type AttachedSticker = Value<typeof AttachedSticker>
 
 /** The fields that a message's content has for all this. */
 export const attached = {

@@ -131,7 +131,7 @@ test('nobody brings something over a community that is there, or under another i
   for (const scope of [communityId, anna.id, id]) {
     await expect(links.call(node.address, bringRows, { communityId, scope, rows })).rejects.toThrow()
   }
-  await links.close()
+  await links.leave(node.address)
 })
 
 test('only its owner moves a community, and only to somewhere else', async () => {

@@ -13,7 +13,7 @@ export const hasMoved = 'the community has moved to another node'
 const CarriedRow = fields({ kind: u8, id: text, value: optional(bytes), sealedWith: optional(text), born: u64 })
 export type CarriedRow = Value<typeof CarriedRow>
 
-export const CarriedFile = fields({ id: text, channelId: text, accountId: text, belongsTo: text, size: u32 })
+const CarriedFile = fields({ id: text, channelId: text, accountId: text, belongsTo: text, size: u32 })
 
 /** Begins at the new node, which keeps the community closed until its owner comes in. */
 export const expectCommunity = remoteOperation(1060, 'expectCommunity', { about: About }, nothing)

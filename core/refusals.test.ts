@@ -55,7 +55,7 @@ test('a changed client that was removed gets nothing, whatever it claims to have
   }
   const writing = { ...forged, box: encode(Content, textContent('hi')), signature: new Uint8Array() }
   await expect(links.call(node.address, write, writing)).rejects.toThrow('unknown community')
-  await links.close()
+  await links.leave(node.address)
 })
 
 test('bytes that mean nothing are answered and change nothing', async () => {
@@ -66,7 +66,7 @@ test('bytes that mean nothing are answered and change nothing', async () => {
     expect(reply[0]).not.toBe(Action.data)
   }
   expect(await links.call(node.address, hurry, { wanted: [] })).toBe(0)
-  await links.close()
+  await links.leave(node.address)
 })
 
 const perms = {

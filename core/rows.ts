@@ -262,7 +262,7 @@ export const LogEntry = growing({
 export type LogEntry = Value<typeof LogEntry>
 export const logEntry = kind(82, LogEntry)
 
-export const InviteLink = growing({
+const InviteLink = growing({
   communityId: field(text, ''),
   by: field(text, ''),
   until: field(u64, 0),

@@ -99,7 +99,7 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   await expect(others.call(node.address, readPiece, { fileId: file.fileId, from: 0 })).rejects.toThrow(
     'unknown community',
   )
-  await Promise.all([links.close(), others.close()])
+  await Promise.all([links, others].map((each) => each.leave(node.address)))
 })
 
 test('a full disk takes no half file, old files go after their time, and lost ones after a day', () => {

@@ -19,7 +19,7 @@ export interface StoredFile {
   readonly size: number
 }
 
-export interface StorageRules {
+interface StorageRules {
   /** Where there is no room, the oldest files go. */
   readonly oldestFirst: boolean
   /** How many days files stay; 0 is for ever. */

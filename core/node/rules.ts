@@ -9,7 +9,7 @@ export const refuse = (message: string): never => {
   throw new CoreError(message)
 }
 
-export const noPermission = "You don't have the permission for that."
+const noPermission = "You don't have the permission for that."
 export const noChannel = 'That channel no longer exists.'
 
 export const demand = (allowed: boolean, otherwise = noPermission) => {

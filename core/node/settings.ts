@@ -13,4 +13,3 @@ export const settingsFrom = (environment: Readonly<Record<string, string | undef
   gifService: environment.VELWYN_GIF_SERVICE || 'https://api.klipy.com',
   gifKey: environment.VELWYN_GIF_KEY ?? '',
 })
-export type NodeSettings = ReturnType<typeof settingsFrom>

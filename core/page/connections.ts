@@ -6,7 +6,7 @@ import { hello, signIn, signInPurpose } from '../node_operations'
 import type { SignedProfile } from '../profile'
 
 /** Who signs in. */
-export interface Identity {
+interface Identity {
   readonly deviceId: string
   readonly signer: Signer
   readonly profile: SignedProfile
@@ -81,12 +81,6 @@ export class Connections {
     const link = this.#links.get(address)
     this.#links.delete(address)
     await link?.then((open) => open.close()).catch(() => {})
-  }
-
-  async close() {
-    const links = [...this.#links.values()]
-    this.#links.clear()
-    for (const link of await Promise.allSettled(links)) if (link.status === 'fulfilled') link.value.close()
   }
 
   async #signIn(address: string, link: Link, profile: SignedProfile) {

@@ -19,7 +19,7 @@ export interface PictureNeeds {
   readonly tooBig: string
 }
 
-export interface FittedPicture {
+interface FittedPicture {
   readonly content: Uint8Array
   readonly width: number
   readonly height: number

@@ -14,7 +14,7 @@ import { sessionOperations } from './operations/all'
 import { Session } from './session'
 import { type CallHost, put, Store } from './store'
 
-export interface CoreSettings {
+interface CoreSettings {
   readonly host: CallHost
   readonly version: string
   readonly accountStored: boolean

@@ -21,7 +21,7 @@ export interface Arrived {
 }
 
 /** What an answer of the node changed. */
-export interface Effect {
+interface Effect {
   /** Kinds of rows of the account itself. */
   readonly own: ReadonlySet<number>
   readonly communities: ReadonlySet<string>

@@ -24,7 +24,7 @@ const Queued = growing({
   /** It was refused: nobody tries again but the person. */
   failed: field(bool, false),
 })
-export type Queued = Value<typeof Queued>
+type Queued = Value<typeof Queued>
 
 const folder = 'outbox/'
 const keyOf = ({ queuedAt, localId }: Queued) => `${folder}${String(queuedAt).padStart(16, '0')}/${localId}`

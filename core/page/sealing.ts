@@ -18,13 +18,13 @@ const KeyStatement = fields({ communityId: text, readers: text, keyId: text })
 const writtenPurpose = 'velwyn message'
 const keyPurpose = 'velwyn channel key'
 
-export interface Sealed {
+interface Sealed {
   readonly keys: readonly string[]
   readonly box: Uint8Array
   readonly signature: Uint8Array
 }
 
-export interface SealedWithKey extends Sealed {
+interface SealedWithKey extends Sealed {
   readonly newKey: NewKey | undefined
 }
 

@@ -145,11 +145,6 @@ export class Session {
     work.then(() => this.events.emit(communityId)).catch(() => {})
   }
 
-  end() {
-    for (const { sync } of this.nodes.values()) sync.end()
-    return this.account.connections.close()
-  }
-
   /** A node that the account deals with from now on, on all its devices. */
   async deal(named: string) {
     const address = nodeAddress(named)

@@ -28,7 +28,6 @@ interface Waiting {
 }
 
 export class Sync {
-  #ended = false
   /** How many answers of this connection the copy has taken. */
   #taken = 0
   #complete = false
@@ -44,15 +43,14 @@ export class Sync {
   ) {}
 
   async run() {
-    while (!this.#ended) {
+    for (;;) {
       try {
         await this.#follow(await this.connections.to(this.copy.address))
       } catch (error) {
-        if (this.#complete && !this.#ended) this.listener.lost()
+        if (this.#complete) this.listener.lost()
         this.#complete = false
         for (const { fail } of this.#waiting.splice(0)) fail(error)
       }
-      if (this.#ended) return
       await new Promise<void>((resolve) => {
         this.#wake = resolve
         setTimeout(resolve, this.#pause)
@@ -64,11 +62,6 @@ export class Sync {
   /** The node can be reached and the copy had everything a moment ago. */
   get isCurrent() {
     return this.#complete
-  }
-
-  end() {
-    this.#ended = true
-    this.#wake()
   }
 
   /** Ends when the copy has everything up to now, what was wanted beyond it too; fails without the node. */
@@ -88,7 +81,7 @@ export class Sync {
     this.#complete = false
     const copies = this.copy.starts
     let start: { after: number; copies: readonly CopyStart[] } | undefined = { after: this.copy.latest, copies }
-    for (let returned = false; !this.#ended; ) {
+    for (let returned = false; ; ) {
       const answer = await link.call(news, { start })
       start = undefined
       await this.listener.take(answer)

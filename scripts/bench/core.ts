@@ -108,7 +108,7 @@ const guestsOf = async (room: Room, count: number) => {
   return guests
 }
 
-const leave = (guests: readonly Connections[]) => Promise.all(guests.map((links) => links.close()))
+const leave = (guests: readonly Connections[]) => Promise.all(guests.map((links) => links.leave(node.address)))
 
 const throughput = async () => {
   const room = await Room.create(anna, { encrypted: false })
