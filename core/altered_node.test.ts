@@ -3,7 +3,6 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
-import { officeScope } from './node/people'
 import {
   Content,
   channel,
@@ -15,7 +14,8 @@ import {
   profile,
   sealedKey,
   textContent,
-} from './rows'
+} from './model/rows'
+import { officeScope } from './node/people'
 
 let node: TestNode
 let anna: Person

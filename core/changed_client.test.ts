@@ -3,10 +3,10 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
-import { randomBytes } from './keys'
-import { findProfile } from './node_operations'
-import { type Device, withContent } from './profile'
-import { Content, reaction, reply, textContent } from './rows'
+import { randomBytes } from './model/keys'
+import { type Device, withContent } from './model/profile'
+import { Content, reaction, reply, textContent } from './model/rows'
+import { findProfile } from './protocol/node_operations'
 
 let node: TestNode
 let anna: Person

@@ -8,9 +8,9 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
-import { randomId } from './ids'
-import { randomBytes, Signer } from './keys'
-import { hurry, news, passOn } from './node_operations'
+import { randomId } from './model/ids'
+import { randomBytes, Signer } from './model/keys'
+import { hurry, news, passOn } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {

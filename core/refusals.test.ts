@@ -5,10 +5,10 @@ import { encode } from '../src/core_bridge/wire'
 import { lookupErrorCatalog } from '../src/l10n/errors'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
-import { randomId } from './ids'
-import { randomBytes, Signer } from './keys'
-import { hurry, joinByCode, news, passOn, signIn, write } from './node_operations'
-import { Content, message, textContent } from './rows'
+import { randomId } from './model/ids'
+import { randomBytes, Signer } from './model/keys'
+import { Content, message, textContent } from './model/rows'
+import { hurry, joinByCode, news, passOn, signIn, write } from './protocol/node_operations'
 
 let node: TestNode
 let anna: Person

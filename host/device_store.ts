@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { CoreError } from '../src/core_bridge/native_core'
 import type { KeyRange, StoredChange, StoredValue } from '../src/platform/host_operations'
-import { replaceFile } from './files'
+import { replaceFile } from './system/files'
 
 const schemaVersion = 1
 const nonceLength = 12

@@ -1,7 +1,7 @@
 /** The folder in which this person's system keeps downloads. It may not be there yet. */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { readFileIfThere } from './files'
+import { readFileIfThere } from './system/files'
 
 /** Linux desktops name it in a file that a shell could read: XDG_DOWNLOAD_DIR="$HOME/Téléchargements". */
 const chosenOnLinux = (home: string) => {

@@ -3,13 +3,13 @@ import { join } from 'node:path'
 import { messageOf } from '../src/core_bridge/native_core'
 import type { StartData } from '../src/platform/start_data'
 import { showWindow, type WindowEnd } from './browser'
-import { announceServing, dataDirectory, whoAnswers } from './data_directory'
 import { DeviceStore } from './device_store'
-import { readFileIfThere } from './files'
-import { findHomeNode, keepHomeNode } from './home_node'
 import { hostOperations } from './operations'
 import { PageServer } from './page_server'
-import { runProgram, StartProblem } from './start_problem'
+import { announceServing, dataDirectory, whoAnswers } from './system/data_directory'
+import { readFileIfThere } from './system/files'
+import { findHomeNode, keepHomeNode } from './system/node_process'
+import { runProgram, StartProblem } from './system/start_problem'
 
 const built = join(import.meta.dirname, '..')
 

@@ -5,9 +5,9 @@ import { OperationTable } from '../src/core_bridge/serve'
 import * as host from '../src/platform/host_operations'
 import type { DeviceStore } from './device_store'
 import { downloadsDirectory } from './downloads'
-import { replaceFile } from './files'
 import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
-import { fetchFromWeb } from './web'
+import { replaceFile } from './system/files'
+import { fetchFromWeb } from './system/web'
 
 const startFiles = new Set(['language', 'appearance.json'])
 

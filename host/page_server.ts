@@ -10,7 +10,7 @@ import { extname, join, normalize } from 'node:path'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink, type OperationTable } from '../src/core_bridge/serve'
 import type { StartData } from '../src/platform/start_data'
-import { StartProblem } from './start_problem'
+import { StartProblem } from './system/start_problem'
 
 const types: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',

@@ -2,7 +2,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { readFileIfThere, replaceFile } from './files'
+import { readFileIfThere, replaceFile } from './system/files'
 
 interface Preferences {
   readonly profile?: { readonly default_content_setting_values?: Readonly<Record<string, unknown>> }

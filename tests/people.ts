@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
 import { findBrowser, windowSwitches } from '../host/browser'
-import { whoServes } from '../host/data_directory'
+import { whoServes } from '../host/system/data_directory'
 
 const program = join(import.meta.dirname, '../dist/host/main.js')
 

@@ -1,13 +1,13 @@
 /** An account whose page does as it likes, for tests of what a node and other pages take. Import it after `core_people`. */
-import { randomId } from '../core/ids'
-import { Receiver, randomBytes, Signer } from '../core/keys'
-import { joinByCode, news, type Writing, write } from '../core/node_operations'
+import { randomId } from '../core/model/ids'
+import { Receiver, randomBytes, Signer } from '../core/model/keys'
+import { accountIdOf, type Device, signProfile } from '../core/model/profile'
+import { message } from '../core/model/rows'
+import type { Device as PageDevice } from '../core/model/sealing'
 import { Connections } from '../core/page/connections'
 import { NodeCopy } from '../core/page/node_copy'
-import type { Device as PageDevice } from '../core/page/sealing'
 import { Store } from '../core/page/store'
-import { accountIdOf, type Device, signProfile } from '../core/profile'
-import { message } from '../core/rows'
+import { joinByCode, news, type Writing, write } from '../core/protocol/node_operations'
 import { encode } from '../src/core_bridge/wire'
 
 export const newDevice = async () => {

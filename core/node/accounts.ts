@@ -1,6 +1,6 @@
 /** The accounts that a node knows, with their newest profiles. */
 import { decode, encode } from '../../src/core_bridge/wire'
-import { KnownProfile, SignedProfile } from '../profile'
+import { KnownProfile, SignedProfile } from '../model/profile'
 import type { NodeDatabase } from './database'
 
 export class Accounts {

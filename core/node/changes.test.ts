@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { about, noAbout } from '../rows'
+import { about, noAbout } from '../model/rows'
 import { type NodeDatabase, openDatabase } from './database'
 import { HomeNode } from './home_node'
 

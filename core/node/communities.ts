@@ -1,6 +1,6 @@
 /** The communities and conversations of the node in memory, as their rows are: loaded when first needed. */
-import { Community } from '../rights'
-import { about, placeOf } from '../rows'
+import { Community } from '../model/community'
+import { about, placeOf } from '../model/rows'
 import type { Rows, Written } from './rows'
 
 export class Communities {

@@ -1,5 +1,5 @@
 /** One page's connection to the node. */
-import type { Bytes } from '../keys'
+import type { Bytes } from '../model/keys'
 import type { Reader } from './reader'
 import type { Upload } from './upload'
 

@@ -1,6 +1,7 @@
 /** Tells every page what changed in the scopes that it may read, and passes on what is never kept. */
-import type { Signal } from '../node_operations'
-import { about, channel, member, membership, placeOf, role, sealedKey } from '../rows'
+
+import { about, channel, member, membership, placeOf, role, sealedKey } from '../model/rows'
+import type { Signal } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
 import { Reader } from './reader'

@@ -1,10 +1,9 @@
 /** Who is in a community or conversation: coming, going, and its end. */
 import { createHash } from 'node:crypto'
 import type { PermsView } from '../../src/core_bridge/core'
-import { idFromBytes } from '../ids'
-import { hasMoved } from '../moving_operations'
-import type { KnownProfile } from '../profile'
-import { type Community, everyone, permissionBits } from '../rights'
+import { type Community, everyone, permissionBits } from '../model/community'
+import { idFromBytes } from '../model/ids'
+import type { KnownProfile } from '../model/profile'
 import {
   type About,
   about,
@@ -17,7 +16,8 @@ import {
   noAbout,
   profile,
   role,
-} from '../rows'
+} from '../model/rows'
+import { hasMoved } from '../protocol/moving_operations'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
 import type { Rows } from './rows'

@@ -1,6 +1,6 @@
 /** Who is there, told to everybody who shares a community or conversation with them. Only the chosen status is kept. */
 import * as core from '../../src/core_bridge/core'
-import { chosenStatus, membership } from '../rows'
+import { chosenStatus, membership } from '../model/rows'
 import type { HomeNode } from './home_node'
 import type { Reader } from './reader'
 import { demand } from './rules'

@@ -3,9 +3,9 @@
  * of what is written there it gets all but rows under a key that its device lacks.
  */
 import { decode } from '../../src/core_bridge/wire'
-import type { CopyStart, NewRow, News, ScopeNews, Signal, Wanted } from '../node_operations'
-import { type Community, channelRights } from '../rights'
-import { channel, channelScope, isHistory, member, membership, placeOf, readMark, sealedKey } from '../rows'
+import { type Community, channelRights } from '../model/community'
+import { channel, channelScope, isHistory, member, membership, placeOf, readMark, sealedKey } from '../model/rows'
+import type { CopyStart, NewRow, News, ScopeNews, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
 import { type Rows, type StoredRow, sizeOf } from './rows'

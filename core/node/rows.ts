@@ -1,7 +1,7 @@
 /** All rows of the node. Nothing else writes them, and only inside of a commit. */
 import { decode, encode } from '../../src/core_bridge/wire'
-import type { CarriedRow } from '../moving_operations'
-import { type Kind, message } from '../rows'
+import { type Kind, message } from '../model/rows'
+import type { CarriedRow } from '../protocol/moving_operations'
 import type { NodeDatabase } from './database'
 
 export interface Written {

@@ -1,8 +1,8 @@
 /** Refusals. They use the catalogue's English texts, so that people read them in their own language. */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { hasMoved } from '../moving_operations'
-import { type Community, may, type Permission } from '../rights'
-import { member } from '../rows'
+import { type Community, may, type Permission } from '../model/community'
+import { member } from '../model/rows'
+import { hasMoved } from '../protocol/moving_operations'
 import type { SignedIn } from './connection'
 
 export const refuse = (message: string): never => {

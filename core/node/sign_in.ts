@@ -1,9 +1,9 @@
 /** How devices sign in, and how their accounts' profiles reach the communities they are in. */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { isSigned, randomBytes, sameBytes } from '../keys'
-import { findProfile, hello, signIn, signInPurpose } from '../node_operations'
-import { type KnownProfile, openProfile, withContent } from '../profile'
-import { membership, profile } from '../rows'
+import { isSigned, randomBytes, sameBytes } from '../model/keys'
+import { type KnownProfile, openProfile, withContent } from '../model/profile'
+import { membership, profile } from '../model/rows'
+import { findProfile, hello, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 
 export const serveSignIn = (node: HomeNode) => {

@@ -2,9 +2,8 @@
 import type { AccountView } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bool, bytes, fields, text, type Value } from '../../src/core_bridge/wire'
-import { randomId } from '../ids'
-import { type Bytes, joined, Receiver, randomBytes, Signer } from '../keys'
-import { findProfile } from '../node_operations'
+import { randomId } from '../model/ids'
+import { type Bytes, joined, Receiver, randomBytes, Signer } from '../model/keys'
 import {
   accountIdOf,
   type Device as ListedDevice,
@@ -12,10 +11,11 @@ import {
   type Profile,
   SignedProfile,
   signProfile,
-} from '../profile'
+} from '../model/profile'
+import type { Device } from '../model/sealing'
+import { findProfile } from '../protocol/node_operations'
 import { Connections, openLink } from './connections'
 import { accountSigner, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
-import type { Device } from './sealing'
 import { put, type Store } from './store'
 
 const StoredAccount = fields({

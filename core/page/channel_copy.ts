@@ -4,12 +4,12 @@
  */
 import { bool, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
-import { field, growing } from '../growing'
-import type { NewRow } from '../node_operations'
-import type { Community } from '../rights'
-import { RowSet } from '../rows'
-import { isAnswer, openReacted, openSaid, Reacted, Said } from './said'
-import type { Sealing } from './sealing'
+import type { Community } from '../model/community'
+import { field, growing } from '../model/growing'
+import { isAnswer, openReacted, openSaid, Reacted, Said } from '../model/opened_message'
+import { RowSet } from '../model/rows'
+import type { Sealing } from '../model/sealing'
+import type { NewRow } from '../protocol/node_operations'
 import { put, remove, type Store } from './store'
 
 const loadedAtOnce = 200

@@ -1,9 +1,9 @@
 /** The page's signed-in links to home nodes: one each, made when it is needed and again after it broke. */
 import { Link, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
-import type { Signer } from '../keys'
-import { hello, signIn, signInPurpose } from '../node_operations'
-import type { SignedProfile } from '../profile'
+import type { Signer } from '../model/keys'
+import type { SignedProfile } from '../model/profile'
+import { hello, signIn, signInPurpose } from '../protocol/node_operations'
 
 /** Who signs in. */
 interface Identity {

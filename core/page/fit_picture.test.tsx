@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readPictureHeader } from '../../src/platform/picture_header'
 import { blinkingGif, drawPicture } from '../../tests/pictures'
-import { joined } from '../keys'
+import { joined } from '../model/keys'
 import { fitPicture, type PictureNeeds, stillOf } from './fit_picture'
 
 const needs: PictureNeeds = {

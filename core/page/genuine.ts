@@ -3,12 +3,12 @@
  * is open now, and profiles that their accounts didn't sign or have signed anew since.
  */
 import { decode } from '../../src/core_bridge/wire'
-import { idFromBytes, isOpenId } from '../ids'
-import { digest } from '../keys'
-import type { NewRow } from '../node_operations'
-import { openProfile } from '../profile'
-import type { Community } from '../rights'
-import { type About, about, beginningOf, channel, profile } from '../rows'
+import type { Community } from '../model/community'
+import { idFromBytes, isOpenId } from '../model/ids'
+import { digest } from '../model/keys'
+import { openProfile } from '../model/profile'
+import { type About, about, beginningOf, channel, profile } from '../model/rows'
+import type { NewRow } from '../protocol/node_operations'
 
 export const communityIdOf = async (known: Pick<About, 'kind' | 'seed'>) =>
   idFromBytes(await digest(new TextEncoder().encode(beginningOf(known))))

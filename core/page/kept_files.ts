@@ -3,7 +3,7 @@
  * has its limit; what was looked at longest ago goes first.
  */
 import { bytes, u32, u64, type Value } from '../../src/core_bridge/wire'
-import { field, growing } from '../growing'
+import { field, growing } from '../model/growing'
 import { put, remove, type Store, under } from './store'
 
 const kinds = ['picture', 'file', 'gif', 'icon'] as const

@@ -1,6 +1,8 @@
 /** Carries a community to another node, and comes after those that moved. */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { readPiece } from '../file_operations'
+import type { Community } from '../model/community'
+import { placeOf, readMark } from '../model/rows'
+import { readPiece } from '../protocol/file_operations'
 import {
   bringFile,
   bringRows,
@@ -10,9 +12,7 @@ import {
   listBelongings,
   moveAway,
   takeRows,
-} from '../moving_operations'
-import type { Community } from '../rights'
-import { placeOf, readMark } from '../rows'
+} from '../protocol/moving_operations'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'
 

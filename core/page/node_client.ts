@@ -3,13 +3,13 @@ import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link
 import { CoreError } from '../../src/core_bridge/native_core'
 import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
-import { randomId } from '../ids'
-import { hurry, keepReadMark, passOn, takeBack, write } from '../node_operations'
-import { channelScope } from '../rows'
+import { randomId } from '../model/ids'
+import { channelScope } from '../model/rows'
+import type { Place } from '../model/sealing'
+import { hurry, keepReadMark, passOn, takeBack, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
 import type { Connections } from './connections'
 import type { NodeCopy } from './node_copy'
-import type { Place } from './sealing'
 import { Sync } from './sync'
 
 /** A change survives a connection that is back within this time. */

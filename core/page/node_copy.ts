@@ -4,13 +4,13 @@
  */
 import { bytes, decode, u64 } from '../../src/core_bridge/wire'
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
-import type { News } from '../node_operations'
-import { Community } from '../rights'
-import { channel, isHistory, member, placeOf, RowSet, readMark } from '../rows'
+import { Community } from '../model/community'
+import type { Said } from '../model/opened_message'
+import { channel, isHistory, member, placeOf, RowSet, readMark } from '../model/rows'
+import { type Device, Sealing } from '../model/sealing'
+import type { News } from '../protocol/node_operations'
 import { ChannelCopy, Run } from './channel_copy'
 import { isGenuine } from './genuine'
-import type { Said } from './said'
-import { type Device, Sealing } from './sealing'
 import { put, remove, type Store, under } from './store'
 
 const emptyRun: Run = { from: 0, newest: 0, ahead: false }

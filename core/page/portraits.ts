@@ -1,8 +1,8 @@
 /** People's own pictures: found through their profiles, and one's own brought to every node that one deals with. */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { readPiece, storePortrait } from '../file_operations'
-import { largestPortrait, portraitId } from '../portrait'
-import { profile } from '../rows'
+import { largestPortrait, portraitId } from '../model/portrait'
+import { profile } from '../model/rows'
+import { readPiece, storePortrait } from '../protocol/file_operations'
 import { fitPicture, type PictureNeeds } from './fit_picture'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'

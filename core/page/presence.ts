@@ -1,5 +1,5 @@
 /** Who is there and who types, as the nodes pass it on. */
-import type { News } from '../node_operations'
+import type { News } from '../protocol/node_operations'
 
 /** Typing is told again and again; without more it ends. */
 const typingMs = 6000

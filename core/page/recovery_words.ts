@@ -2,7 +2,7 @@
 import { entropyToMnemonic, mnemonicToEntropy } from '@scure/bip39'
 import { wordlist } from '@scure/bip39/wordlists/english.js'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { type Bytes, derive, joined, randomBytes, Signer } from '../keys'
+import { type Bytes, derive, joined, randomBytes, Signer } from '../model/keys'
 
 export const newEntropy = () => randomBytes(16)
 

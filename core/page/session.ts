@@ -2,9 +2,19 @@
 import { setIdle, setStatus } from '../../src/core_bridge/core'
 import type { RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { dealWith, type News } from '../node_operations'
-import type { Community } from '../rights'
-import { blocked, channel, channelScope, chosenStatus, invitation, membership, otherNode, readMark } from '../rows'
+import { Lines } from '../features/feeds/lines'
+import type { Community } from '../model/community'
+import {
+  blocked,
+  channel,
+  channelScope,
+  chosenStatus,
+  invitation,
+  membership,
+  otherNode,
+  readMark,
+} from '../model/rows'
+import { dealWith, type News } from '../protocol/node_operations'
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
 import { nodeAddress } from './connections'
@@ -16,7 +26,6 @@ import { type Arrived, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
 import { Portraits } from './portraits'
 import { Presence } from './presence'
-import { Lines } from './records/lines'
 import { nameIn } from './records/people'
 import { SealedFiles } from './sealed_files'
 import type { Store } from './store'

@@ -11,7 +11,7 @@ import {
   storeUnlock,
   storeWrite,
 } from '../../src/platform/host_operations'
-import type { Bytes } from '../keys'
+import type { Bytes } from '../model/keys'
 
 export type CallHost = <A, R>(operation: RemoteOperation<A, R>, args: A) => Promise<R>
 

@@ -1,6 +1,6 @@
 /** Keeps the copy of one node up to date: asks for news again and again, and comes back by itself after a lost connection. */
 import type { Link } from '../../src/core_bridge/link'
-import { type CopyStart, hurry, type News, news, type Wanted } from '../node_operations'
+import { type CopyStart, hurry, type News, news, type Wanted } from '../protocol/node_operations'
 import type { Connections } from './connections'
 
 const firstPauseMs = 200

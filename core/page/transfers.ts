@@ -2,8 +2,8 @@
 
 import { CoreError } from '../../src/core_bridge/native_core'
 import type { Value } from '../../src/core_bridge/wire'
-import { type Piece, pieceLength, storePiece } from '../file_operations'
-import { joined } from '../keys'
+import { joined } from '../model/keys'
+import { type Piece, pieceLength, storePiece } from '../protocol/file_operations'
 import type { NodeClient } from './node_client'
 
 const mostBytes = 16 * 1024 ** 2

@@ -1,6 +1,6 @@
 /** How people are shown in a community or conversation. */
-import { type Community, everyone } from '../../rights'
-import { member, profile, role } from '../../rows'
+import { type Community, everyone } from '../../model/community'
+import { member, profile, role } from '../../model/rows'
 
 /** Somebody whom the community has never known by name is called by the start of their id. */
 export const nameIn = (community: Community, userId: string) =>

@@ -3,8 +3,8 @@ import TextField from '@mui/material/TextField'
 import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
-import { AppDialog } from '../app_dialog'
-import dialog from '../app_dialog.module.css'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
 
 interface DoomedCommunity {
   readonly name: string

@@ -11,7 +11,7 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { runBusy } from '../../toolkit/busy'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import dialog from '../app_dialog.module.css'
+import dialog from '../parts/app_dialog.module.css'
 import style from './invite_link_section.module.css'
 
 const validities = [1, 7, 30] as const

@@ -8,7 +8,7 @@ import { bindText } from '../../toolkit/bind'
 import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { AppDialog } from '../app_dialog'
+import { AppDialog } from '../parts/app_dialog'
 
 type Close = (communityId: string) => void
 

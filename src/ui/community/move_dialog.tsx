@@ -11,8 +11,8 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { AppDialog } from '../app_dialog'
-import dialog from '../app_dialog.module.css'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
 
 interface MoveDialogProps {
   readonly communityName: string

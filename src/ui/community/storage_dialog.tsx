@@ -10,7 +10,7 @@ import { formatByteSize } from '../../l10n/byte_size'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
-import { AppDialog } from '../app_dialog'
+import { AppDialog } from '../parts/app_dialog'
 import style from './storage_dialog.module.css'
 import { StorageDialogState } from './storage_dialog_state'
 

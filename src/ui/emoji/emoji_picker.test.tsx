@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../../tests/views'
+import { showComposerEmojiPicker } from '../composer/composer_emoji_picker'
 import { pickReaction } from '../message/quick_reactions'
-import { showComposerEmojiPicker } from './composer_emoji_picker'
 
 const openComposerPicker = async () => {
   const typed = vi.fn()

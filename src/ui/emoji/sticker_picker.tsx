@@ -2,7 +2,7 @@
 import type { EmojiItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
-import { AppDialog } from '../app_dialog'
+import { AppDialog } from '../parts/app_dialog'
 import { CommunityEmojiGrid } from './community_emoji_grid'
 import { CommunityEmojis } from './community_emojis'
 

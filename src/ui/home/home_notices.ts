@@ -12,8 +12,8 @@ import { newMessageCue, Sounds } from '../../background/sounds'
 import type { CommunityView, NewMessageView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
-import { showInAppNotification } from '../in_app_notification'
 import { plainTextOf } from '../message/plain_text'
+import { showInAppNotification } from '../parts/in_app_notification'
 import type { HomeScreenState } from './home_screen_state'
 
 export class HomeNotices extends ViewState {

@@ -14,7 +14,7 @@ import { tr } from '../../l10n/locales'
 import { type LifeState, lifeCycle } from '../../platform/life_cycle'
 import { ViewState } from '../../toolkit/view_state'
 import { CommunityEmojis } from '../emoji/community_emojis'
-import { Pictures } from '../pictures'
+import { Pictures } from '../parts/pictures'
 import { HomeNotices } from './home_notices'
 import type { HomeScreenState } from './home_screen_state'
 

@@ -6,7 +6,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { SearchField } from '../search_field'
+import { SearchField } from '../parts/search_field'
 import { Flag } from './flag'
 import style from './language_list.module.css'
 

@@ -6,7 +6,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { showDialog } from '../../toolkit/launchers'
-import { AppDialog } from '../app_dialog'
+import { AppDialog } from '../parts/app_dialog'
 import { LanguageList } from './language_list'
 
 const choose = (language: Language) => attempt(() => LanguageChoice.instance.choose(language), tr.saveFailed)

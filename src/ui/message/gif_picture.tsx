@@ -1,8 +1,8 @@
 /** A GIF of the GIF service, in messages and in the picker. The core fetches it, so the service never sees who looks. */
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
-import { SizedPicture } from '../sized_picture'
+import { FetchedPictures, useFetchedPicture } from '../parts/fetched_pictures'
+import { SizedPicture } from '../parts/sized_picture'
 import style from './message_picture.module.css'
 import { placeFor } from './picture_place'
 

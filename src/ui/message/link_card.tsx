@@ -1,7 +1,7 @@
 /** The preview that came with a message. Its picture is asked for when the card is drawn first. */
 import * as core from '../../core_bridge/core'
-import { FetchedPictures, useFetchedPicture } from '../fetched_pictures'
-import { SizedPicture } from '../sized_picture'
+import { FetchedPictures, useFetchedPicture } from '../parts/fetched_pictures'
+import { SizedPicture } from '../parts/sized_picture'
 import { LinkPreviewBox } from './link_preview_box'
 import type { MessageIds } from './message_ids'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { insertMention, mentionQueryAt, mentionSuggestions } from '../composer/suggestions'
 import { decodeMentions, encodeMentions, type MentionIds, namedMembers } from './mentions'
-import { insertMention, mentionQueryAt, mentionSuggestions } from './suggestions'
 
 const idOf = (name: string) => name.toLowerCase().padEnd(26, '0')
 const tokenOf = (name: string) => `<@${idOf(name)}>`

@@ -4,7 +4,7 @@ import { drawPicture } from '../../../tests/pictures'
 import { draw } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
-import { showGifPicker } from './gif_picker'
+import { showGifPicker } from '../composer/gif_picker'
 import { MessageImage, messageImages } from './message_image'
 
 const place = { communityId: 'c', channelId: 'd' }

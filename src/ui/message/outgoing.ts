@@ -2,7 +2,7 @@
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
-import type { Attached } from './attachments'
+import type { Attached } from '../composer/attachments'
 import { contentKind } from './content_kind'
 import { nameMentions } from './mentions'
 import type { ChannelIds } from './message_ids'

@@ -5,8 +5,8 @@ import { useL } from '../../l10n/use_l'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import { ZoomSurface } from '../../toolkit/zoom_surface'
-import { IconAction } from '../icon_action'
-import { SizedPicture } from '../sized_picture'
+import { IconAction } from '../parts/icon_action'
+import { SizedPicture } from '../parts/sized_picture'
 import style from './picture_viewer.module.css'
 
 interface PictureViewerProps {

@@ -3,8 +3,8 @@ import { page } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
+import { showPollDialog } from '../composer/poll_dialog'
 import { PollCard } from './poll_card'
-import { showPollDialog } from './poll_dialog'
 
 const channel = { communityId: 'c', channelId: 'd' }
 

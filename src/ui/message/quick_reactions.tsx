@@ -7,7 +7,7 @@ import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import type { Point } from '../../toolkit/point'
 import { showEmojiPicker } from '../emoji/emoji_picker'
-import { IconAction } from '../icon_action'
+import { IconAction } from '../parts/icon_action'
 import style from './quick_reactions.module.css'
 
 const quickReactions = ['👍', '❤️', '😂', '😮', '😢', '🎉']

@@ -3,8 +3,8 @@ import { observer } from 'mobx-react-lite'
 import { presenceOf } from '../../background/presence'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
-import { Avatar } from '../avatar'
 import { statusColor } from '../palette'
+import { Avatar } from '../parts/avatar'
 import style from './presence.module.css'
 
 export const statusText = (l: L, status: string) => {

@@ -11,8 +11,8 @@ import { bindText } from '../../toolkit/bind'
 import { runBusy } from '../../toolkit/busy'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { AppDialog } from '../app_dialog'
-import dialog from '../app_dialog.module.css'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
 
 interface Reported {
   readonly userId: string

@@ -1,0 +1,169 @@
+/** Making and changing communities, their categories and channels. */
+import * as core from '../../../src/core_bridge/core'
+import { ChannelRight, categoriesInOrder, mayInChannel, mayManageChannel, privateTo } from '../../model/community'
+import { openChannelId, randomId } from '../../model/ids'
+import { type Channel, category, channel, channelScope, role } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import { checkedName, demand, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
+
+const channelName = (name: string) => checkedName(name, 100, 'A channel name is 1 to 100 characters.')
+const categoryName = (name: string) => checkedName(name, 40, 'A category name is 1 to 40 characters.')
+const mostCategories = 50
+const channelKinds = new Set(['text', 'forum', 'announcement'])
+
+export const serveStructure = (node: HomeNode) => {
+  const { rows, communities, people } = node
+
+  node.change(core.createCommunity, ({ name }, { accountId }) => {
+    const known = { kind: 'community', seed: randomId(), ownerId: accountId }
+    const communityId = people.begin(
+      { ...known, name: checkedName(name, 100, 'name too long') },
+      { send: true, invite: true },
+    )
+    node.log(communityId, accountId, { action: 'created' })
+    return communityId
+  })
+
+  node.change(core.deleteCommunity, ({ communityId }, who) => {
+    const community = ownCommunity(communities, communityId, who)
+    demand(community.isOwner(who.accountId), 'only the owner can delete the community')
+    people.dissolve(community)
+  })
+
+  const addChannel = (
+    communityId: string,
+    who: SignedIn,
+    wanted: Partial<Channel>,
+    privately: readonly number[] | undefined,
+  ) => {
+    const community = managed(communities, communityId, who, 'manageChannels')
+    for (const id of privately ?? [])
+      demand(community.get(role, String(id)) !== undefined, 'That role no longer exists.')
+    const channelId = wanted.encrypted === false ? openChannelId() : randomId()
+    const places = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
+    rows.put(channelScope(communityId, channelId), channel, channelId, {
+      name: '',
+      topic: '',
+      kind: 'text',
+      isVoice: false,
+      encrypted: true,
+      categoryId: undefined,
+      position: Math.max(-1, ...places.map(({ position }) => position)) + 1,
+      slowModeSeconds: 0,
+      overwrites: privately ? privateTo(privately) : [],
+      ...wanted,
+    })
+    node.log(communityId, who.accountId, { action: 'channel_created', channelId })
+    return channelId
+  }
+
+  node.change(core.createChannel, ({ communityId, name, encrypted, isPrivate, roleIds }, who) =>
+    addChannel(
+      communityId,
+      who,
+      { name: channelName(name), encrypted: encrypted || isPrivate },
+      isPrivate ? roleIds : undefined,
+    ),
+  )
+
+  node.change(core.createVoiceChannel, ({ communityId, name, isPrivate, roleIds }, who) =>
+    addChannel(communityId, who, { name: channelName(name), isVoice: true }, isPrivate ? roleIds : undefined),
+  )
+
+  /** Changes a channel that the person may manage. */
+  const changeChannel = (communityId: string, channelId: string, who: SignedIn, changes: Partial<Channel>) => {
+    const community = ownCommunity(communities, communityId, who)
+    const known = community.get(channel, channelId)
+    if (!known || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
+    demand(mayManageChannel(community, channelId, who.accountId))
+    rows.put(channelScope(communityId, channelId), channel, channelId, { ...known, ...changes })
+  }
+
+  node.change(core.renameChannel, ({ communityId, channelId, name }, who) => {
+    changeChannel(communityId, channelId, who, { name: channelName(name) })
+    node.log(communityId, who.accountId, { action: 'channel_renamed', channelId })
+  })
+
+  node.change(core.setChannelTopic, ({ communityId, channelId, topic }, who) => {
+    demand(topic.length <= 1024, 'A topic is at most 1024 characters.')
+    changeChannel(communityId, channelId, who, { topic: topic.trim() })
+    node.log(communityId, who.accountId, { action: 'topic', channelId })
+  })
+
+  node.change(core.setChannelKind, ({ communityId, channelId, kind }, who) => {
+    demand(channelKinds.has(kind), `unknown channel kind ${kind}`)
+    changeChannel(communityId, channelId, who, { kind })
+    node.log(communityId, who.accountId, { action: 'channel_kind', channelId, role: kind })
+  })
+
+  node.change(core.setSlowMode, ({ communityId, channelId, slowModeSeconds }, who) => {
+    changeChannel(communityId, channelId, who, { slowModeSeconds })
+    node.log(communityId, who.accountId, { action: 'slow_mode', channelId, number: slowModeSeconds })
+  })
+
+  node.change(core.moveChannel, ({ communityId, channelId, categoryId, position }, who) => {
+    const community = managed(communities, communityId, who, 'manageChannels')
+    const sees = (id: string) => mayInChannel(community, id, who.accountId, ChannelRight.view)
+    const moved = community.get(channel, channelId)
+    if (!moved || !sees(channelId)) return refuse(noChannel)
+    demand(
+      categoryId === undefined || community.get(category, String(categoryId)) !== undefined,
+      'That category no longer exists.',
+    )
+    const others = [...community.all(channel)]
+      .filter(([id, place]) => id !== channelId && place.categoryId === categoryId)
+      .sort(([, a], [, b]) => a.position - b.position)
+    // the position counts the channels that the person sees
+    const next = others.filter(([id]) => sees(id))[position]
+    others.splice(next ? others.indexOf(next) : others.length, 0, [channelId, moved])
+    others.forEach(([id, place], i) => {
+      if (place.position === i && place.categoryId === categoryId) return
+      rows.put(channelScope(communityId, id), channel, id, { ...place, categoryId, position: i })
+    })
+    node.log(communityId, who.accountId, { action: 'layout' })
+  })
+
+  node.change(core.createCategory, ({ communityId, name }, who) => {
+    const community = managed(communities, communityId, who, 'manageChannels')
+    const known = categoriesInOrder(community)
+    demand(known.length < mostCategories, 'A community can have at most 50 categories.')
+    const categoryId = Math.max(0, ...known.map(([id]) => Number(id))) + 1
+    const position = (known.at(-1)?.[1].position ?? -1) + 1
+    rows.put(communityId, category, String(categoryId), { name: categoryName(name), position })
+    node.log(communityId, who.accountId, { action: 'layout' })
+    return categoryId
+  })
+
+  node.change(core.renameCategory, ({ communityId, categoryId, name }, who) => {
+    const community = managed(communities, communityId, who, 'manageChannels')
+    const known = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
+    rows.put(communityId, category, String(categoryId), { ...known, name: categoryName(name) })
+    node.log(communityId, who.accountId, { action: 'layout' })
+  })
+
+  node.change(core.moveCategory, ({ communityId, categoryId, position }, who) => {
+    const community = managed(communities, communityId, who, 'manageChannels')
+    const order = categoriesInOrder(community)
+    const from = order.findIndex(([id]) => id === String(categoryId))
+    const moved = order[from] ?? refuse('That category no longer exists.')
+    order.splice(from, 1)
+    order.splice(position, 0, moved)
+    order.forEach(([id, known], i) => {
+      if (known.position !== i) rows.put(communityId, category, id, { ...known, position: i })
+    })
+    node.log(communityId, who.accountId, { action: 'layout' })
+  })
+
+  node.change(core.deleteCategory, ({ communityId, categoryId }, who) => {
+    const community = managed(communities, communityId, who, 'manageChannels')
+    const top = [...community.all(channel).values()].filter((place) => place.categoryId === undefined)
+    let position = Math.max(-1, ...top.map((place) => place.position)) + 1
+    for (const [id, place] of [...community.all(channel)].sort(([, a], [, b]) => a.position - b.position)) {
+      if (place.categoryId !== categoryId) continue
+      rows.put(channelScope(communityId, id), channel, id, { ...place, categoryId: undefined, position: position++ })
+    }
+    rows.remove(communityId, category, String(categoryId))
+    node.log(communityId, who.accountId, { action: 'layout' })
+  })
+}

@@ -1,0 +1,30 @@
+/** The life of the connections, and how quick they are. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import type { Session } from '../../page/session'
+
+export const serveConnection = (table: OperationTable<Session>) => {
+  /** Connections that don't answer any more are given up, and made again at once. */
+  const check = (session: Session) => Promise.all([...session.nodes.values()].map((node) => node.check()))
+
+  table.serve(core.reapConnections, async (_args, session) => {
+    await check(session)
+  })
+
+  table.serve(core.keepAlive, async (_args, session) => {
+    await check(session)
+    return session.arrived.length
+  })
+
+  table.serve(core.latency, async ({ communityId }, session) => {
+    const node = (communityId === undefined ? undefined : session.nodeOf(communityId)) ?? session.home
+    const times = await node.roundTrips()
+    return {
+      heading: new URL(node.copy.address).host,
+      latestMs: times.at(-1),
+      averageMs: times.length > 0 ? times.reduce((all, time) => all + time, 0) / times.length : undefined,
+      lossPercent: 0,
+      unused5: 0,
+    }
+  })
+}

@@ -1,0 +1,49 @@
+/** What the emoji, stickers and sounds of a community may be: checked where they are made ready, and again where they are kept. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { readPictureHeader } from '../../../src/platform/picture_header'
+import { soundLengthMs } from '../../../src/platform/sound_length'
+import type { Emoji } from '../../model/rows'
+
+interface Form {
+  /** Of its square, in pixels. */
+  readonly side?: number
+  readonly mostBytes: number
+}
+
+const forms: Readonly<Partial<Record<string, Form>>> = {
+  emoji: { side: 128, mostBytes: 256 * 1024 },
+  sticker: { side: 320, mostBytes: 512 * 1024 },
+  sound: { mostBytes: 1024 * 1024 },
+}
+const longestSoundMs = 5000
+
+/** How many a community may have of each kind; emoji that move are counted apart. */
+export const mostOfAKind = 50
+
+/** What is counted together. */
+export const isAlike = (a: Emoji, b: Emoji) => a.kind === b.kind && (a.kind !== 'emoji' || a.animated === b.animated)
+
+export const isEmojiName = (name: string) => /^[A-Za-z0-9_]{2,32}$/.test(name)
+
+export const unreadablePicture = "That isn't a picture Velwyn can read (use PNG, WebP, JPEG or GIF)."
+
+export const formOf = (kind: string) => {
+  const form = forms[kind]
+  if (!form) throw new CoreError('bad emoji kind')
+  return form
+}
+
+/** Refuses what isn't of its kind; says whether it moves. */
+export const checkEmoji = (kind: string, content: Uint8Array) => {
+  const { side, mostBytes } = formOf(kind)
+  if (content.length > mostBytes) throw new CoreError(`The file is too big: at most ${mostBytes / 1024} KB.`)
+  if (side === undefined) {
+    const length = soundLengthMs(content)
+    if (length === undefined) throw new CoreError("That isn't a sound Velwyn can read (use Ogg Opus or WAV).")
+    if (length > longestSoundMs) throw new CoreError('A sound is at most 5 seconds long.')
+    return false
+  }
+  const header = readPictureHeader(content)
+  if (!header || header.width !== header.height || header.width > side) throw new CoreError(unreadablePicture)
+  return header.mayMove
+}

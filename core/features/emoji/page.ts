@@ -1,0 +1,129 @@
+/** A community's own emoji, stickers and sounds, and its picture. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { splitFileName } from '../../../src/platform/file_name'
+import { may } from '../../model/community'
+import { type Emoji, emoji, textContent } from '../../model/rows'
+import { demandAttaching } from '../../page/attaching'
+import { fitPicture, type PictureNeeds, stillOf } from '../../page/fit_picture'
+import type { NodeClient } from '../../page/node_client'
+import type { Session } from '../../page/session'
+import { download } from '../../page/transfers'
+import { readPiece } from '../../protocol/file_operations'
+import { post } from '../files/page'
+import { formOf, isAlike, isEmojiName, mostOfAKind, unreadablePicture } from './model'
+
+const icon: PictureNeeds = {
+  mostWidth: 512,
+  mostHeight: 512,
+  mostBytes: 256 * 1024,
+  square: 'cut',
+  unreadable: "That isn't a picture Velwyn can read (use PNG, JPEG, WebP or GIF).",
+  tooBig: "the picture can't be made small enough",
+}
+
+const countedTogether = [
+  { kind: 'emoji', animated: false },
+  { kind: 'emoji', animated: true },
+  { kind: 'sticker', animated: false },
+  { kind: 'sound', animated: false },
+].map((one): Emoji => ({ ...one, name: '', fileId: '' }))
+
+/** Something of the community's own, which its members and its node can read. */
+const fetchOwn = async ({ kept }: Session, node: NodeClient, fileId: string) => {
+  const known = await kept.get('icon', fileId)
+  if (known) return known
+  const content = await download((from) => node.call(readPiece, { fileId, from }))
+  await kept.put('icon', fileId, content).catch(() => {})
+  return content
+}
+
+const fetchItem = (session: Session, communityId: string, itemId: string, gone: string) => {
+  const { node, community } = session.community(communityId)
+  const item = community.get(emoji, itemId)
+  if (!item) throw new CoreError(gone)
+  return fetchOwn(session, node, item.fileId)
+}
+
+const play = async (sound: Uint8Array) => {
+  const context = new AudioContext()
+  const decoded = await context.decodeAudioData(new Uint8Array(sound).buffer).catch(() => {
+    context.close()
+    throw new CoreError("This sound file can't be played here.")
+  })
+  const source = new AudioBufferSourceNode(context, { buffer: decoded })
+  source.onended = () => context.close()
+  source.connect(context.destination)
+  source.start()
+}
+
+export const serveEmoji = (table: OperationTable<Session>) => {
+  table.serve(core.communityEmojis, ({ communityId }, session) => {
+    const { community } = session.community(communityId)
+    const items = [...community.all(emoji)]
+    return {
+      items: items.map(([id, { kind, name, animated }]) => ({ id, kind, name, animated })),
+      canManage: may(community, session.me, 'manageEmoji'),
+      available: community.about?.kind === 'community',
+      used: countedTogether.map((one) => items.filter(([, item]) => isAlike(one, item)).length),
+      limits: countedTogether.map(() => mostOfAKind),
+    }
+  })
+
+  table.serve(core.emojiPicture, async ({ communityId, itemId, still }, session) => {
+    const picture = await fetchItem(session, communityId, itemId, 'That emoji was removed.')
+    return still ? stillOf(picture) : picture
+  })
+
+  table.serve(core.soundboardPreview, async ({ communityId, soundId }, session) =>
+    play(await fetchItem(session, communityId, soundId, 'That file is no longer there.')),
+  )
+
+  table.serve(core.addCommunityEmoji, async ({ bytes, ...item }, session) => {
+    const { node } = session.community(item.communityId)
+    const { side, mostBytes } = formOf(item.kind)
+    if (side === undefined) return node.change(core.addCommunityEmoji, { ...item, bytes })
+    const { content } = await fitPicture(bytes, {
+      mostWidth: side,
+      mostHeight: side,
+      mostBytes,
+      square: 'whole',
+      mostFrames: 300,
+      unreadable: unreadablePicture,
+      tooBig: `The file is too big, even made smaller: at most ${mostBytes / 1024} KB.`,
+    })
+    return node.change(core.addCommunityEmoji, { ...item, bytes: content })
+  })
+
+  table.serve(core.emojiNameOk, ({ name }) => isEmojiName(name))
+  table.serve(core.emojiNameFromFile, ({ fileName }) =>
+    splitFileName(fileName)
+      .stem.normalize('NFKD')
+      .replace(/\p{M}/gu, '')
+      .replace(/[^A-Za-z0-9]+/g, '_')
+      .replace(/^_|_$/g, '')
+      .slice(0, 32),
+  )
+
+  table.serve(core.sendSticker, async ({ communityId, channelId, stickerId }, session) => {
+    const place = session.channel(communityId, channelId)
+    demandAttaching(session, place, "You can't post stickers in this channel.")
+    const item = place.community.get(emoji, stickerId)
+    if (item?.kind !== 'sticker') throw new CoreError('That sticker was removed.')
+    const sticker = { id: stickerId, name: item.name }
+    await post(session, place, `sticker ${stickerId}`, { ...textContent(''), sticker })
+  })
+
+  table.serve(core.communityIcon, async ({ communityId }, session) => {
+    const { node, community } = session.community(communityId)
+    const picture = community.about?.picture
+    return picture ? fetchOwn(session, node, picture) : undefined
+  })
+
+  table.serve(core.setCommunityIcon, async ({ communityId, picture }, session) => {
+    const { node } = session.community(communityId)
+    const fitted = picture && (await fitPicture(picture, icon)).content
+    await node.change(core.setCommunityIcon, { communityId, picture: fitted })
+  })
+}

@@ -1,0 +1,133 @@
+/** Communities and conversations as the application shows them. */
+import type { ChannelView, CommunityView } from '../../../src/core_bridge/core'
+import {
+  ChannelRight,
+  type Community,
+  categoriesInOrder,
+  channelsInOrder,
+  isPrivate,
+  managesMessages,
+  may,
+  mayInChannel,
+  mayManageChannel,
+  mayReadLog,
+  presentRights,
+} from '../../model/community'
+import type { Said } from '../../model/opened_message'
+import { type Channel, channel, channelScope, invited, member, pin } from '../../model/rows'
+import type { ChannelCopy } from '../../page/channel_copy'
+import type { NodeClient } from '../../page/node_client'
+import { initialsOf, mentionedIn, nameIn } from '../../page/records/people'
+import type { CommunityPlace, Session } from '../../page/session'
+
+/** Whether a message calls the user: by name, with everybody, or as an answer. */
+export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, { authorId, content }: Said) => {
+  if (authorId === me) return false
+  const mentioned = mentionedIn(content.text)
+  const everybody =
+    mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone)
+  return everybody || mentioned.includes(me) || content.replyAuthorId === me
+}
+
+export const isUnread = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) =>
+  said.born > copy.readUpTo(channel) &&
+  said.authorId !== session.me &&
+  !said.withdrawn &&
+  !session.isBlocked(said.authorId)
+
+const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, place: Channel): ChannelView => {
+  const { community, channelId } = channel
+  const { me } = session
+  const rights = presentRights(community, channelId, me, session.now)
+  const has = (right: number) => (rights & right) !== 0
+  const unread = [...channel.after(node.copy.readUpTo(channel))].filter((said) =>
+    isUnread(session, node, channel, said),
+  )
+  return {
+    channelId,
+    name: place.name,
+    encrypted: place.encrypted,
+    isPrivate: isPrivate(place),
+    canView: true,
+    hasKeys: true,
+    slowModeSeconds: place.slowModeSeconds,
+    slowModeApplies: place.slowModeSeconds > 0 && !managesMessages(community, me),
+    canManage: mayManageChannel(community, channelId, me),
+    unreadCount: unread.length,
+    mentionCount: unread.filter((said) => callsMe(session, channel, said)).length,
+    isVoice: place.isVoice,
+    topic: place.topic,
+    categoryId: place.categoryId,
+    pinCount: channel.pins.all(pin).size,
+    canSend: has(ChannelRight.send),
+    canReact: has(ChannelRight.react),
+    canAttach: has(ChannelRight.attach) && has(ChannelRight.send),
+    canConnect: has(ChannelRight.connect),
+    canSpeak: has(ChannelRight.speak),
+    isAfk: false,
+    unused22: false,
+    serverCanRead: false,
+    kind: place.kind,
+  }
+}
+
+/** The people of a conversation but the user, those who came before those who were only asked. */
+const others = (community: Community, me: string) =>
+  [...community.all(member).keys(), ...community.all(invited).keys()].filter((userId) => userId !== me)
+
+export const communityName = (community: Community, me: string) =>
+  community.about?.name ||
+  others(community, me)
+    .map((userId) => nameIn(community, userId))
+    .join(', ')
+
+/** Communities in the order in which the user came, then conversations, the liveliest first. */
+export const inOrder = ({ me }: Session, places: readonly CommunityPlace[]) => {
+  const since = ({ community }: CommunityPlace) => community.get(member, me)?.since ?? 0
+  const liveliness = (place: CommunityPlace) => {
+    const { node, community } = place
+    const channels = [...community.all(channel).keys()].map((id) => channelScope(community.id, id))
+    return Math.max(since(place), ...channels.map((scope) => node.copy.channels.get(scope)?.run.newest ?? 0))
+  }
+  const order = (place: CommunityPlace) =>
+    place.community.about?.kind === 'community' ? since(place) - Number.MAX_SAFE_INTEGER : -liveliness(place)
+  return places
+    .map((place) => ({ place, order: order(place) }))
+    .sort((a, b) => a.order - b.order)
+    .map(({ place }) => place)
+}
+
+export const communityView = (session: Session, { node, community }: CommunityPlace): CommunityView => {
+  const { me } = session
+  const kind = community.about?.kind ?? ''
+  const isCommunity = kind === 'community'
+  const name = communityName(community, me)
+  const channels = channelsInOrder(community).flatMap(([channelId, place]) => {
+    const channel = node.copy.channels.get(channelScope(community.id, channelId))
+    return channel ? channelView(session, node, channel, place) : []
+  })
+  const sum = (count: (channel: ChannelView) => number) => channels.reduce((all, channel) => all + count(channel), 0)
+  return {
+    communityId: community.id,
+    name,
+    initials: initialsOf(name),
+    serverAddress: node.copy.address,
+    memberCount: community.all(member).size,
+    canManage: isCommunity && may(community, me, 'manageChannels'),
+    channels,
+    kind,
+    userIds: isCommunity ? [] : others(community, me),
+    pendingNames: isCommunity
+      ? []
+      : [...community.all(invited).keys()].map((userId) => nameIn(community, userId)).sort(),
+    declined: [],
+    isOwner: community.isOwner(me),
+    unreadCount: sum(({ unreadCount }) => unreadCount),
+    mentionCount: sum(({ mentionCount }) => mentionCount),
+    categories: categoriesInOrder(community).map(([id, category]) => ({ categoryId: Number(id), name: category.name })),
+    unused16: false,
+    canReadLog: isCommunity && mayReadLog(community, me),
+    idleMinutes: 0,
+    timeoutUntil: session.shownTime(community.get(member, me)?.timeoutUntil ?? 0),
+  }
+}

@@ -1,0 +1,156 @@
+/**
+ * Messages as the application shows them. A line is built once and kept in the bytes that it travels in; it is built again
+ * only when something that it was made from is another.
+ */
+import { LineView, type ReactionView, type ReplyView } from '../../../src/core_bridge/core'
+import { encode } from '../../../src/core_bridge/wire'
+import { ChannelRight, mayInChannel, mayPin, presentRights } from '../../model/community'
+import type { Reacted, Said } from '../../model/opened_message'
+import { pin } from '../../model/rows'
+import type { ChannelCopy } from '../../page/channel_copy'
+import { fingerprint } from '../../page/fingerprint'
+import { attachedViews, quotedKind } from '../../page/records/attached'
+import { colorIn, mentionedIn, nameIn, withNames } from '../../page/records/people'
+import type { Session } from '../../page/session'
+import { callsMe } from './communities'
+
+export interface BuiltLine {
+  readonly bytes: Uint8Array
+  readonly fingerprint: number
+}
+
+interface Kept extends BuiltLine {
+  readonly madeFrom: readonly unknown[]
+  readonly people: readonly unknown[]
+  /** The community's number when the people were looked up. */
+  version: number
+}
+
+const same = (a: readonly unknown[], b: readonly unknown[]) =>
+  a.length === b.length && a.every((one, i) => one === b[i])
+
+export class Lines {
+  /** An edited message is another object, and so gets a new line. */
+  readonly #kept = new WeakMap<Said, Kept>()
+
+  constructor(private readonly session: Session) {}
+
+  build(channel: ChannelCopy, all: readonly Said[]): readonly BuiltLine[] {
+    const { me, now } = this.session
+    const rights = presentRights(channel.community, channel.channelId, me, now)
+    return all.map((said) => this.#line(channel, said, rights))
+  }
+
+  #line(channel: ChannelCopy, said: Said, rights: number): BuiltLine {
+    const { community } = channel
+    const { replyTo } = said.content
+    const reactions = channel.reactions(said)
+    const replied = replyTo === '' ? undefined : channel.get(replyTo)
+    const madeFrom = [rights, reactions, replied, channel.replyCount(said.id), channel.pins.get(pin, said.id)]
+    const kept = this.#kept.get(said)
+    const unchanged = kept !== undefined && same(kept.madeFrom, madeFrom)
+    if (unchanged && kept.version === community.version) return kept
+    const people = this.#people(channel, said, reactions)
+    if (unchanged && same(kept.people, people)) {
+      kept.version = community.version
+      return kept
+    }
+    const bytes = encode(LineView, this.view(channel, said))
+    const built = { bytes, fingerprint: fingerprint(bytes), madeFrom, people, version: community.version }
+    this.#kept.set(said, built)
+    return built
+  }
+
+  /** Everything about people and rights that shows in a line. */
+  #people(channel: ChannelCopy, { authorId, content }: Said, reactions: readonly Reacted[]) {
+    const { community, channelId } = channel
+    const replied = channel.get(content.replyTo)
+    const involved = [
+      authorId,
+      replied?.authorId ?? content.replyAuthorId,
+      ...mentionedIn(content.text),
+      ...mentionedIn(replied?.content.text ?? ''),
+      ...reactions.map((one) => one.authorId),
+    ]
+    return [
+      mayPin(community, channelId, this.session.me),
+      mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
+      ...involved.flatMap((userId) => [nameIn(community, userId), colorIn(community, userId)]),
+    ]
+  }
+
+  view(channel: ChannelCopy, said: Said): LineView {
+    const { session } = this
+    const reactions = channel.reactions(said)
+    const replied = channel.get(said.content.replyTo)
+    const { me } = session
+    const { community, channelId } = channel
+    const { id, authorId, sentAt, editedAt, withdrawn, content } = said
+    const rights = presentRights(community, channelId, me, session.now)
+    const mentioned = mentionedIn(content.text)
+    const mine = authorId === me
+    const manages = (rights & ChannelRight.manageMessages) !== 0
+    return {
+      unused1: 0,
+      authorId,
+      authorName: nameIn(community, authorId),
+      authorColor: colorIn(community, authorId),
+      text: content.text,
+      unused6: false,
+      mine,
+      mentionsMe: !withdrawn && callsMe(session, channel, said),
+      mentions: mentioned.flatMap((userId) =>
+        userId === 'everyone' ? [] : { userId, name: nameIn(community, userId) },
+      ),
+      mentionsEveryone:
+        mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
+      id,
+      sentAt: session.shownTime(sentAt),
+      ...attachedViews(content, reactions, me),
+      replyCount: channel.replyCount(id),
+      unused18: 0,
+      edited: editedAt > 0,
+      editedAt: session.shownTime(editedAt),
+      withdrawn,
+      canEdit: mine && !withdrawn && !content.missedCall && (rights & ChannelRight.send) !== 0,
+      canDelete: !withdrawn && (mine || manages),
+      reactions: this.#reactions(channel, reactions),
+      reply: content.replyTo === '' ? undefined : this.#reply(channel, said, replied),
+      pinned: channel.pins.get(pin, id) !== undefined,
+      canPin: !withdrawn && mayPin(community, channelId, me),
+      hidden: false,
+      missedCall: content.missedCall,
+      botKind: '',
+      buttons: [],
+      fromFollowedChannel: false,
+      unused35: '',
+      tagIds: [],
+    }
+  }
+
+  /** Emoji in the order in which they were first used, each person once. */
+  #reactions({ community }: ChannelCopy, reactions: readonly Reacted[]): readonly ReactionView[] {
+    const people = new Map<string, Set<string>>()
+    for (const { emoji, authorId } of reactions)
+      if (emoji !== '') people.set(emoji, (people.get(emoji) ?? new Set()).add(authorId))
+    return [...people].map(([emoji, ids]) => ({
+      emoji,
+      count: ids.size,
+      mine: ids.has(this.session.me),
+      personNames: [...ids].map((userId) => nameIn(community, userId)),
+    }))
+  }
+
+  #reply({ community }: ChannelCopy, { content }: Said, replied: Said | undefined): ReplyView {
+    // whoever answers may have named somebody else
+    const authorId = replied?.authorId ?? content.replyAuthorId
+    return {
+      messageId: content.replyTo,
+      authorId,
+      authorName: nameIn(community, authorId),
+      authorColor: colorIn(community, authorId),
+      text: withNames(community, replied?.content.text ?? ''),
+      kind: !replied ? 'missing' : replied.withdrawn ? 'deleted' : quotedKind(replied.content),
+    }
+  }
+}

@@ -1,0 +1,62 @@
+/** Members and roles of a community as the application shows them. */
+import type { MemberView, ModerationView } from '../../../src/core_bridge/core'
+import { type Community, may, mayActOn, permissionsOf, permsOf, rankOf } from '../../model/community'
+import { member, role } from '../../model/rows'
+import { colorIn, nameIn, rolesOf } from '../../page/records/people'
+import type { Session } from '../../page/session'
+
+export const memberViews = (session: Session, community: Community): readonly MemberView[] =>
+  [...community.all(member)]
+    .map(([userId, { roleIds, timeoutUntil }]) => {
+      const { me } = session
+      const mayDo = (permission: Parameters<typeof may>[2]) => mayActOn(community, me, userId, permission)
+      const isOwner = community.isOwner(userId)
+      return {
+        userId,
+        name: nameIn(community, userId),
+        unused3: '',
+        unused4: '',
+        unused5: false,
+        // the section above the owner says it in the person's language
+        rankLabel: isOwner ? 'Owner' : (rolesOf(community, userId)[0]?.name ?? ''),
+        roleIds,
+        rankHidden: isOwner,
+        isSelf: userId === me,
+        nameColor: colorIn(community, userId),
+        canKick: mayDo('kick'),
+        canBan: mayDo('ban'),
+        canEditRoles: mayDo('manageRoles'),
+        canMakeOwner: userId !== me && community.isOwner(me) && community.about?.kind === 'community',
+        botKind: '',
+        canTimeout: mayDo('kick'),
+        timeoutUntil: session.shownTime(timeoutUntil),
+        canMove: mayDo('moveMembers'),
+        canMute: mayDo('muteMembers'),
+        canDeafen: mayDo('deafenMembers'),
+        serverMuted: false,
+        serverDeafened: false,
+      }
+    })
+    .sort((a, b) => a.name.localeCompare(b.name))
+
+export const moderationView = ({ me }: Session, community: Community): ModerationView => {
+  const mayManage = may(community, me, 'manageRoles')
+  const ownRank = rankOf(community, me)
+  const roles = [...community.all(role)].sort(([, a], [, b]) => b.rank - a.rank)
+  return {
+    isOwner: community.isOwner(me),
+    perms: permsOf(permissionsOf(community, me)),
+    roles: roles.map(([id, { name, rank, permissions, color }]) => {
+      const below = mayManage && rank < ownRank
+      return {
+        roleId: Number(id),
+        name,
+        unused3: rank,
+        perms: permsOf(permissions),
+        color,
+        editable: below,
+        canGive: below && rank > 0,
+      }
+    }),
+  }
+}

@@ -1,0 +1,135 @@
+/** The feeds: complete answers, but only where something is different from the one that the token belongs to. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { type Codec, encode, fields, list, optional, text } from '../../../src/core_bridge/wire'
+import type { Community } from '../../model/community'
+import { blocked, channelScope } from '../../model/rows'
+import { fingerprint } from '../../page/fingerprint'
+import { toldText } from '../../page/records/attached'
+import { nameIn, withNames } from '../../page/records/people'
+import type { Session } from '../../page/session'
+import { callsMe, communityName, communityView, inOrder, isUnread } from './communities'
+import type { BuiltLine } from './lines'
+import { memberViews, moderationView } from './members'
+
+/** A value that is there in the bytes it travels in. */
+const encoded: Codec<Uint8Array> = { type: '', write: (out, value) => out.raw(value), read: (from) => from.rest() }
+const EncodedLines = fields({ token: text, lines: optional(list(encoded)) })
+
+const tokenOf = <T>(codec: Codec<T>, value: T) => fingerprint(encode(codec, value)).toString(36)
+
+interface MemberFeed {
+  /** The community's number when the members were looked up: there may be thousands. */
+  readonly version: number
+  readonly members: readonly core.MemberView[]
+  readonly fresh: string
+}
+const memberFeeds = new WeakMap<Community, MemberFeed>()
+
+const linesAnswer = (lines: readonly BuiltLine[], token: string) => {
+  const marks = new Uint8Array(new Float64Array(lines.map((line) => line.fingerprint)).buffer)
+  const fresh = fingerprint(marks).toString(36)
+  return { token: fresh, lines: fresh === token ? undefined : lines.map(({ bytes }) => bytes) }
+}
+
+export const serveFeeds = (table: OperationTable<Session>) => {
+  table.serve(core.communitiesUpdate, ({ token }, session) => {
+    const communities = inOrder(session, session.communities).map((place) => communityView(session, place))
+    const fresh = tokenOf(list(core.CommunityView), communities)
+    return { token: fresh, communities: fresh === token ? undefined : communities }
+  })
+
+  table.serve(
+    { ...core.linesUpdate, result: EncodedLines },
+    async ({ communityId, channelId, limit, token }, session) => {
+      const { node, channel } = session.channel(communityId, channelId)
+      const count = limit ?? Number.POSITIVE_INFINITY
+      await session.inTime(communityId, node.copyBack(channel, count))
+      const said = channel.latest(count)
+      const answered = said.map(({ content }) => content.replyBorn)
+      await session.inTime(communityId, node.copySingle(channel, answered))
+      return linesAnswer(session.lines.build(channel, said), token)
+    },
+  )
+
+  table.serve(
+    { ...core.threadLines, result: EncodedLines },
+    async ({ communityId, channelId, threadId, token }, session) => {
+      const { node, channel } = session.channel(communityId, channelId)
+      await session.inTime(communityId, node.copyBackTo(channel, threadId))
+      const root = channel.get(threadId)
+      const said = [...(root ? [root] : []), ...channel.thread(threadId)]
+      return linesAnswer(session.lines.build(channel, said), token)
+    },
+  )
+
+  table.serve(core.membersUpdate, ({ communityId, token }, session) => {
+    const { community } = session.community(communityId)
+    let feed = memberFeeds.get(community)
+    if (feed?.version !== community.version) {
+      const members = memberViews(session, community)
+      feed = { version: community.version, members, fresh: tokenOf(list(core.MemberView), members) }
+      memberFeeds.set(community, feed)
+    }
+    return { token: feed.fresh, members: feed.fresh === token ? undefined : feed.members }
+  })
+
+  table.serve(core.moderationUpdate, ({ communityId, token }, session) => {
+    const moderation = moderationView(session, session.community(communityId).community)
+    const fresh = tokenOf(core.ModerationView, moderation)
+    return { token: fresh, moderation: fresh === token ? undefined : moderation }
+  })
+
+  table.serve(core.blockedIds, (_args, session) => [...session.home.copy.own.all(blocked).keys()])
+
+  table.serve(core.sync, async (_args, session) => {
+    const others = [...session.nodes.values()].filter((node) => node !== session.home)
+    // another node that is away keeps nobody from the rest
+    await Promise.all([session.home.sync.caughtUp(), ...others.map(({ sync }) => session.inTime('', sync.caughtUp()))])
+  })
+
+  table.serve(core.syncCommunity, ({ communityId }, session) =>
+    (session.nodeOf(communityId) ?? session.home).sync.caughtUp(),
+  )
+
+  table.serve(core.markRead, ({ communityId, channelId }, session) => {
+    const { node, channel } = session.channel(communityId, channelId)
+    node.markRead(channel)
+  })
+
+  table.serve(core.prefetchRecent, async ({ amount }, session) => {
+    const copying = [...session.nodes.values()].map(async ({ copy, sync }) => {
+      const behind = [...copy.channels].filter(([, { run }]) => run.from > 0 && !run.ahead)
+      for (const [, channel] of behind) channel.run = { ...channel.run, ahead: true }
+      if (behind.length > 0) await sync.caughtUp(behind.map(([scope]) => ({ scope, older: amount, births: [] })))
+      return behind.length
+    })
+    return (await Promise.all(copying)).reduce((all, count) => all + count, 0)
+  })
+
+  table.serve(core.newMessages, (_args, session) => {
+    const arrived = session.arrived
+    session.arrived = []
+    return arrived.flatMap(({ channel, said: first }) => {
+      const said = channel.get(first.id) ?? first
+      const { community, channelId } = channel
+      const node = session.nodeOf(community.id)
+      if (!node || !isUnread(session, node, channel, said)) return []
+      return {
+        communityId: community.id,
+        channelId,
+        communityName: communityName(community, session.me),
+        channelName: session.channelName(channel),
+        authorName: nameIn(community, said.authorId),
+        text: withNames(community, toldText(said.content)),
+        mentionsMe: callsMe(session, channel, said),
+        direct: community.about?.kind !== 'community',
+        missedCall: said.content.missedCall,
+      }
+    })
+  })
+
+  table.serve(core.typingNames, ({ communityId, channelId }, session) =>
+    session.presence.typing(channelScope(communityId, channelId)).filter((userId) => !session.isBlocked(userId)),
+  )
+}

@@ -1,0 +1,72 @@
+/**
+ * What a web page tells those who link to it: its name, a few words, a picture. The sender's host fetches it, once, and
+ * everybody else sees the copy that goes with the message.
+ */
+import type { LinkPreviewView } from '../../../src/core_bridge/core'
+import { fetchPublic } from '../../../src/platform/host_operations'
+import { isHarmlessPicture } from '../../../src/platform/picture_header'
+import { fitPicture } from '../../page/fit_picture'
+import type { CallHost } from '../../page/store'
+
+/** The head of a page comes first. */
+const mostOfPage = 512 * 1024
+const mostOfPicture = 5 * 1024 ** 2
+
+const pictureNeeds = { mostWidth: 720, mostHeight: 400, mostBytes: 100 * 1024, unreadable: '', tooBig: '' }
+
+const latin1 = new TextDecoder('latin1')
+
+const textOf = (type: string, content: Uint8Array) => {
+  const [, charset = 'utf-8'] = /charset=["']?([\w-]+)/i.exec(type + latin1.decode(content.subarray(0, 1024))) ?? []
+  try {
+    return new TextDecoder(charset).decode(content)
+  } catch {
+    return new TextDecoder().decode(content) // no such writing
+  }
+}
+
+/** A parsed page of this kind runs no scripts and loads nothing. */
+const readHead = (html: string) => {
+  const page = new DOMParser().parseFromString(html, 'text/html')
+  const meta = (...names: readonly string[]) => {
+    for (const name of names) {
+      const found = page
+        .querySelector(`meta[property="${name}"], meta[name="${name}"]`)
+        ?.getAttribute('content')
+        ?.trim()
+      if (found) return found
+    }
+    return ''
+  }
+  return {
+    title: (meta('og:title', 'twitter:title') || (page.querySelector('title')?.textContent ?? '').trim()).slice(0, 300),
+    description: meta('og:description', 'twitter:description', 'description').slice(0, 1000),
+    siteName: meta('og:site_name').slice(0, 100),
+    picture: meta('og:image', 'twitter:image'),
+  }
+}
+
+const fetchPicture = async (host: CallHost, address: string) => {
+  const answer = await host(fetchPublic, { address, mostBytes: mostOfPicture })
+  if (!answer?.isWhole || !isHarmlessPicture(answer.content)) return undefined
+  return fitPicture(answer.content, pictureNeeds)
+}
+
+export const previewLink = async (host: CallHost, address: string): Promise<LinkPreviewView | undefined> => {
+  const page = await host(fetchPublic, { address, mostBytes: mostOfPage })
+  if (!page || !/html/i.test(page.type)) return undefined
+  const { title, description, siteName, picture } = readHead(textOf(page.type, page.content))
+  if (title === '' && description === '') return undefined
+  const shown = URL.canParse(picture, page.address)
+    ? await fetchPicture(host, new URL(picture, page.address).href).catch(() => undefined)
+    : undefined
+  return {
+    address,
+    title,
+    description,
+    siteName: siteName || new URL(page.address).host.replace(/^www\./, ''),
+    picture: shown?.content ?? new Uint8Array(),
+    pictureWidth: shown?.width ?? 0,
+    pictureHeight: shown?.height ?? 0,
+  }
+}

@@ -1,0 +1,67 @@
+/** Takes files from the pages and gives them out. */
+
+import { ChannelRight, mayInChannel, presentRights } from '../../model/community'
+import { isId } from '../../model/ids'
+import type { HomeNode } from '../../node/home_node'
+import { dayMs, minuteMs } from '../../node/rates'
+import { demand, ownCommunity, refuse } from '../../node/rules'
+import { beginUpload } from '../../node/upload'
+import { pieceLength, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
+
+const largestFile = 5 * 1024 ** 2 + sealLength
+const filesAMinute = 60
+const piecesADay = 1024 ** 3 / pieceLength
+const hourMs = 3600_000
+
+export const serveTransfers = (node: HomeNode) => {
+  const { communities, changes, files, rates } = node
+
+  node.serve(storePiece, async (asked, connection, { accountId }) => {
+    const { communityId, channelId, fileId, size, from, piece } = asked
+    const stored = files.find(fileId)
+    if (stored) {
+      demand(stored.accountId === accountId, 'bad id')
+      return stored.size
+    }
+    let upload = connection.uploads.get(fileId)
+    if (from === 0 || !upload) {
+      const community = ownCommunity(communities, communityId, { accountId })
+      const needed = ChannelRight.attach | ChannelRight.send
+      const rights = presentRights(community, channelId, accountId, Date.now())
+      demand((rights & needed) === needed, "you can't attach files in this channel")
+      demand(isId(fileId), 'bad id')
+      demand(size > sealLength && size <= largestFile, 'files are at most 5 MB')
+      rates.demand(`${accountId} uploads`, filesAMinute, minuteMs, "you're uploading too fast; wait a moment")
+      files.demandRoom(communityId, size)
+      upload = beginUpload(connection, node.present, {
+        id: fileId,
+        communityId,
+        channelId,
+        accountId,
+        belongsTo: '',
+        size,
+      })
+    }
+    if (from !== upload.received) return upload.received
+    rates.demand(`${accountId} pieces`, piecesADay, dayMs, "you've uploaded too much today; try again later")
+    const content = upload.add(piece)
+    if (!content) return upload.received
+    connection.uploads.delete(fileId)
+    await changes.make(() => files.put(upload.file, content))
+    return content.length
+  })
+
+  node.serve(readPiece, ({ fileId, from }, _connection, { accountId }) => {
+    const file = files.find(fileId) ?? refuse('That file is no longer there.')
+    const answer = () => ({ size: file.size, piece: files.read(fileId, from, pieceLength) })
+    // people's own pictures are for everybody who knows of them
+    if (file.communityId === file.accountId) return answer()
+    const community = ownCommunity(communities, file.communityId, { accountId })
+    const mayRead = file.channelId === '' || mayInChannel(community, file.channelId, accountId, ChannelRight.view)
+    demand(mayRead, 'images are for members')
+    return answer()
+  })
+
+  files.clean()
+  setInterval(() => files.clean(), hourMs).unref()
+}

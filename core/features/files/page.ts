@@ -1,0 +1,118 @@
+/** Pictures, files, GIFs, stickers and polls in messages: sent at once, looked at, saved, voted in. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { encode } from '../../../src/core_bridge/wire'
+import { openHarmlessFile, saveNewFile } from '../../../src/platform/host_operations'
+import { filesIn } from '../../model/attached'
+import { Content, longestText, message, reply, textContent, vote, voteId } from '../../model/rows'
+import { attachedGif, attachedPicture, demandAttaching } from '../../page/attaching'
+import { fingerprint } from '../../page/fingerprint'
+import { mostOptions } from '../../page/records/attached'
+import type { ChannelPlace, Session } from '../../page/session'
+import { checkText, findMessage } from '../messages/page'
+import { previewLink } from './link_preview'
+
+/** Writes a message past the outbox; asked for the same again after a failure, it is there once. */
+export const post = async (session: Session, place: ChannelPlace, asked: string, content: Content, threadId = '') => {
+  const { node, community, channel } = place
+  const { channelId } = channel
+  const files = filesIn(content)
+  try {
+    await session.files.upload(node, community.id, channelId, files)
+    await node.writeOnce(`${community.id}/${channelId}/${threadId}/${asked}/${content.text}`, {
+      community,
+      channelId,
+      belongsTo: threadId,
+      kind: (threadId === '' ? message : reply).number,
+      content: encode(Content, content),
+      files: files.map(({ fileId }) => fileId),
+    })
+    await session.files.keep(content).catch(() => {})
+  } finally {
+    session.files.forgotten(files)
+  }
+}
+
+const contentOf = (place: ChannelPlace, messageId: string) => findMessage(place, messageId).content
+
+export const serveAttachments = (table: OperationTable<Session>) => {
+  table.serve(core.sendImage, async ({ communityId, channelId, picture, text, threadId }, session) => {
+    const place = session.channel(communityId, channelId)
+    checkText(session, place, text)
+    demandAttaching(session, place, "You can't post pictures in this channel.")
+    const attached = await attachedPicture(session, picture)
+    const asked = `picture ${fingerprint(picture)}`
+    await post(session, place, asked, { ...textContent(text), picture: attached }, threadId)
+  })
+
+  table.serve(core.sendGif, async ({ communityId, channelId, gif, text, threadId }, session) => {
+    const place = session.channel(communityId, channelId)
+    checkText(session, place, text)
+    demandAttaching(session, place, "You can't post pictures in this channel.")
+    await post(session, place, `gif ${gif.address}`, { ...textContent(text), gif: attachedGif(gif) }, threadId)
+  })
+
+  table.serve(core.sendPoll, async ({ communityId, channelId, question, options, multiple }, session) => {
+    const place = session.channel(communityId, channelId)
+    const answers = options.map((option) => option.trim()).filter(Boolean)
+    if (question.trim() === '' || answers.length < 2 || answers.length > mostOptions) {
+      throw new CoreError('A poll needs a question and 2 to 10 alternatives.')
+    }
+    if ([question, ...answers].join('').length > longestText) {
+      throw new CoreError('message too long (at most 4000 characters)')
+    }
+    const poll = { question: question.trim(), options: answers, multiple }
+    await post(session, place, `poll ${JSON.stringify(poll)}`, { ...textContent(''), poll })
+  })
+
+  table.serve(core.vote, async ({ communityId, channelId, messageId, chosenIndexes }, session) => {
+    const { node, community, channel } = session.channel(communityId, channelId)
+    const { content, key } = findMessage({ node, community, channel }, messageId)
+    const { options = [], multiple = false } = content.poll ?? {}
+    const chosen = new Set(chosenIndexes)
+    if ([...chosen].some((index) => index >= options.length) || (!multiple && chosen.size > 1)) {
+      throw new CoreError('bad id')
+    }
+    await node.write({
+      community,
+      channelId,
+      id: voteId(messageId, session.me),
+      belongsTo: messageId,
+      kind: vote.number,
+      content: Uint8Array.from(chosen),
+      messageKey: key || undefined,
+    })
+  })
+
+  table.serve(core.lineImage, ({ communityId, channelId, messageId }, session) => {
+    const place = session.channel(communityId, channelId)
+    const { picture } = contentOf(place, messageId)
+    if (!picture) throw new CoreError('no image in that message')
+    return session.files.open(place.node, picture, 'picture')
+  })
+
+  table.serve(core.linkPreview, ({ address }, session) => previewLink(session.host, address))
+
+  table.serve(core.linkPicture, ({ communityId, channelId, messageId }, session) => {
+    const place = session.channel(communityId, channelId)
+    const { link } = contentOf(place, messageId)
+    if (!link?.picture) throw new CoreError('no image in that message')
+    return session.files.open(place.node, link.picture, 'picture')
+  })
+
+  const openedFile = async (file: Parameters<typeof core.openFile>[0], session: Session) => {
+    const place = session.channel(file.communityId, file.channelId)
+    const attached = contentOf(place, file.messageId).files[file.fileIndex]
+    if (!attached) throw new CoreError('That file is no longer there.')
+    return { name: attached.name, content: await session.files.open(place.node, attached, 'file') }
+  }
+
+  table.serve(core.saveFile, async ({ directory, ...file }, session) =>
+    session.host(saveNewFile, { directory, ...(await openedFile(file, session)) }),
+  )
+
+  table.serve(core.openFile, async (file, session) => {
+    await session.host(openHarmlessFile, await openedFile(file, session))
+  })
+}

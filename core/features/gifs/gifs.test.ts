@@ -1,0 +1,87 @@
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+import { noisyPng } from '../../../tests/noisy_png'
+
+const picture = noisyPng(300, 300)
+const asked: IncomingMessage[] = []
+
+/** The service, as it answers people with a key. */
+const service = createServer((request, response) => {
+  asked.push(request)
+  if (request.url === '/cat.webp') response.end(picture)
+  else if (request.url === '/page.webp') response.end('<html>')
+  else if (request.url?.startsWith('/api/v1/the-key/')) {
+    const rendition = (name: string, width: number) => ({
+      webp: { url: `${address}/${name}`, width, height: width / 2 },
+    })
+    const cat = { id: 7, title: 'Cat', file: { md: rendition('cat.webp', 498), sm: rendition('small.webp', 220) } }
+    response.end(JSON.stringify({ result: true, data: { data: [{ type: 'ad' }, cat], has_next: true } }))
+  } else response.writeHead(401).end('{"result":false}')
+})
+let address: string
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve))
+  address = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
+  vi.stubEnv('VELWYN_GIF_SERVICE', address)
+})
+afterAll(() => {
+  service.close()
+})
+
+test('GIFs are searched and fetched through the home node, and stay on the device', async () => {
+  vi.stubEnv('VELWYN_GIF_KEY', 'the-key')
+  const node = await TestNode.start()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const { items } = await anna.ask(core.gifSearch, { stickers: false, query: 'cat & dog', page: 1 })
+  expect(items).toEqual([
+    {
+      id: '7',
+      title: 'Cat',
+      address: `${address}/cat.webp`,
+      preview: `${address}/small.webp`,
+      width: 498,
+      height: 249,
+    },
+  ])
+  expect(asked[0]?.url).toMatch(/^\/api\/v1\/the-key\/gifs\/search\?q=cat\+%26\+dog&/)
+  for (const { rawHeaders } of asked) expect(String(rawHeaders)).not.toContain(anna.id)
+
+  const [gif] = items
+  if (!gif) throw new Error('nothing found')
+  await anna.ask(core.sendGif, { ...room, gif, text: 'look' })
+  const [line] = await room.lines(ben)
+  expect(line).toMatchObject({ text: 'look', gif: { address: gif.address, title: 'Cat', width: 498, height: 249 } })
+  expect(Buffer.compare(await ben.ask(core.gifBytes, gif), picture)).toBe(0)
+  const before = asked.length
+  await anna.ask(core.gifBytes, gif)
+  await node.kill()
+  expect(Buffer.compare(await ben.ask(core.gifBytes, gif), picture)).toBe(0)
+  expect(asked).toHaveLength(before)
+
+  await node.start()
+  const fetched = (path: string) => ben.ask(core.gifBytes, { address: path })
+  await expect(fetched('https://example.org/cat.gif')).rejects.toThrow('not a GIF address')
+  await expect(fetched('https://notklipy.com/cat.gif')).rejects.toThrow('not a GIF address')
+  await expect(fetched(`${address}/page.webp`)).rejects.toThrow('GIF unreachable')
+  await expect(fetched(`${address}/gone.webp`)).rejects.toThrow('GIF unreachable')
+  await node.end()
+})
+
+test('without a key the node says so, and with a wrong one too', async () => {
+  for (const [key, refusal] of [
+    ['', "GIFs aren't set up on this node"],
+    ['wrong', 'GIF service unreachable'],
+  ] as const) {
+    vi.stubEnv('VELWYN_GIF_KEY', key)
+    const node = await TestNode.start()
+    const [anna] = await Person.gather(node, 'Anna')
+    await expect(anna.ask(core.gifSearch, { stickers: true, query: '', page: 1 })).rejects.toThrow(refusal)
+    await node.end()
+  }
+})

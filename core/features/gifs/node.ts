@@ -1,0 +1,116 @@
+/**
+ * GIFs of the service that the node's keeper has a key for. The node asks for its people, pictures included: the service
+ * learns what is searched, never by whom.
+ */
+import { fetchFromWeb } from '../../../host/system/web'
+import type { GifItemView } from '../../../src/core_bridge/core'
+import { readPictureHeader } from '../../../src/platform/picture_header'
+import type { HomeNode } from '../../node/home_node'
+import { minuteMs } from '../../node/rates'
+import { demand, refuse } from '../../node/rules'
+import { pieceLength, readGif, searchGifs } from '../../protocol/file_operations'
+
+const patienceMs = 8000
+const largestAnswer = 2 * 1024 ** 2
+const largestGif = 5 * 1024 ** 2
+/** People who look at the same channel want the same GIFs. */
+const mostKept = 24
+const gifsOnPage = 24
+const searchesAMinute = 60
+const gifsAMinute = 600
+const tooMany = 'too many GIF requests; wait a minute'
+
+/** The service has each GIF in several sizes, and each size in several formats. */
+interface Rendition {
+  readonly url: string
+  readonly width: number
+  readonly height: number
+}
+type Size = Readonly<Partial<Record<'webp' | 'gif', Rendition>>>
+
+interface Found {
+  readonly id: number | string
+  readonly title?: string
+  /** Advertisements have none. */
+  readonly file?: Readonly<Partial<Record<'hd' | 'md' | 'sm' | 'xs', Size>>>
+}
+
+interface Answer {
+  readonly data: { readonly data: readonly Found[]; readonly has_next?: boolean }
+}
+
+const renditionOf = (...sizes: readonly (Size | undefined)[]) =>
+  sizes.flatMap((size) => size?.webp ?? size?.gif ?? []).at(0)
+
+const itemOf = ({ id, title, file }: Found): GifItemView | undefined => {
+  const whole = renditionOf(file?.md, file?.hd, file?.sm)
+  const small = renditionOf(file?.sm, file?.xs, file?.md)
+  if (!whole || !small) return undefined
+  const { url: address, width, height } = whole
+  return { id: String(id), title: String(title ?? ''), address, preview: small.url, width, height }
+}
+
+export const serveGifs = (node: HomeNode) => {
+  const { rates, settings } = node
+  const { gifKey, gifService } = settings
+  const kept = new Map<string, Promise<Buffer>>()
+
+  const isOfService = (address: string) => {
+    if (!URL.canParse(address)) return false
+    const { origin, protocol, hostname } = new URL(address)
+    return origin === new URL(gifService).origin || (protocol === 'https:' && /(^|\.)klipy\.com$/.test(hostname))
+  }
+
+  /** Whoever runs the node may have the service on their own network. */
+  const ask = (address: string, mostBytes: number) => {
+    const admitsPrivate = new URL(address).origin === new URL(gifService).origin
+    return fetchFromWeb(address, { mostBytes, patienceMs, admitsPrivate })
+  }
+
+  const fetchGif = async (address: string) => {
+    const answer = await ask(address, largestGif).catch(() => refuse('GIF unreachable'))
+    demand(answer.ok && isOfService(answer.address), 'GIF unreachable')
+    demand(answer.isWhole, 'GIF too big')
+    demand(readPictureHeader(answer.content) !== undefined, 'GIF unreachable')
+    return answer.content
+  }
+
+  const gif = (address: string) => {
+    const known = kept.get(address) ?? fetchGif(address)
+    kept.delete(address)
+    kept.set(address, known)
+    known.catch(() => kept.delete(address))
+    const [oldest] = kept.keys()
+    if (kept.size > mostKept && oldest !== undefined) kept.delete(oldest)
+    return known
+  }
+
+  node.serve(searchGifs, async ({ stickers, query, page }, _connection, { accountId }) => {
+    demand(gifKey !== '', "GIFs aren't set up on this node")
+    demand(query.length <= 200, 'search too long')
+    rates.demand(`${accountId} searches GIFs`, searchesAMinute, minuteMs, tooMany)
+    const wanted = query === '' ? 'trending' : 'search'
+    const address = new URL(
+      `/api/v1/${encodeURIComponent(gifKey)}/${stickers ? 'stickers' : 'gifs'}/${wanted}`,
+      gifService,
+    )
+    address.search = String(
+      new URLSearchParams({ q: query, page: String(page), per_page: String(gifsOnPage), content_filter: 'medium' }),
+    )
+    try {
+      const answer = await ask(address.href, largestAnswer)
+      const { data } = JSON.parse(answer.content.toString()) as Answer
+      const items = data.data.flatMap((found) => itemOf(found) ?? []).filter((item) => isOfService(item.address))
+      return { items, more: data.has_next === true }
+    } catch {
+      return refuse('GIF service unreachable')
+    }
+  })
+
+  node.serve(readGif, async ({ address, from }, _connection, { accountId }) => {
+    demand(isOfService(address), 'not a GIF address')
+    if (from === 0) rates.demand(`${accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
+    const content = await gif(address)
+    return { size: content.length, piece: content.subarray(from, from + pieceLength) }
+  })
+}

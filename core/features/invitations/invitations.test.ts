@@ -1,0 +1,121 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+let far: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+  far = await node.other()
+})
+afterAll(async () => {
+  await far.end()
+  await node.end()
+})
+
+const addressOf = ({ account }: Person) => `${account.id}::${account.serverAddress}`
+
+/** The text channel of a conversation. */
+const conversation = async (person: Person, communityId: string) => {
+  const channels = (await person.community(communityId))?.channels ?? []
+  return new Room(communityId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
+}
+
+test.each(['at home on one node', 'of two nodes'])(
+  'two people %s who write to each other first end up in one conversation',
+  async (where) => {
+    const anna = await Person.create('Anna', node)
+    const ben = await Person.create('Ben', where === 'of two nodes' ? far : node)
+    const [{ conversationId }, his] = await Promise.all([
+      anna.ask(core.startConversation, { addresses: [addressOf(ben)], name: '' }),
+      ben.ask(core.startConversation, { addresses: [addressOf(anna)], name: '' }),
+    ])
+    expect(his.conversationId).toBe(conversationId)
+    const room = await conversation(anna, conversationId)
+    await room.say(anna, 'Hello Ben')
+    await room.say(ben, 'Hello Anna')
+    expect(await room.texts(anna)).toEqual(['Hello Ben', 'Hello Anna'])
+    expect(await room.texts(ben)).toEqual(['Hello Ben', 'Hello Anna'])
+    expect(await ben.communities()).toMatchObject([
+      { kind: 'direct', name: 'Anna', userIds: [anna.id], pendingNames: [] },
+    ])
+    expect(await ben.ask(core.checkInvites)).toEqual([])
+  },
+)
+
+test('somebody invited is shown as waiting, and reads from when they accept', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const cleo = await Person.create('Cleo', far)
+  const addresses = [ben, cleo].map(addressOf)
+  const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })
+  const room = await conversation(anna, conversationId)
+  expect(await anna.community(conversationId)).toMatchObject({ kind: 'group', pendingNames: ['Ben', 'Cleo'] })
+  await room.say(anna, 'nobody hears me')
+  for (const person of [ben, cleo]) {
+    await person.ask(core.sync)
+    const [invite] = await person.ask(core.checkInvites)
+    expect(invite).toMatchObject({
+      inviterId: anna.id,
+      inviterName: 'Anna',
+      kind: 'group',
+      serverAddress: node.address,
+    })
+    expect(await person.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })).toBe(conversationId)
+    expect(await person.ask(core.checkInvites)).toEqual([])
+  }
+  await room.say(cleo, 'now we are three')
+  expect(await room.texts(ben)).toEqual(['now we are three'])
+  expect(await ben.ask(core.newMessages)).toMatchObject([{ communityName: 'Choir', direct: true }])
+  // another node's community is there after a restart too
+  cleo.close()
+  await cleo.open()
+  expect(await room.texts(cleo)).toEqual(['now we are three'])
+  expect(await anna.community(conversationId)).toMatchObject({ memberCount: 3, pendingNames: [] })
+})
+
+test('a link lets people in until it is over, and a ban keeps them out', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await expect(ben.ask(core.joinLink, { joinAddress: 'https://example.org' })).rejects.toThrow("isn't an Velwyn invite")
+  await expect(ben.ask(core.joinLink, { joinAddress: `${node.address}/join#${anna.id}` })).rejects.toThrow(
+    "this invite link doesn't exist or has expired",
+  )
+  await room.bring(anna, ben)
+  expect(await anna.ask(core.membersUpdate, { ...room, token: '' })).toMatchObject({
+    members: [
+      { name: 'Anna', rankLabel: 'Owner', isSelf: true },
+      { name: 'Ben', canBan: true },
+    ],
+  })
+  const ownLink = { joinAddress: await ben.ask(core.createInvite, { ...room, validDays: 7 }) }
+  await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
+  await expect(ben.ask(core.joinLink, ownLink)).rejects.toThrow("doesn't exist or has expired")
+  await room.bring(anna, ben)
+  await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: true })
+  await expect(room.bring(anna, ben)).rejects.toThrow("You don't have the permission for that.")
+  expect(await anna.ask(core.bans, room)).toMatchObject([{ memberId: ben.id, name: 'Ben', bannedBy: 'Anna' }])
+  await anna.ask(core.unban, { ...room, userId: ben.id })
+  await room.bring(anna, ben)
+  await expect(anna.ask(core.leaveCommunity, room)).rejects.toThrow('You own communities other people are in: Garden.')
+  await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+  await anna.ask(core.leaveCommunity, room)
+  expect(await anna.communities()).toEqual([])
+  await ben.ask(core.deleteCommunity, room)
+  expect(await ben.communities()).toEqual([])
+})
+
+test('somebody blocked can neither invite nor be heard', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await ben.ask(core.startConversation, { addresses: [addressOf(anna)], name: 'Buy my seeds' })
+  await anna.ask(core.sync)
+  expect(await anna.ask(core.checkInvites)).toHaveLength(1)
+  await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
+  await room.say(ben, 'psst')
+  expect(await room.channel(anna)).toMatchObject({ unreadCount: 0 })
+  await ben.ask(core.messageMember, { ...room, userId: anna.id })
+  await anna.ask(core.sync)
+  expect(await anna.ask(core.checkInvites)).toEqual([])
+  expect(await anna.ask(core.blockedIds)).toEqual([ben.id])
+})

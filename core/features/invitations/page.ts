@@ -1,0 +1,144 @@
+/** Coming into communities and conversations, on whichever node they are. */
+import * as core from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { isId, randomId } from '../../model/ids'
+import { type KnownProfile, openProfile, withContent } from '../../model/profile'
+import { invitation, profile, seedOfTwo } from '../../model/rows'
+import { nodeAddress, openLink } from '../../page/connections'
+import { fingerprint } from '../../page/fingerprint'
+import { communityIdOf } from '../../page/genuine'
+import type { Session } from '../../page/session'
+import {
+  dropInvitation,
+  findProfile,
+  invite,
+  joinByCode,
+  joinInvited,
+  leaveInvitation,
+  startDirect,
+  startGroup,
+} from '../../protocol/node_operations'
+
+interface Person {
+  readonly id: string
+  readonly known: KnownProfile
+}
+
+/** An invitation's number, which it keeps as long as it waits. */
+const numberOf = (communityId: string) => fingerprint(new TextEncoder().encode(communityId)) % 0x100000000
+
+/** Asks somebody's home node who they are. */
+const lookUp = async (userId: string, server: string): Promise<Person> => {
+  const link = await openLink(server)
+  const found = await link.call(findProfile, { accountId: userId }).finally(() => link.close())
+  if (!found) throw new CoreError('There is no such account on that node.')
+  const { id } = await openProfile(found)
+  if (id !== userId) throw new CoreError('bad account document')
+  return { id, known: withContent(found) }
+}
+
+const atAddress = (address: string) => {
+  const [userId = '', server] = address.trim().split('::')
+  if (!isId(userId) || !server) {
+    throw new CoreError('Use a whole Velwyn address, like account::home.velwyn.example')
+  }
+  return lookUp(userId, nodeAddress(server))
+}
+
+/** Somebody whom the user shares a community or conversation with. */
+const acquaintance = (session: Session, userId: string): Person => {
+  for (const { community } of session.communities) {
+    const known = community.get(profile, userId)
+    if (known) return { id: userId, known }
+  }
+  throw new CoreError("That account isn't known here yet.")
+}
+
+/** The node that invites tells the person through their own. */
+const tell = ({ id, known }: Person, session: Session, communityId: string, kind: string, node: string) =>
+  session.visit(known.profile.homeServer, leaveInvitation, { accountId: id, communityId, kind, node })
+
+/** Both find the same node for their conversation: the home of the one whose id comes first. */
+const openDirect = async (session: Session, person: Person) => {
+  const first = session.me < person.id ? session.account.view.serverAddress : person.known.profile.homeServer
+  const node = await session.deal(first)
+  const { conversationId, waits } = await node.ask(startDirect, { person: person.known })
+  const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
+  if (conversationId !== expected) throw new CoreError('unexpected answer')
+  if (waits) await tell(person, session, conversationId, 'direct', node.copy.address)
+  return { conversationId, unused2: '' }
+}
+
+/** The code in an invite link, and the node that it is for. */
+const readLink = (typed: string) => {
+  const link = URL.canParse(typed.trim()) ? new URL(typed.trim()) : undefined
+  if (!link?.pathname.endsWith('/join')) throw new CoreError("That isn't an Velwyn invite link.")
+  const code = link.hash.slice(1)
+  if (!isId(code)) throw new CoreError('This invite link is damaged.')
+  return { address: nodeAddress(link.origin), code }
+}
+
+export const serveInvitations = (table: OperationTable<Session>) => {
+  table.serve(core.checkInvites, (_args, session) => {
+    const { home } = session
+    return [...home.copy.own.all(invitation)].flatMap(([communityId, { kind, node, inviterId, inviterName }]) => {
+      if (session.nodeOf(communityId)) {
+        // they came in by another way
+        home.ask(dropInvitation, { communityId }).catch(() => {})
+        return []
+      }
+      return { id: numberOf(communityId), inviterId, inviterName, serverAddress: node, kind }
+    })
+  })
+
+  table.serve(core.joinInvite, async ({ inviteId }, session) => {
+    const { home } = session
+    const found = [...home.copy.own.all(invitation)].find(([communityId]) => numberOf(communityId) === inviteId)
+    if (!found) throw new CoreError(`no invite ${inviteId}`)
+    const [communityId, { node: address }] = found
+    const node = await session.deal(address)
+    try {
+      await node.ask(joinInvited, { communityId })
+    } catch (error) {
+      // what is over isn't offered again
+      if (!(error instanceof ConnectionLost)) await home.ask(dropInvitation, { communityId })
+      throw error
+    }
+    await home.ask(dropInvitation, { communityId })
+    return communityId
+  })
+
+  table.serve(core.joinLink, async ({ joinAddress }, session) => {
+    const { address, code } = readLink(joinAddress)
+    const node = await session.deal(address)
+    return node.ask(joinByCode, { code })
+  })
+
+  table.serve(core.invitePerson, async ({ communityId, userId, serverAddress }, session) => {
+    const { node, community } = session.community(communityId)
+    const person = await lookUp(userId, serverAddress)
+    await node.ask(invite, { communityId, person: person.known })
+    await tell(person, session, communityId, community.about?.kind ?? 'community', node.copy.address)
+  })
+
+  table.serve(core.messageMember, ({ userId }, session) => openDirect(session, acquaintance(session, userId)))
+
+  table.serve(core.messagePeer, async ({ userId }, session) =>
+    openDirect(session, userId.includes('::') ? await atAddress(userId) : acquaintance(session, userId)),
+  )
+
+  table.serve(core.startConversation, async ({ addresses, name }, session) => {
+    const people = await Promise.all(addresses.map(atAddress))
+    const [only] = people
+    if (!only) throw new CoreError('no address')
+    if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")
+    if (people.length === 1 && name.trim() === '') return openDirect(session, only)
+    const { home } = session
+    const asked = { attempt: randomId(), name, people: people.map(({ known }) => known) }
+    const conversationId = await home.ask(startGroup, asked)
+    await Promise.all(people.map((person) => tell(person, session, conversationId, 'group', home.copy.address)))
+    return { conversationId, unused2: '' }
+  })
+}

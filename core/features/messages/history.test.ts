@@ -1,0 +1,87 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+test('a copy begins where the person came and grows backwards when they look', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna, { encrypted: false })
+  const ids: string[] = []
+  for (let i = 0; i < 150; i++) ids.push(await room.say(anna, `message ${i}`))
+  // what is written in threads takes no place in the main list
+  for (let i = 0; i < 60; i++) await anna.ask(core.sendReply, { ...room, threadId: ids[149] ?? '', text: `reply ${i}` })
+  await room.bring(anna, ben)
+  expect(await room.channel(ben)).toMatchObject({ unreadCount: 0 })
+
+  const newest = await room.lines(ben, 100)
+  expect(newest).toHaveLength(100)
+  expect(newest.at(-1)).toMatchObject({ text: 'message 149', replyCount: 60 })
+  expect((await room.lines(ben, 200)).map(({ text }) => text)).toEqual(ids.map((_id, i) => `message ${i}`))
+
+  // all of it is on the device now
+  await node.kill()
+  ben.close()
+  await ben.open()
+  const { lines } = await ben.ask(core.linesUpdate, { ...room, limit: undefined, token: '' })
+  expect(lines).toHaveLength(150)
+  await node.start()
+})
+
+test('what was said is found again, and pins are kept for all', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  const hidden = await room.say(anna, 'Apple pie, before Ben came')
+  await room.bring(anna, ben)
+  const recipe = await room.say(anna, 'Grandmother’s APPLE strudel')
+  for (let i = 0; i < 3; i++) await room.say(ben, `pear ${i}`)
+  for (const messageId of [hidden, recipe]) await anna.ask(core.pinMessage, { ...room, messageId, pinned: true })
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.searchMessages, { ...room, query: ' apple  strudel' })).toMatchObject([
+    { text: 'Grandmother’s APPLE strudel', channelName: 'general', authorName: 'Anna', channelId: room.channelId },
+  ])
+  expect(await anna.ask(core.searchMessages, { ...room, query: 'apple' })).toHaveLength(2)
+  expect(await ben.ask(core.pinnedMessages, room)).toMatchObject([
+    { messageId: recipe, pinnedBy: 'Anna', line: { text: 'Grandmother’s APPLE strudel', pinned: true } },
+    { messageId: hidden, line: undefined },
+  ])
+  await expect(ben.ask(core.pinMessage, { ...room, messageId: recipe, pinned: false })).rejects.toThrow("You can't pin")
+})
+
+test('a thread opens whole, however long ago it began', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna, { encrypted: false })
+  const old = await room.say(anna, 'Who has a ladder?')
+  await anna.ask(core.sendReply, { ...room, threadId: old, text: 'I do' })
+  for (let i = 0; i < 250; i++) await room.say(anna, `message ${i}`)
+  await room.bring(anna, ben)
+  const thread = async (person: Person) => {
+    const { lines } = await person.ask(core.threadLines, { ...room, threadId: old, token: '' })
+    return lines?.map(({ text }) => text)
+  }
+  await room.lines(ben, 10)
+  expect(await thread(ben)).toEqual(['Who has a ladder?', 'I do'])
+  anna.close()
+  await anna.open()
+  expect(await anna.ask(core.searchMessages, { ...room, query: 'i do' })).toMatchObject([{ threadId: old }])
+  expect(await thread(anna)).toEqual(['Who has a ladder?', 'I do'])
+})
+
+test('an answer shows the message it is about, however old, and what becomes of it', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna, { encrypted: false })
+  const old = await room.say(anna, 'long ago')
+  for (let i = 0; i < 30; i++) await room.say(anna, `message ${i}`)
+  await room.bring(anna, ben)
+  await room.say(anna, 'remember?', old)
+  const quoted = async () => (await room.lines(ben, 10)).at(-1)?.reply
+  expect(await quoted()).toMatchObject({ messageId: old, authorName: 'Anna', text: 'long ago', kind: 'text' })
+  await anna.ask(core.editMessage, { ...room, messageId: old, text: 'long, long ago' })
+  await expect.poll(quoted).toMatchObject({ text: 'long, long ago' })
+  await anna.ask(core.deleteMessage, { ...room, messageId: old })
+  await expect.poll(quoted).toMatchObject({ text: '', kind: 'deleted' })
+})

@@ -1,0 +1,131 @@
+/** Writing: the outbox, replies in threads, edits and reactions. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { encode } from '../../../src/core_bridge/wire'
+import { ChannelRight, mayInChannel } from '../../model/community'
+import { randomId } from '../../model/ids'
+import { isEmoji } from '../../model/opened_message'
+import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
+import { attachAll, attachVoice } from '../../page/attaching'
+import { fileViews } from '../../page/records/attached'
+import { mentionedIn } from '../../page/records/people'
+import type { ChannelPlace, Session } from '../../page/session'
+
+const mostReactions = 20
+
+const utf8 = new TextEncoder()
+
+/** Refuses here what a node can't see in an encrypted channel. */
+export const checkText = ({ me }: Session, { community, channel }: ChannelPlace, text: string) => {
+  if (text.length > longestText) throw new CoreError('message too long (at most 4000 characters)')
+  const mayCallAll = mayInChannel(community, channel.channelId, me, ChannelRight.mentionEveryone)
+  if (mentionedIn(text).includes('everyone') && !mayCallAll) {
+    throw new CoreError('You may not mention @everyone in this community.')
+  }
+}
+
+export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
+  const said = channel.get(messageId)
+  if (!said || said.withdrawn) throw new CoreError('no such message')
+  return said
+}
+
+export const serveSending = (table: OperationTable<Session>) => {
+  const queue = async (session: Session, place: ChannelPlace, content: Content, replyMessageId: string | undefined) => {
+    const replied = replyMessageId === undefined ? undefined : findMessage(place, replyMessageId)
+    const answers = replied && { replyTo: replied.id, replyBorn: replied.born, replyAuthorId: replied.authorId }
+    const localId = randomId()
+    const { community, channel } = place
+    const about = { localId, communityId: community.id, channelId: channel.channelId }
+    await session.outbox.add({ ...about, content: { ...content, ...answers } })
+    return localId
+  }
+
+  table.serve(core.queueMessage, async (args, session) => {
+    const place = session.channel(args.communityId, args.channelId)
+    checkText(session, place, args.text)
+    const content = { ...textContent(args.text), ...(await attachAll(session, place, args)) }
+    return queue(session, place, content, args.replyMessageId)
+  })
+
+  table.serve(core.queueVoiceNote, (args, session) => {
+    const place = session.channel(args.communityId, args.channelId)
+    return queue(session, place, { ...textContent(''), voice: attachVoice(session, place, args) }, args.replyMessageId)
+  })
+
+  table.serve(core.sendQueued, ({ localId }, session) => session.outbox.send(localId))
+  table.serve(core.discardQueued, ({ localId }, session) => session.outbox.discard(localId))
+  table.serve(core.flushOutbox, (_args, session) => session.outbox.flush())
+
+  table.serve(core.outbox, (_args, session) =>
+    Promise.all(
+      session.outbox.queued.map(async ({ localId, communityId, channelId, content, error, failed }) => ({
+        localId,
+        communityId,
+        channelId,
+        text: content.text,
+        picture: content.picture && (await session.files.waiting(content.picture).catch(() => undefined)),
+        gif: content.gif && { id: '', preview: content.gif.address, ...content.gif },
+        files: fileViews(content),
+        replyAuthorName: content.replyTo === '' ? undefined : session.nameOf(communityId, content.replyAuthorId),
+        voice: content.voice,
+        error,
+        failed,
+      })),
+    ),
+  )
+
+  table.serve(core.sendReply, async ({ communityId, channelId, threadId, text }, session) => {
+    const place = session.channel(communityId, channelId)
+    checkText(session, place, text)
+    const content = encode(Content, textContent(text))
+    const about = { community: place.community, channelId, belongsTo: threadId, kind: reply.number, content }
+    await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
+  })
+
+  table.serve(core.postText, async ({ communityId, channelId, callId, text }, session) => {
+    const { node, community } = session.channel(communityId, channelId)
+    const content = encode(Content, { ...textContent(text), missedCall: true })
+    await node.writeOnce(`call/${callId}`, { community, channelId, belongsTo: '', kind: message.number, content })
+  })
+
+  table.serve(core.editMessage, async ({ communityId, channelId, messageId, text }, session) => {
+    const place = session.channel(communityId, channelId)
+    checkText(session, place, text)
+    const { threadId, content, key } = findMessage(place, messageId)
+    await place.node.write({
+      community: place.community,
+      channelId,
+      id: messageId,
+      belongsTo: threadId,
+      kind: (threadId === '' ? message : reply).number,
+      content: encode(Content, { ...content, text }),
+      edits: true,
+      messageKey: key || undefined,
+    })
+  })
+
+  table.serve(core.react, async ({ communityId, channelId, messageId, emoji, added }, session) => {
+    const place = session.channel(communityId, channelId)
+    const said = findMessage(place, messageId)
+    const all = place.channel.reactions(said)
+    const own = all.filter((one) => one.authorId === session.me && one.emoji === emoji)
+    if (!added) {
+      await place.node.takeBack({ communityId, channelId, ids: own.map(({ id }) => id) })
+      return
+    }
+    if (own.length > 0) return
+    if (!isEmoji(emoji)) throw new CoreError('A reaction is one emoji.')
+    const different = new Set([emoji, ...all.flatMap((one) => one.emoji || [])])
+    if (different.size > mostReactions) throw new CoreError('A message can have at most 20 different reactions.')
+    await place.node.writeOnce(`reaction/${messageId}/${emoji}`, {
+      community: place.community,
+      channelId,
+      belongsTo: messageId,
+      kind: reaction.number,
+      content: utf8.encode(emoji),
+      messageKey: said.key || undefined,
+    })
+  })
+}

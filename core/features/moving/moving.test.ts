@@ -1,0 +1,145 @@
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { decode, encode } from '../../../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+import { noisyPng } from '../../../tests/noisy_png'
+import { Stranger } from '../../../tests/stranger'
+import { about } from '../../model/rows'
+import { bringRows, expectCommunity } from '../../protocol/moving_operations'
+
+let node: TestNode
+let far: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+  far = await node.other()
+})
+afterAll(async () => {
+  await far.end()
+  await node.end()
+})
+
+/** How many scopes and files a node keeps of a community. */
+const keptBy = ({ folder }: TestNode, { communityId }: Room) => {
+  const database = new Database(join(folder, 'node.db'), { readonly: true })
+  const count = (query: string, like: string) => (database.prepare(query).pluck().get(like) as number) || 0
+  const scopes = count('SELECT count(*) FROM scopes WHERE id LIKE ?', `%${communityId}%`)
+  const files = count('SELECT count(*) FROM files WHERE community = ?', communityId)
+  database.close()
+  return { scopes, files }
+}
+
+const move = (person: Person, { communityId }: Room, to: TestNode) =>
+  person.ask(core.moveCommunity, { communityId, serverAddress: to.address })
+
+test('a community moves with all that was said there, while people write and one of them is away', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben, cleo)
+  const { communityId } = room
+  const picture = noisyPng(300, 200)
+  const shown = { ...room, text: 'look', picture, files: [], fallbackText: '' }
+  const messageId = await anna.ask(core.queueMessage, shown)
+  await anna.ask(core.sendQueued, { localId: messageId })
+  const rose = { communityId, kind: 'emoji', name: 'rose', bytes: noisyPng(20, 20) }
+  const itemId = await anna.ask(core.addCommunityEmoji, rose)
+  await room.say(ben, 'nice')
+  await room.lines(ben)
+  await ben.ask(core.markRead, room)
+  ben.close()
+  await room.say(anna, 'Ben hasn’t read this')
+
+  const said: string[] = []
+  let isOver = false
+  const talking = (async () => {
+    for (let i = 0; !isOver; i++) {
+      const text = `${i}`
+      await room.queue(cleo, text)
+      said.push(text)
+      await cleo.ask(core.flushOutbox)
+    }
+  })()
+  await move(anna, room, far)
+  isOver = true
+  await talking
+
+  expect(await anna.community(communityId)).toMatchObject({ serverAddress: far.address })
+  await expect
+    .poll(() => room.texts(anna), { timeout: 5000 })
+    .toEqual(['look', 'nice', 'Ben hasn’t read this', ...said])
+  expect(await room.texts(cleo)).toEqual(await room.texts(anna))
+
+  await ben.open()
+  await expect.poll(async () => (await ben.community(communityId))?.serverAddress).toBe(far.address)
+  expect(await room.texts(ben)).toEqual(await room.texts(anna))
+  expect(await room.channel(ben)).toMatchObject({ unreadCount: said.length + 1 })
+  expect(await ben.ask(core.lineImage, { ...room, messageId })).toEqual(picture)
+  expect(await ben.ask(core.emojiPicture, { communityId, itemId, still: false })).toEqual(rose.bytes)
+  await room.say(ben, 'here I am')
+  expect((await room.texts(cleo)).at(-1)).toBe('here I am')
+
+  await expect.poll(() => keptBy(node, room)).toEqual({ scopes: 0, files: 0 })
+  await move(anna, room, node)
+  await expect.poll(() => keptBy(far, room)).toEqual({ scopes: 0, files: 0 })
+  await room.say(cleo, 'home again')
+  expect((await room.texts(ben)).at(-1)).toBe('home again')
+})
+
+test('whoever left before the move and comes back after it writes and reads like the others', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'both of us')
+  await ben.ask(core.leaveCommunity, room)
+  await move(anna, room, far)
+  await room.bring(anna, ben)
+  await room.say(anna, 'the same two again')
+  await room.say(ben, 'I am back')
+  expect(await room.texts(ben)).toEqual(['the same two again', 'I am back'])
+  expect(await room.texts(anna)).toEqual(['both of us', 'the same two again', 'I am back'])
+})
+
+test('a community comes back though one of its members never came after it', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'where it began')
+  await room.lines(ben)
+  ben.close()
+  await move(anna, room, far)
+  await room.say(anna, 'elsewhere')
+  await move(anna, room, node)
+  await expect.poll(() => keptBy(far, room)).toEqual({ scopes: 0, files: 0 })
+  await ben.open()
+  await expect.poll(() => room.texts(ben)).toEqual(['where it began', 'elsewhere'])
+  await room.say(ben, 'here as ever')
+  expect((await room.texts(anna)).at(-1)).toBe('here as ever')
+})
+
+test('nobody brings something over a community that is there, or under another id', async () => {
+  const anna = await Person.create('Anna', node)
+  const { communityId } = await Room.create(anna)
+  const database = new Database(join(node.folder, 'node.db'), { readonly: true })
+  const find = database.prepare('SELECT value FROM rows WHERE id = ? AND kind = ?').pluck()
+  const known = decode(about.codec, find.get(communityId, about.number) as Buffer)
+  database.close()
+  const { id, links } = await Stranger.to(node.address)
+  const claimed = { ...known, ownerId: id, keptBy: far.address }
+  await expect(links.call(node.address, expectCommunity, { about: claimed })).rejects.toThrow('community exists')
+  const rows = [{ kind: about.number, id: communityId, value: encode(about.codec, claimed), born: 1 }]
+  for (const scope of [communityId, anna.id, id]) {
+    await expect(links.call(node.address, bringRows, { communityId, scope, rows })).rejects.toThrow()
+  }
+  await links.leave(node.address)
+})
+
+test('only its owner moves a community, and only to somewhere else', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await expect(move(ben, room, far)).rejects.toThrow("Only the community's owner can move it.")
+  await expect(move(anna, room, node)).rejects.toThrow('The community is already on that node.')
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.nodeLatencies)).toEqual([{ address: node.address, latencyMs: expect.any(Number) }])
+})

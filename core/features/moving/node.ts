@@ -1,0 +1,178 @@
+/** Communities that leave for another node, and those that arrive from one. */
+import { decode } from '../../../src/core_bridge/wire'
+import {
+  about,
+  checkRow,
+  Message,
+  member,
+  membership,
+  message,
+  placeOf,
+  profile,
+  readMark,
+  reply,
+  sealedKey,
+} from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import { communityIdOf, officeScope } from '../../node/people'
+import { demand, refuse } from '../../node/rules'
+import { beginUpload } from '../../node/upload'
+import {
+  bringFile,
+  bringRows,
+  type CarriedRow,
+  comeAfter,
+  expectCommunity,
+  hasMoved,
+  leaveBehind,
+  listBelongings,
+  moveAway,
+  takeRows,
+} from '../../protocol/moving_operations'
+
+const bytesAtOnce = 512 * 1024
+const largestFile = 6 * 1024 ** 2
+/** Births keep their numbers. No node counts a million changes a second: whoever claims more would use the numbers up. */
+const highestBirth = () => Date.now() * 1000
+
+const isDeleted = ({ kind, value }: CarriedRow) =>
+  !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
+
+export const serveMoving = (node: HomeNode) => {
+  const { rows, communities, people, files, changes, accounts } = node
+
+  const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
+
+  const isOf = (communityId: string, scope: string) =>
+    placeOf(scope).communityId === communityId || scope === officeScope(communityId)
+
+  const demandOwned = (communityId: string, { accountId }: SignedIn) => {
+    const known = communities.find(communityId)?.about ?? refuse('unknown community')
+    demand(known.ownerId === accountId, "Only the community's owner can move it.")
+    return known
+  }
+
+  /** Another of the person's devices may have come before, and read on. */
+  const isReadFurther = (scope: string, { kind, id, value }: CarriedRow) =>
+    kind === readMark.number &&
+    value !== undefined &&
+    decode(readMark.codec, value).upTo <= (rows.read(scope, readMark, id)?.upTo ?? 0)
+
+  /** Of their own rows people bring those about the community. */
+  const goesAlong = (communityId: string, { kind, id, value }: Pick<CarriedRow, 'kind' | 'id' | 'value'>) =>
+    (kind === readMark.number && placeOf(id).communityId === communityId) ||
+    (kind === sealedKey.number && !!value && decode(sealedKey.codec, value).communityId === communityId)
+
+  node.serve(listBelongings, ({ communityId }, _connection, who) => {
+    demandOwned(communityId, who)
+    return { scopes: ownScopes(communityId), files: files.list(communityId), latest: rows.latest }
+  })
+
+  node.serve(takeRows, ({ communityId, scope, after }, _connection, who) => {
+    const isOwn = scope === who.accountId
+    if (!isOwn) {
+      demandOwned(communityId, who)
+      demand(isOf(communityId, scope))
+    }
+    const { rows: taken, upTo } = rows.changedAfter(scope, after, bytesAtOnce)
+    const carried = taken.map(({ kind, id, value, sealedWith, born }) => {
+      return { kind, id, value: value ?? undefined, sealedWith: sealedWith ?? undefined, born }
+    })
+    return {
+      rows: isOwn ? carried.filter((row) => goesAlong(communityId, row)) : carried,
+      upTo,
+      more: upTo < rows.latest,
+    }
+  })
+
+  node.serve(moveAway, ({ communityId, address, upTo }, _connection, who) =>
+    changes.make(() => {
+      const known = demandOwned(communityId, who)
+      if (known.keptBy === address) return true
+      if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
+      rows.put(communityId, about, communityId, { ...known, keptBy: address })
+      return true
+    }),
+  )
+
+  node.serve(leaveBehind, ({ communityId }, _connection, { accountId }) =>
+    changes.make(() => {
+      const community = communities.find(communityId)
+      // it may be on its way back here by now
+      if (community?.about?.keptBy && people.isIn(community, accountId)) people.leave(community, accountId)
+    }),
+  )
+
+  node.serve(expectCommunity, ({ about: known }, _connection, { accountId }) =>
+    changes.make(() => {
+      const id = communityIdOf(known)
+      demand(known.kind === 'community' && known.keptBy !== '' && known.ownerId === accountId, 'bad community')
+      const there = communities.find(id)
+      if (there) {
+        const comesBack = there.about?.keptBy === known.keptBy
+        demand(there.about?.ownerId === accountId && (comesBack || !people.isLivedIn(there)), 'community exists')
+      }
+      rows.put(id, about, id, known)
+    }),
+  )
+
+  /** A community that its owner is bringing. */
+  const expected = (communityId: string, who: SignedIn) => {
+    const known = demandOwned(communityId, who)
+    demand(known.keptBy !== '', 'community exists')
+    return known
+  }
+
+  node.serve(bringRows, ({ communityId, scope, rows: carried }, _connection, who) =>
+    changes.make(() => {
+      const isOwn = scope === who.accountId
+      const known = isOwn ? undefined : expected(communityId, who)
+      for (const row of carried) {
+        const { kind, id, value, born } = row
+        const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
+        demand(belongsHere && born <= highestBirth(), 'bad community')
+        checkRow(kind, value)
+        if (isOwn && isReadFurther(scope, row)) continue
+        if (known && value && kind === about.number) {
+          rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy: known.keptBy })
+        } else {
+          rows.bring(scope, row)
+        }
+        // its files may have come before it was deleted
+        if (known && isDeleted(row)) files.detach(communityId, id)
+      }
+    }),
+  )
+
+  node.serve(bringFile, async ({ communityId, file, from, piece }, connection, who) => {
+    expected(communityId, who)
+    demand(file.size <= largestFile, 'bad file reference')
+    const { uploads } = connection
+    const upload = from === 0 ? beginUpload(connection, node.present, { ...file, communityId }) : uploads.get(file.id)
+    if (upload?.received !== from) return refuse('bad file reference')
+    const content = upload.add(piece)
+    if (!content) return
+    uploads.delete(file.id)
+    await changes.make(() => {
+      expected(upload.file.communityId, who)
+      if (!files.find(file.id)) files.put(upload.file, content)
+    })
+  })
+
+  node.serve(comeAfter, ({ communityId }, _connection, { accountId }) =>
+    changes.make(() => {
+      const community = communities.find(communityId)
+      const profileNow = accounts.find(accountId)
+      // who was removed meanwhile only leaves the old node
+      if (!community?.about || !community.get(member, accountId) || !profileNow) return
+      if (community.about.keptBy) {
+        demand(community.isOwner(accountId), hasMoved)
+        rows.put(communityId, about, communityId, { ...community.about, keptBy: '' })
+        node.log(communityId, accountId, { action: 'moved' })
+      }
+      rows.put(communityId, profile, accountId, profileNow)
+      rows.put(accountId, membership, communityId, {})
+    }),
+  )
+}

@@ -1,0 +1,44 @@
+/** People: who is there, whom the user doesn't want to hear from, and what the user is shown as. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { chosenStatus } from '../../model/rows'
+import type { Session } from '../../page/session'
+
+export const servePeople = (table: OperationTable<Session>) => {
+  table.serve(core.statuses, (_args, session) => session.presence.statuses)
+  table.serve(core.statusOwn, (_args, session) => session.home.copy.own.get(chosenStatus, '')?.status ?? 'online')
+
+  /** Every node tells its own communities. */
+  table.serve(core.setStatus, async (args, session) => {
+    await Promise.all([...session.nodes.values()].map((node) => node.change(core.setStatus, args)))
+  })
+  table.serve(core.setIdle, async (args, session) => {
+    session.idle = args.idle
+    await Promise.all([...session.nodes.values()].map((node) => node.change(core.setIdle, args)))
+  })
+
+  table.serve(core.avatar, ({ userId }, { portraits }) => portraits.of(userId))
+  table.serve(core.setAvatar, async ({ picture }, { portraits }) => {
+    await portraits.choose(picture)
+    return []
+  })
+  table.serve(core.removeAvatar, async (_args, { portraits }) => {
+    await portraits.choose(undefined)
+    return []
+  })
+  table.serve(core.setDisplayName, async ({ name }, { account }) => {
+    await account.present({ name: name.trim() })
+    return []
+  })
+
+  /** Those who run the community's node hear of it, or one's own. */
+  table.serve(core.report, (args, session) => {
+    const node = args.communityId === undefined ? session.home : session.community(args.communityId).node
+    return node.change(core.report, args)
+  })
+
+  table.serve(core.setBlocked, (args, session) => session.home.change(core.setBlocked, args))
+  table.serve(core.blockPerson, ({ userId }, session) =>
+    session.home.change(core.setBlocked, { userId, blocked: true }),
+  )
+}

@@ -1,0 +1,51 @@
+/** Finding messages again: nodes can't read them, so the page looks through its own copy. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { pin } from '../../model/rows'
+import { withNames } from '../../page/records/people'
+import type { Session } from '../../page/session'
+
+const mostHits = 50
+
+export const serveFinding = (table: OperationTable<Session>) => {
+  table.serve(core.searchMessages, async ({ communityId, query }, session) => {
+    const words = query.toLocaleLowerCase().split(/\s+/).filter(Boolean)
+    if (words.length === 0) return []
+    const { node, community } = session.community(communityId)
+    const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
+    const found = await Promise.all(
+      channels.map(async (channel) => {
+        const hits = await channel.search(({ content }) => {
+          const text = withNames(community, content.text).toLocaleLowerCase()
+          return words.every((word) => text.includes(word))
+        }, mostHits)
+        return hits.map((said) => ({ channel, said }))
+      }),
+    )
+    return found
+      .flat()
+      .sort((a, b) => b.said.sentAt - a.said.sentAt)
+      .slice(0, mostHits)
+      .map(({ channel, said }) => ({
+        channelId: channel.channelId,
+        channelName: session.channelName(channel),
+        authorName: session.nameOf(communityId, said.authorId),
+        text: withNames(channel.community, said.content.text),
+        sentAt: session.shownTime(said.sentAt),
+        unused6: '',
+        threadId: said.threadId,
+      }))
+  })
+
+  table.serve(core.pinnedMessages, async ({ communityId, channelId }, session) => {
+    const { node, channel } = session.channel(communityId, channelId)
+    const pins = [...channel.pins.all(pin)].sort(([, a], [, b]) => b.at - a.at)
+    const births = pins.map(([, { born }]) => born)
+    await session.inTime(communityId, node.copySingle(channel, births))
+    return pins.map(([messageId, { by, at }]) => {
+      const said = channel.get(messageId)
+      const line = said && session.lines.view(channel, said)
+      return { messageId, pinnedBy: session.nameOf(communityId, by), pinnedAt: session.shownTime(at), line }
+    })
+  })
+}

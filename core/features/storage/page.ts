@@ -1,0 +1,27 @@
+/** What this device keeps, and how much of it. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { storeSize } from '../../../src/platform/host_operations'
+import type { Session } from '../../page/session'
+
+export const serveStorage = (table: OperationTable<Session>) => {
+  table.serve(core.storage, async (_args, { kept, host }) => {
+    const { picture, file, gif, icon } = await kept.sizes()
+    const { pictureMib, gifMib } = await kept.limits()
+    return {
+      messageBytes: Math.max(0, (await host(storeSize, {})) - picture - file - gif - icon),
+      pictureBytes: picture,
+      gifBytes: gif,
+      avatarBytes: icon,
+      fileBytes: file,
+      pictureLimitMib: pictureMib,
+      gifLimitMib: gifMib,
+    }
+  })
+
+  table.serve(core.setCacheLimits, ({ pictureLimitMib, gifLimitMib }, { kept }) =>
+    kept.setLimits({ pictureMib: pictureLimitMib, gifMib: gifLimitMib }),
+  )
+
+  table.serve(core.clearStorage, (_args, { kept }) => kept.clear())
+}

@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest'
+import {
+  ChannelRight,
+  Community,
+  channelRights,
+  isInTimeout,
+  managesMessages,
+  mayActOn,
+  permissionBits,
+  permsOf,
+  presentRights,
+  privateTo,
+  rankOf,
+} from './community'
+import { about, type Channel, channel, type Member, member, noAbout, type Overwrite, role } from './rows'
+
+const { view, send, react, manageMessages, speak } = ChannelRight
+
+const memberWith = (...roleIds: number[]): Member => ({
+  since: 0,
+  joinedAt: 0,
+  roleIds,
+  nickname: '',
+  timeoutUntil: 0,
+  timeoutReason: '',
+})
+
+/** Owner; an admin above a moderator; a plain member; a channel. */
+const community = (place: Partial<Channel> = {}, kind = 'community') => {
+  const made = new Community('here')
+  made.put(about, 'here', { ...noAbout, kind, seed: 'owner plain', ownerId: 'owner' })
+  const roles = [
+    { name: 'everyone', rank: 0, permissions: permissionBits({ send: true }) },
+    { name: 'admin', rank: 1000, permissions: permissionBits({ kick: true, manageRoles: true, manageChannels: true }) },
+    { name: 'moderator', rank: 999, permissions: permissionBits({ kick: true, manageMessages: true }) },
+  ]
+  for (const [id, known] of roles.entries()) made.put(role, String(id), { ...known, color: undefined })
+  made.put(member, 'owner', memberWith())
+  made.put(member, 'admin', memberWith(1))
+  made.put(member, 'moderator', memberWith(2))
+  made.put(member, 'plain', memberWith())
+  made.put(channel, 'talk', {
+    name: 'talk',
+    topic: '',
+    kind: 'text',
+    isVoice: false,
+    encrypted: true,
+    categoryId: undefined,
+    position: 0,
+    slowModeSeconds: 0,
+    overwrites: [],
+    ...place,
+  })
+  return made
+}
+
+const on = (kind: string, targetId: string, allow: number, deny: number): Overwrite => ({ kind, targetId, allow, deny })
+
+test.each<[string, Partial<Channel>, string, number, boolean]>([
+  ['everybody writes where nothing is changed', {}, 'plain', send, true],
+  ['strangers do nothing', {}, 'stranger', view, false],
+  ['only managers announce', { kind: 'announcement' }, 'plain', send, false],
+  ['only managers announce', { kind: 'announcement' }, 'moderator', send, true],
+  [
+    'a role may be allowed to announce',
+    { kind: 'announcement', overwrites: [on('role', '0', send, 0)] },
+    'plain',
+    send,
+    true,
+  ],
+  [
+    'a role counts after everyone',
+    { overwrites: [on('role', '0', 0, send), on('role', '2', send, 0)] },
+    'moderator',
+    send,
+    true,
+  ],
+  [
+    'a member counts last',
+    { overwrites: [on('role', '2', send, 0), on('member', 'moderator', 0, send)] },
+    'moderator',
+    send,
+    false,
+  ],
+  ['other roles change nothing', { overwrites: [on('role', '1', 0, send)] }, 'moderator', send, true],
+  ['whoever sees nothing does nothing', { overwrites: [on('role', '0', react, view)] }, 'plain', react, false],
+  ['private channels are for their roles', { overwrites: privateTo([1]) }, 'admin', view, true],
+  ['private channels are for their roles', { overwrites: privateTo([1]) }, 'moderator', view, false],
+  [
+    'nothing is closed to the owner',
+    { overwrites: [on('member', 'owner', 0, view), ...privateTo([])] },
+    'owner',
+    view,
+    true,
+  ],
+])('%s', (_rule, place, userId, right, allowed) => {
+  expect((channelRights(community(place), 'talk', userId) & right) !== 0).toBe(allowed)
+})
+
+test.each<[string, string, boolean]>([
+  ['owner', 'admin', true],
+  ['admin', 'moderator', true],
+  ['admin', 'owner', false],
+  ['moderator', 'admin', false],
+  ['moderator', 'moderator', false],
+  ['moderator', 'plain', true],
+  ['moderator', 'stranger', false],
+  ['plain', 'moderator', false],
+])('%s removing %s: %s', (userId, targetId, allowed) => {
+  expect(mayActOn(community(), userId, targetId, 'kick')).toBe(allowed)
+})
+
+test('a timeout takes writing, reacting and talking, but not reading, and never holds the owner', () => {
+  const here = community()
+  for (const userId of ['plain', 'owner']) here.put(member, userId, { ...memberWith(), timeoutUntil: 1000 })
+  const during = presentRights(here, 'talk', 'plain', 999)
+  expect([view, send, react, speak].map((right) => (during & right) !== 0)).toEqual([true, false, false, false])
+  expect(presentRights(here, 'talk', 'plain', 1000) & send).toBe(send)
+  expect(isInTimeout(here, 'owner', 999)).toBe(false)
+})
+
+test('nobody rules a direct conversation', () => {
+  const direct = community({}, 'direct')
+  expect(channelRights(direct, 'talk', 'owner') & manageMessages).toBe(0)
+  expect(mayActOn(direct, 'owner', 'plain', 'kick')).toBe(false)
+  expect(managesMessages(direct, 'owner')).toBe(false)
+})
+
+test('permissions survive their way through bits, and ranks follow the highest role', () => {
+  const perms = { ...permsOf(0), ban: true, deafenMembers: true }
+  expect(permsOf(permissionBits(perms))).toEqual(perms)
+  expect(['owner', 'admin', 'moderator', 'plain'].map((userId) => rankOf(community(), userId))).toEqual([
+    Number.POSITIVE_INFINITY,
+    1000,
+    999,
+    0,
+  ])
+})

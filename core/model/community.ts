@@ -1,0 +1,289 @@
+/**
+ * Who may do what in a community or conversation. The node refuses by these rules, the page offers by them, and both work
+ * out from them which devices a channel is sealed for.
+ *
+ * The owner may do everything. Everybody else has the permissions of "everyone" and of their roles, ranks as high as the
+ * highest of these, and acts only on people and roles below. A channel's overwrites come last: those of everyone, then of
+ * the roles, then the member's own.
+ */
+import type { PermsView } from '../../src/core_bridge/core'
+import { activeDevices, type Device } from './profile'
+import {
+  about,
+  type Channel,
+  category,
+  channel,
+  type Kind,
+  type Member,
+  member,
+  type Overwrite,
+  profile,
+  RowSet,
+  role,
+} from './rows'
+
+export const everyone = 0
+const everyoneRow = String(everyone)
+
+const permissionNames = [
+  'send',
+  'invite',
+  'kick',
+  'ban',
+  'manageRoles',
+  'manageChannels',
+  'manageMessages',
+  'mentionEveryone',
+  'manageBots',
+  'manageEvents',
+  'manageEmoji',
+  'moveMembers',
+  'muteMembers',
+  'deafenMembers',
+] as const satisfies readonly (keyof PermsView)[]
+export type Permission = (typeof permissionNames)[number]
+
+const allPermissions = (1 << permissionNames.length) - 1
+const permissionBit = (name: Permission) => 1 << permissionNames.indexOf(name)
+
+export const permissionBits = (perms: Partial<PermsView>) =>
+  permissionNames.reduce((bits, name) => (perms[name] ? bits | permissionBit(name) : bits), 0)
+
+export const permsOf = (bits: number): PermsView => {
+  const has = (name: Permission) => (bits & permissionBit(name)) !== 0
+  return {
+    send: has('send'),
+    invite: has('invite'),
+    kick: has('kick'),
+    ban: has('ban'),
+    manageRoles: has('manageRoles'),
+    manageChannels: has('manageChannels'),
+    manageMessages: has('manageMessages'),
+    mentionEveryone: has('mentionEveryone'),
+    manageBots: has('manageBots'),
+    manageEvents: has('manageEvents'),
+    manageEmoji: has('manageEmoji'),
+    moveMembers: has('moveMembers'),
+    muteMembers: has('muteMembers'),
+    deafenMembers: has('deafenMembers'),
+  }
+}
+
+/** What can be allowed and denied in one channel. */
+export const ChannelRight = {
+  view: 1,
+  send: 2,
+  react: 4,
+  attach: 8,
+  mentionEveryone: 16,
+  manageMessages: 32,
+  connect: 64,
+  speak: 128,
+  share: 256,
+  soundboard: 512,
+} as const
+const allInChannel = 1023
+const byDefault =
+  ChannelRight.view |
+  ChannelRight.react |
+  ChannelRight.attach |
+  ChannelRight.connect |
+  ChannelRight.speak |
+  ChannelRight.share |
+  ChannelRight.soundboard
+/** What somebody in a timeout can't do. */
+const takenByTimeout =
+  ChannelRight.send | ChannelRight.react | ChannelRight.attach | ChannelRight.speak | ChannelRight.share
+
+export interface ReadingDevice {
+  readonly userId: string
+  readonly device: Device
+}
+
+const readerName = ({ userId, device }: ReadingDevice) => `${userId}.${device.id}`
+
+/** A set of devices is known by the digest of this. */
+export const readersText = (readers: readonly ReadingDevice[]) => readers.map(readerName).join(' ')
+
+/** A community's rows in memory, those of the channels included, and what follows from them. */
+export class Community extends RowSet {
+  readonly #readers = new Map<string, readonly ReadingDevice[]>()
+  /** Grows with every change: what was worked out at another number may be out of date. */
+  version = 0
+
+  constructor(readonly id: string) {
+    super()
+  }
+
+  override put<T>(kind: Kind<T>, id: string, value: T | undefined) {
+    super.put(kind, id, value)
+    this.#changed()
+  }
+
+  override clear(except?: Kind<unknown>) {
+    super.clear(except)
+    this.#changed()
+  }
+
+  #changed() {
+    this.version++
+    this.#readers.clear()
+  }
+
+  get about() {
+    return this.get(about, this.id)
+  }
+
+  isOwner(userId: string) {
+    return this.about?.ownerId === userId && this.get(member, userId) !== undefined
+  }
+
+  /** The devices that may read a channel now, in the order of their names. The same list until a row changes. */
+  readers(channelId: string): readonly ReadingDevice[] {
+    let readers = this.#readers.get(channelId)
+    if (!readers) {
+      readers = [...this.all(member).keys()]
+        .filter((userId) => mayInChannel(this, channelId, userId, ChannelRight.view))
+        .flatMap((userId) => {
+          const known = this.get(profile, userId)
+          return known ? activeDevices(known.profile).map((device) => ({ userId, device })) : []
+        })
+        .sort((a, b) => (readerName(a) < readerName(b) ? -1 : 1))
+      this.#readers.set(channelId, readers)
+    }
+    return readers
+  }
+}
+
+const rolesOf = (community: Community, { roleIds }: Member) =>
+  [everyone, ...roleIds].flatMap((id) => community.get(role, String(id)) ?? [])
+
+/** Nobody rules a direct conversation, and a group has no channels or roles to manage. */
+const ownersPermissions: Readonly<Record<string, number>> = {
+  community: allPermissions,
+  group: permissionBits({ send: true, invite: true, kick: true, manageMessages: true, mentionEveryone: true }),
+}
+
+export const permissionsOf = (community: Community, userId: string) => {
+  const known = community.get(member, userId)
+  if (!known) return 0
+  const owners = community.isOwner(userId) ? ownersPermissions[community.about?.kind ?? ''] : undefined
+  if (owners !== undefined) return owners
+  return rolesOf(community, known).reduce((bits, { permissions }) => bits | permissions, 0)
+}
+
+export const may = (community: Community, userId: string, permission: Permission) =>
+  (permissionsOf(community, userId) & permissionBit(permission)) !== 0
+
+/** Above every role for the owner, 0 for somebody without one. */
+export const rankOf = (community: Community, userId: string) => {
+  if (community.isOwner(userId)) return Number.POSITIVE_INFINITY
+  const known = community.get(member, userId)
+  return known ? Math.max(...rolesOf(community, known).map(({ rank }) => rank), 0) : 0
+}
+
+/** Whether somebody may act on another member: never on oneself, the owner, or somebody as high. */
+export const mayActOn = (community: Community, userId: string, targetId: string, permission: Permission) =>
+  userId !== targetId &&
+  may(community, userId, permission) &&
+  community.get(member, targetId) !== undefined &&
+  !community.isOwner(targetId) &&
+  rankOf(community, userId) > rankOf(community, targetId)
+
+/** Slow mode doesn't hold them up, and they post announcements. */
+export const managesMessages = (community: Community, userId: string) =>
+  may(community, userId, 'manageMessages') || may(community, userId, 'manageChannels')
+
+const applied = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'>) => (bits & ~deny) | allow
+
+/** A conversation of two stays one, whoever else a node says is there. */
+const belongs = ({ about }: Community, userId: string) =>
+  about !== undefined && (about.kind !== 'direct' || about.seed.split(' ').includes(userId))
+
+/** What a member may do in a channel, without regard to a timeout. */
+export const channelRights = (community: Community, channelId: string, userId: string) => {
+  const place = community.get(channel, channelId)
+  const known = community.get(member, userId)
+  if (!place || !known || !belongs(community, userId)) return 0
+  if (community.isOwner(userId) && community.about?.kind === 'community') return allInChannel
+  const permissions = permissionsOf(community, userId)
+  const has = (permission: Permission) => (permissions & permissionBit(permission)) !== 0
+  let bits: number = byDefault
+  if (has('send') && (place.kind !== 'announcement' || managesMessages(community, userId))) bits |= ChannelRight.send
+  if (has('mentionEveryone')) bits |= ChannelRight.mentionEveryone
+  if (has('manageMessages')) bits |= ChannelRight.manageMessages
+  const of = (wanted: (overwrite: Overwrite) => boolean) =>
+    place.overwrites
+      .filter(wanted)
+      .reduce((all, { allow, deny }) => ({ allow: all.allow | allow, deny: all.deny | deny }), { allow: 0, deny: 0 })
+  const roleIds = new Set(known.roleIds.map(String))
+  bits = applied(
+    bits,
+    of(({ kind, targetId }) => kind === 'role' && targetId === everyoneRow),
+  )
+  bits = applied(
+    bits,
+    of(({ kind, targetId }) => kind === 'role' && roleIds.has(targetId)),
+  )
+  bits = applied(
+    bits,
+    of(({ kind, targetId }) => kind === 'member' && targetId === userId),
+  )
+  return bits & ChannelRight.view ? bits : 0
+}
+
+export const mayInChannel = (community: Community, channelId: string, userId: string, right: number) =>
+  (channelRights(community, channelId, userId) & right) !== 0
+
+export const isInTimeout = (community: Community, userId: string, now: number) =>
+  (community.get(member, userId)?.timeoutUntil ?? 0) > now && !community.isOwner(userId)
+
+/** What a member may do in a channel at this moment. */
+export const presentRights = (community: Community, channelId: string, userId: string, now: number) => {
+  const bits = channelRights(community, channelId, userId)
+  return isInTimeout(community, userId, now) ? bits & ~takenByTimeout : bits
+}
+
+export const mayManageChannel = (community: Community, channelId: string, userId: string) =>
+  may(community, userId, 'manageChannels') && mayInChannel(community, channelId, userId, ChannelRight.view)
+
+/** In a conversation everybody pins. */
+export const mayPin = (community: Community, channelId: string, userId: string) =>
+  mayInChannel(
+    community,
+    channelId,
+    userId,
+    community.about?.kind === 'community' ? ChannelRight.manageMessages : ChannelRight.view,
+  )
+
+export const mayReadLog = (community: Community, userId: string) =>
+  (['kick', 'ban', 'manageRoles', 'manageChannels', 'manageMessages'] as const).some((permission) =>
+    may(community, userId, permission),
+  )
+
+/** Only some roles and members see the channel. */
+export const isPrivate = ({ overwrites }: Channel) =>
+  overwrites.some(
+    ({ kind, targetId, deny }) => kind === 'role' && targetId === everyoneRow && (deny & ChannelRight.view) !== 0,
+  )
+
+/** Seen by the roles alone. */
+export const privateTo = (roleIds: readonly number[]): Overwrite[] => [
+  { kind: 'role', targetId: everyoneRow, allow: 0, deny: ChannelRight.view },
+  ...roleIds.map((id) => ({ kind: 'role', targetId: String(id), allow: ChannelRight.view, deny: 0 })),
+]
+
+const byPosition = <T extends { readonly position: number }>(
+  [, a]: readonly [string, T],
+  [, b]: readonly [string, T],
+) => a.position - b.position
+
+export const categoriesInOrder = (community: Community) => [...community.all(category)].sort(byPosition)
+
+/** Those without a category first, then category by category. */
+export const channelsInOrder = (community: Community) => {
+  const all = [...community.all(channel)].sort(byPosition)
+  const known = categoriesInOrder(community).map(([id]) => Number(id))
+  const place = ({ categoryId }: Channel) => (categoryId === undefined ? -1 : known.indexOf(categoryId))
+  return all.sort(([, a], [, b]) => place(a) - place(b) || a.position - b.position)
+}

@@ -1,0 +1,131 @@
+/** The keys of accounts and devices, on Web Crypto: Ed25519 signs, X25519 agrees, AES-GCM seals, HKDF derives. */
+import { CoreError } from '../../src/core_bridge/native_core'
+
+export type Bytes = Uint8Array<ArrayBuffer>
+
+const { subtle } = crypto
+
+const utf8 = new TextEncoder()
+
+/** What a private key's 32 bytes are wrapped in to be imported. */
+const wrapping = { Ed25519: '302e020100300506032b657004220420', X25519: '302e020100300506032b656e04220420' } as const
+
+export const fromHex = (hex: string): Bytes =>
+  Uint8Array.from(hex.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16))
+
+export const joined = (...parts: readonly Uint8Array[]): Bytes => {
+  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
+  let at = 0
+  for (const part of parts) {
+    whole.set(part, at)
+    at += part.length
+  }
+  return whole
+}
+
+export const sameBytes = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.every((byte, i) => byte === b[i])
+
+export const randomBytes = (length: number) => crypto.getRandomValues(new Uint8Array(length))
+
+export const digest = async (bytes: Bytes): Promise<Bytes> => new Uint8Array(await subtle.digest('SHA-256', bytes))
+
+/** 32 bytes for one purpose from a secret. */
+export const derive = async (secret: Bytes, purpose: string): Promise<Bytes> => {
+  const key = await subtle.importKey('raw', secret, 'HKDF', false, ['deriveBits'])
+  const how = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(32), info: utf8.encode(purpose) }
+  return new Uint8Array(await subtle.deriveBits(how, key, 256))
+}
+
+/** Importing a key takes as long as using it: those that are at hand stay imported. */
+const imported = (take: (bytes: Bytes) => Promise<CryptoKey>) => {
+  const known = new WeakMap<Uint8Array, Promise<CryptoKey>>()
+  return (bytes: Uint8Array) => {
+    const key = known.get(bytes) ?? take(joined(bytes))
+    known.set(bytes, key)
+    return key
+  }
+}
+
+const verifyingKey = imported((bytes) => subtle.importKey('raw', bytes, 'Ed25519', false, ['verify']))
+const sealingKey = imported((bytes) => subtle.importKey('raw', bytes, 'AES-GCM', false, ['encrypt', 'decrypt']))
+
+const publicOf = async (key: CryptoKey): Promise<Bytes> => {
+  const { x } = await subtle.exportKey('jwk', key)
+  const base64 = (x ?? '').replaceAll('-', '+').replaceAll('_', '/')
+  return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
+}
+
+const importPrivate = async (algorithm: 'Ed25519' | 'X25519', secret: Bytes, use: KeyUsage) => {
+  const key = await subtle.importKey('pkcs8', joined(fromHex(wrapping[algorithm]), secret), algorithm, true, [use])
+  return { key, publicKey: await publicOf(key) }
+}
+
+/** Signs statements; a purpose keeps a signature from meaning anything elsewhere. */
+export class Signer {
+  private constructor(
+    private readonly key: CryptoKey,
+    readonly publicKey: Bytes,
+  ) {}
+
+  static async from(secret: Bytes) {
+    const { key, publicKey } = await importPrivate('Ed25519', secret, 'sign')
+    return new Signer(key, publicKey)
+  }
+
+  async sign(purpose: string, statement: Uint8Array): Promise<Bytes> {
+    return new Uint8Array(await subtle.sign('Ed25519', this.key, joined(utf8.encode(`${purpose}\n`), statement)))
+  }
+}
+
+export const isSigned = async (
+  publicKey: Uint8Array,
+  purpose: string,
+  statement: Uint8Array,
+  signature: Uint8Array,
+) => {
+  try {
+    const key = await verifyingKey(publicKey)
+    return await subtle.verify('Ed25519', key, joined(signature), joined(utf8.encode(`${purpose}\n`), statement))
+  } catch {
+    return false // not a key at all
+  }
+}
+
+/** A device's key that others seal to. */
+export class Receiver {
+  private constructor(
+    private readonly key: CryptoKey,
+    readonly publicKey: Bytes,
+  ) {}
+
+  static async from(secret: Bytes) {
+    const { key, publicKey } = await importPrivate('X25519', secret, 'deriveBits')
+    return new Receiver(key, publicKey)
+  }
+
+  /** The secret that only this key and the other one's owner know. */
+  async agree(publicKey: Uint8Array): Promise<Bytes> {
+    const other = await subtle.importKey('raw', joined(publicKey), 'X25519', false, [])
+    return new Uint8Array(await subtle.deriveBits({ name: 'X25519', public: other }, this.key, 256))
+  }
+}
+
+const nonceLength = 12
+
+/** Encrypts bytes under a 32-byte key; `context` must be the same when they are opened. */
+export const seal = async (secret: Bytes, content: Uint8Array, context = ''): Promise<Bytes> => {
+  const key = await sealingKey(secret)
+  const nonce = randomBytes(nonceLength)
+  const how = { name: 'AES-GCM', iv: nonce, additionalData: utf8.encode(context) }
+  return joined(nonce, new Uint8Array(await subtle.encrypt(how, key, joined(content))))
+}
+
+export const unseal = async (secret: Bytes, sealed: Uint8Array, context = ''): Promise<Bytes> => {
+  const key = await sealingKey(secret)
+  const how = { name: 'AES-GCM', iv: joined(sealed.subarray(0, nonceLength)), additionalData: utf8.encode(context) }
+  try {
+    return new Uint8Array(await subtle.decrypt(how, key, joined(sealed.subarray(nonceLength))))
+  } catch {
+    throw new CoreError("can't open the sealed box")
+  }
+}

@@ -1,0 +1,83 @@
+/** What was written in a channel, opened: the form in which the page holds and stores it. */
+import { bool, bytes, decode, text, u64, type Value } from '../../src/core_bridge/wire'
+import type { NewRow } from '../protocol/node_operations'
+import type { Community } from './community'
+import { field, growing } from './growing'
+import { Content, longestText, message, reaction, reply, textContent, vote } from './rows'
+import type { Sealing } from './sealing'
+
+const noContent = textContent('')
+
+export const Said = growing({
+  id: field(text, ''),
+  born: field(u64, 0),
+  authorId: field(text, ''),
+  /** The first key it was sealed with, which all that belongs to it is sealed with too; empty in an open channel. */
+  key: field(text, ''),
+  sentAt: field(u64, 0),
+  editedAt: field(u64, 0),
+  withdrawn: field(bool, false),
+  threadId: field(text, ''),
+  content: field(Content, noContent),
+})
+export type Said = Value<typeof Said>
+
+/** A reaction, or a vote: it has choices instead of an emoji. Both share the birth of their message. */
+export const Reacted = growing({
+  id: field(text, ''),
+  born: field(u64, 0),
+  authorId: field(text, ''),
+  sentAt: field(u64, 0),
+  emoji: field(text, ''),
+  choices: field<Uint8Array>(bytes, new Uint8Array()),
+})
+export type Reacted = Value<typeof Reacted>
+
+const utf8 = new TextDecoder()
+
+export const isEmoji = (text: string) => text !== '' && [...text].length <= 40 && !/\s/.test(text)
+
+/** Only pages see inside: what a changed one wrote may be anything. */
+const readContent = (opened: Uint8Array): Content | undefined => {
+  try {
+    const content = decode(Content, opened)
+    return { ...content, text: content.text.slice(0, longestText) }
+  } catch {
+    return undefined
+  }
+}
+
+export const isAnswer = (kind: number) => kind === reaction.number || kind === vote.number
+
+/** Opens the rows of a channel's history. What can't be opened or read is left out, as if it weren't there. */
+export const openSaid = async (
+  sealing: Sealing,
+  community: Community,
+  channelId: string,
+  { kind, id, born, value }: NewRow,
+) => {
+  if (!value || (kind !== message.number && kind !== reply.number)) return undefined
+  const { authorId, device, keys, box, signature, sentAt, editedAt, withdrawn, threadId } = decode(message.codec, value)
+  const place = { community, channelId, kind, id, belongsTo: threadId }
+  const opened = withdrawn ? undefined : await sealing.open(place, authorId, device, { keys, box, signature })
+  const content = withdrawn ? noContent : opened && readContent(opened)
+  if (!content) return undefined
+  return { id, born, authorId, key: keys[0] ?? '', sentAt, editedAt, withdrawn, threadId, content } satisfies Said
+}
+
+export const openReacted = async (
+  sealing: Sealing,
+  community: Community,
+  channelId: string,
+  { kind, id, born, value }: NewRow,
+) => {
+  if (!value || !isAnswer(kind)) return undefined
+  const { authorId, device, keys, box, signature, messageId, sentAt } = decode(reaction.codec, value)
+  const place = { community, channelId, kind, id, belongsTo: messageId }
+  const opened = await sealing.open(place, authorId, device, { keys, box, signature })
+  if (!opened) return undefined
+  const answer = { id, born, authorId, sentAt }
+  if (kind === vote.number) return { ...answer, emoji: '', choices: opened } satisfies Reacted
+  const emoji = utf8.decode(opened)
+  return isEmoji(emoji) ? ({ ...answer, emoji, choices: new Uint8Array() } satisfies Reacted) : undefined
+}

@@ -1,0 +1,89 @@
+/**
+ * What an account says about itself: its name, picture and devices, numbered and signed with the key that its recovery
+ * words make. Its pages bring it to every node they deal with; an older one is refused there.
+ */
+import { CoreError } from '../../src/core_bridge/native_core'
+import {
+  bytes,
+  type Codec,
+  decode,
+  encode,
+  fields,
+  list,
+  optional,
+  text,
+  u32,
+  u64,
+  type Value,
+} from '../../src/core_bridge/wire'
+import { idFromBytes, isId } from './ids'
+import { type Bytes, digest, isSigned, joined, type Signer } from './keys'
+
+/** A removed device stays listed: it wrote messages that are still checked. */
+export const Device = fields({
+  id: text,
+  name: text,
+  signKey: bytes,
+  sealKey: bytes,
+  addedAt: u64,
+  removedAt: optional(u64),
+})
+export type Device = Value<typeof Device>
+
+export const Profile = fields({
+  accountKey: bytes,
+  number: u32,
+  name: text,
+  homeServer: text,
+  createdAt: u64,
+  picture: text,
+  banner: text,
+  about: text,
+  color: optional(u32),
+  devices: list(Device),
+})
+export type Profile = Value<typeof Profile>
+
+export const SignedProfile = fields({ content: bytes, signature: bytes })
+export type SignedProfile = Value<typeof SignedProfile>
+
+/** A signed profile with its content at hand. On the wire it is the signed one alone. */
+export interface KnownProfile extends SignedProfile {
+  readonly profile: Profile
+}
+
+export const withContent = (signed: SignedProfile): KnownProfile => ({
+  ...signed,
+  profile: decode(Profile, signed.content),
+})
+
+export const KnownProfile: Codec<KnownProfile> = {
+  type: SignedProfile.type,
+  write: SignedProfile.write,
+  read: (from) => withContent(SignedProfile.read(from)),
+}
+
+const purpose = 'velwyn profile'
+
+/** Room for hundreds of devices. Every member of a community has everybody's. */
+const largestProfile = 32 * 1024
+const longestName = 100
+
+export const accountIdOf = async (accountKey: Uint8Array) => idFromBytes(await digest(joined(accountKey)))
+
+export const signProfile = async (signer: Signer, profile: Profile): Promise<SignedProfile> => {
+  const content: Bytes = joined(encode(Profile, profile))
+  return { content, signature: await signer.sign(purpose, content) }
+}
+
+/** Reads a profile after checking that its own account signed it. */
+export const openProfile = async ({ content, signature }: SignedProfile) => {
+  const profile = decode(Profile, content)
+  const { accountKey, name, devices } = profile
+  const isSound = content.length <= largestProfile && name.length <= longestName && devices.every(({ id }) => isId(id))
+  if (!isSound || !(await isSigned(accountKey, purpose, content, signature)))
+    throw new CoreError('bad account document')
+  return { id: await accountIdOf(profile.accountKey), profile }
+}
+
+export const activeDevices = (profile: Profile) => profile.devices.filter(({ removedAt }) => removedAt === undefined)

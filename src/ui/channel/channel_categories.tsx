@@ -1,0 +1,97 @@
+/** What can be done with a category of channels: making, naming, moving and deleting it. */
+import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
+import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
+import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
+import RenameIcon from '@mui/icons-material/EditOutlined'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { type Action, actionsOf } from '../../toolkit/actions'
+import { attempt } from '../../toolkit/attempt'
+import { showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { confirm } from '../parts/confirmation'
+import { askName } from '../parts/name_dialog'
+
+/** Changes the channel list; a refusal leaves it as the core has it. */
+export const changeChannelList = async (home: HomeScreenState, change: () => Promise<unknown>) => {
+  await attempt(change, tr.channelListChangeFailed)
+  await home.data.reload()
+}
+
+const askCategoryName = (title: string, name?: string) =>
+  askName({ title, label: tr.categoryNameLabel, name, longest: core.maxCategoryName() })
+
+export const createCategory = async (home: HomeScreenState, communityId: string) => {
+  const name = await askCategoryName(tr.categoryCreate)
+  if (name !== undefined) await changeChannelList(home, () => core.createCategory({ communityId, name }))
+}
+
+const renameCategory = async (home: HomeScreenState, communityId: string, category: core.CategoryView) => {
+  const { categoryId } = category
+  const name = await askCategoryName(tr.categoryRename, category.name)
+  if (name === undefined || name === category.name) return
+  await changeChannelList(home, () => core.renameCategory({ communityId, categoryId, name }))
+}
+
+const deleteCategory = async (home: HomeScreenState, communityId: string, { categoryId, name }: core.CategoryView) => {
+  const sure = await confirm({
+    title: tr.categoryDeleteAsk(name),
+    explanation: tr.categoryDeleteExplain,
+    yes: tr.categoryDeleteConfirm,
+    danger: true,
+  })
+  if (sure) await changeChannelList(home, () => core.deleteCategory({ communityId, categoryId }))
+}
+
+export const moveCategory = (home: HomeScreenState, categoryId: number, position: number) => {
+  const { community: communityId } = home.place
+  if (communityId !== undefined) changeChannelList(home, () => core.moveCategory({ communityId, categoryId, position }))
+}
+
+/** Moves a category of the open community by one place, unless it is already the first or last. */
+export const stepCategory = (home: HomeScreenState, { categoryId }: core.CategoryView, step: 1 | -1) => {
+  const { categories, canManage } = home.place.currentCommunity ?? { categories: [] }
+  const position = categories.findIndex((category) => category.categoryId === categoryId) + step
+  if (canManage && position in categories) moveCategory(home, categoryId, position)
+}
+
+const categoryActions = (
+  home: HomeScreenState,
+  community: core.CommunityView,
+  category: core.CategoryView,
+): readonly Action[] => {
+  const { communityId, categories } = community
+  return actionsOf(
+    {
+      key: 'rename',
+      label: tr.categoryRename,
+      icon: <RenameIcon />,
+      run: () => renameCategory(home, communityId, category),
+    },
+    categories[0] !== category && {
+      key: 'up',
+      label: tr.channelMoveUp,
+      icon: <UpIcon />,
+      run: () => stepCategory(home, category, -1),
+    },
+    categories.at(-1) !== category && {
+      key: 'down',
+      label: tr.channelMoveDown,
+      icon: <DownIcon />,
+      run: () => stepCategory(home, category, 1),
+    },
+    {
+      key: 'delete',
+      label: tr.categoryDelete,
+      icon: <DeleteIcon />,
+      run: () => deleteCategory(home, communityId, category),
+      danger: true,
+    },
+  )
+}
+
+export const showCategoryMenu = (home: HomeScreenState, category: core.CategoryView, at: Point | Element) => {
+  const { currentCommunity: community } = home.place
+  if (community) showMenu(at, categoryActions(home, community, category), category.name)
+}

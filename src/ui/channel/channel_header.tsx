@@ -1,0 +1,88 @@
+/** The bar over a chat: what the place is called, who can read it, and what can be done with it as a whole. */
+import LockIcon from '@mui/icons-material/LockOutlined'
+import OpenIcon from '@mui/icons-material/PublicRounded'
+import SlowIcon from '@mui/icons-material/ScheduleRounded'
+import SearchIcon from '@mui/icons-material/SearchRounded'
+import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
+import { observer } from 'mobx-react-lite'
+import type { ChannelView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { ChannelsToggle, MembersButton, PanelButton } from '../home/home_panel_buttons'
+import { MuteButton } from '../parts/mutes'
+import { StatusLine } from '../parts/status_line'
+import style from './channel_header.module.css'
+import { muteKeyOf, openSearch } from './channel_header_actions'
+import { showChannelInfo } from './channel_header_info'
+import { durationText, encryptionText, slowModeText } from './channel_header_marks'
+import { type OpenChannel, placeName } from './open_channel'
+
+/** A small pill with a short word. */
+const Chip = ({ text, title }: { readonly text: string; readonly title?: string }) => (
+  <span className={style.chip} title={title}>
+    {text}
+  </span>
+)
+
+export const ChannelIcon = ({ channel }: { readonly channel: ChannelView }) => {
+  const Icon = channel.isVoice ? VoiceIcon : channel.encrypted ? LockIcon : OpenIcon
+  return <Icon sx={{ fontSize: 18, color: channel.encrypted ? 'var(--accent)' : 'var(--warning)' }} />
+}
+
+const Marks = ({ community, channel }: OpenChannel) => {
+  const l = useL()
+  const { encrypted, serverCanRead, slowModeSeconds } = channel
+  const interval = durationText(slowModeSeconds, l)
+  const slow = slowModeText(l, channel)
+  return (
+    <span className={style.marks}>
+      {!encrypted && <Chip text={l.channelMarkOpen} title={l.channelOpenNotEncrypted} />}
+      {serverCanRead && (
+        <Chip text={community.kind === 'community' ? l.channelServerCanRead : l.conversationServerCanRead} />
+      )}
+      {slowModeSeconds > 0 && (
+        <span role="img" aria-label={`${l.slowModeInterval(interval)}. ${slow}`} className={style.slow} title={slow}>
+          <SlowIcon sx={{ fontSize: 14 }} />
+          <span>{interval}</span>
+        </span>
+      )}
+    </span>
+  )
+}
+
+export const ChannelHeader = observer((open: OpenChannel) => {
+  const l = useL()
+  const { home, community, channel } = open
+  const { notice } = home.place
+  const isCommunity = community.kind === 'community'
+  const name = isCommunity ? channel.name : community.name
+  // what is wrong needs the room
+  const [topic] = isCommunity && notice === undefined ? channel.topic.split('\n', 1) : []
+  return (
+    <header className={style.header}>
+      {home.channelsToggleShown && <ChannelsToggle home={home} />}
+      <button
+        type="button"
+        data-key="channel-info"
+        className={style.title}
+        aria-label={l.channelInfoLabel(placeName(open))}
+        title={encryptionText(l, channel)}
+        onClick={() => showChannelInfo(open)}
+      >
+        <ChannelIcon channel={channel} />
+        <h1 className={style.name}>{name}</h1>
+        {topic && (
+          <span data-key="channel-topic" className={style.topic}>
+            {topic}
+          </span>
+        )}
+      </button>
+      <Marks {...open} />
+      <div className={style.notice}>{notice !== undefined && <StatusLine text={notice} />}</div>
+      <PanelButton data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
+        <SearchIcon fontSize="small" />
+      </PanelButton>
+      <MuteButton muteKey={muteKeyOf(open)} placeName={placeName(open)} />
+      <MembersButton home={home} />
+    </header>
+  )
+})

@@ -1,0 +1,76 @@
+/** Everything there is to know about a channel, with what can be done with it. */
+import LockIcon from '@mui/icons-material/LockOutlined'
+import TopicIcon from '@mui/icons-material/NotesRounded'
+import OpenIcon from '@mui/icons-material/PublicRounded'
+import SlowIcon from '@mui/icons-material/TimerOutlined'
+import type { ReactNode } from 'react'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { showDialog, showSheet } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { ActionList } from '../../toolkit/menu'
+import { serverName } from '../parts/server_name'
+import { headerActions } from './channel_header_actions'
+import style from './channel_header_info.module.css'
+import { durationText, encryptionText, slowModeText } from './channel_header_marks'
+import { type OpenChannel, placeName } from './open_channel'
+
+interface FactProps {
+  readonly icon: ReactNode
+  readonly children: ReactNode
+  readonly detail?: string
+}
+
+const Fact = ({ icon, children, detail }: FactProps) => (
+  <div className={style.fact}>
+    {icon}
+    <div>
+      {children}
+      {detail && <p className={style.detail}>{detail}</p>}
+    </div>
+  </div>
+)
+
+interface ChannelInfoProps {
+  readonly open: OpenChannel
+  readonly choose: (action: Action) => void
+}
+
+const ChannelInfo = ({ open, choose }: ChannelInfoProps) => {
+  const l = useL()
+  const { community, channel } = open
+  const { encrypted, topic, slowModeSeconds } = channel
+  return (
+    <div data-key="channel-info-panel" className={style.info}>
+      <h2 className={style.title}>{placeName(open)}</h2>
+      <Fact
+        icon={encrypted ? <LockIcon /> : <OpenIcon />}
+        detail={encrypted ? undefined : serverName(community.serverAddress)}
+      >
+        {encryptionText(l, channel)}
+      </Fact>
+      {topic !== '' && community.kind === 'community' && (
+        <Fact icon={<TopicIcon />}>
+          <p className={style.detail}>{l.channelTopicLabel}</p>
+          <p data-key="channel-topic-full" className={style.topic}>
+            {topic}
+          </p>
+        </Fact>
+      )}
+      {slowModeSeconds > 0 && (
+        <Fact icon={<SlowIcon />} detail={slowModeText(l, channel)}>
+          {l.slowModeInterval(durationText(slowModeSeconds, l))}
+        </Fact>
+      )}
+      <ActionList className={style.actions} actions={headerActions(open)} choose={choose} />
+    </div>
+  )
+}
+
+export const showChannelInfo = async (open: OpenChannel) => {
+  const draw = (close: (action: Action) => void) => <ChannelInfo open={open} choose={close} />
+  const chosen = await (layout.isNarrow
+    ? showSheet<Action>(draw)
+    : showDialog<Action>(draw, { label: placeName(open) }))
+  chosen?.run()
+}

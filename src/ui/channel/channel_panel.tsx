@@ -1,0 +1,82 @@
+/** The column beside the rail: the open community's channels, or the person's conversations; the person at its foot. */
+import MoreIcon from '@mui/icons-material/MoreVertRounded'
+import InviteIcon from '@mui/icons-material/PersonAddAltOutlined'
+import { observer } from 'mobx-react-lite'
+import type { CommunityView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { invite } from '../community/community_actions'
+import { showCommunityMenu } from '../community/community_menu'
+import { PanelButton } from '../home/home_panel_buttons'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { UserBar } from '../home/user_bar'
+import list from '../parts/home_list.module.css'
+import { serverName } from '../parts/server_name'
+import { ConversationList } from '../people/home_conversations'
+import { ChannelTree } from './channel_tree'
+
+interface PanelProps {
+  readonly home: HomeScreenState
+}
+
+export const ChannelPanel = observer(({ home }: PanelProps) => {
+  const { inDirect, currentCommunity } = home.place
+  return (
+    <div className={list.panel} data-key="channel-panel">
+      {inDirect ? (
+        <ConversationList home={home} />
+      ) : currentCommunity ? (
+        <>
+          <CommunityHeader home={home} community={currentCommunity} />
+          <ChannelTree home={home} community={currentCommunity} />
+        </>
+      ) : (
+        <NoCommunity home={home} />
+      )}
+      <UserBar home={home} />
+    </div>
+  )
+})
+
+/** Said once it is certain. */
+const NoCommunity = observer(({ home }: PanelProps) => {
+  const l = useL()
+  if (!home.data.synced) return <div className={list.rest} />
+  return (
+    <>
+      <header className={list.header}>
+        <div className={list.titles}>
+          <h2 className={list.title}>{l.communitiesEmpty}</h2>
+          <p className={list.subtitle}>{l.communitiesEmptyHint}</p>
+        </div>
+      </header>
+      <div className={list.rest} />
+    </>
+  )
+})
+
+const CommunityHeader = observer(({ home, community }: PanelProps & { readonly community: CommunityView }) => {
+  const l = useL()
+  return (
+    <header className={list.header}>
+      <div className={list.titles}>
+        <h2 className={list.title} title={community.name}>
+          {community.name}
+        </h2>
+        <p className={list.subtitle}>{l.communityHostedOn(serverName(community.serverAddress))}</p>
+      </div>
+      {home.data.moderation?.perms.invite && (
+        <PanelButton data-key="community-invite" label={l.communityInvitePeople} onClick={() => invite(home)}>
+          <InviteIcon fontSize="small" />
+        </PanelButton>
+      )}
+      <PanelButton
+        data-key="community-menu"
+        label={l.communitySettings}
+        aria-haspopup="menu"
+        onClick={({ currentTarget }) => showCommunityMenu(home, community, currentTarget)}
+      >
+        <MoreIcon fontSize="small" />
+      </PanelButton>
+    </header>
+  )
+})

@@ -1,0 +1,84 @@
+/** One channel of the channel list. */
+import AwayIcon from '@mui/icons-material/BedtimeRounded'
+import AnnouncementIcon from '@mui/icons-material/CampaignOutlined'
+import ServerIcon from '@mui/icons-material/DnsOutlined'
+import ForumIcon from '@mui/icons-material/ForumOutlined'
+import LockIcon from '@mui/icons-material/LockOutlined'
+import OpenIcon from '@mui/icons-material/PublicRounded'
+import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
+import { observer } from 'mobx-react-lite'
+import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mutes'
+import type { ChannelView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { atPointer } from '../../toolkit/point'
+import type { HomeScreenState } from '../home/home_screen_state'
+import list from '../parts/home_list.module.css'
+import { MutedMark, RowMark } from '../parts/row_mark'
+import { UnreadBadge } from '../parts/unread_badge'
+import { moveWithKeys, showChannelMenu, stepChannel } from './channel_menu'
+import style from './channel_row.module.css'
+
+interface ChannelRowProps {
+  readonly home: HomeScreenState
+  /** One of the open community's. */
+  readonly channel: ChannelView
+}
+
+/** Who can read a channel, or what it is for, as an icon. */
+const accessOf = (l: L, { isAfk, isVoice, encrypted }: ChannelView) => {
+  if (isAfk) return { Icon: AwayIcon, label: l.afkChannelNoTalkingHere, dataKey: 'afk-channel-icon' }
+  if (isVoice) return { Icon: VoiceIcon, label: l.channelKindVoice }
+  return encrypted ? { Icon: LockIcon, label: l.encryptedLabel } : { Icon: OpenIcon, label: l.channelKindOpen }
+}
+
+const kindOf = (l: L, { isVoice, kind, name }: ChannelView) => {
+  if (isVoice) return undefined
+  const dataKey = `kind-${kind}-${name}`
+  if (kind === 'forum') return { Icon: ForumIcon, label: l.channelKindForum, dataKey }
+  return kind === 'announcement' ? { Icon: AnnouncementIcon, label: l.channelKindAnnouncement, dataKey } : undefined
+}
+
+/** What is read aloud begins with the name, whatever stands before it. */
+export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
+  const l = useL()
+  const { place } = home
+  const { channelId, name, encrypted, isPrivate, serverCanRead, unreadCount, mentionCount } = channel
+  const community = place.community ?? ''
+  const selected = place.channel === channelId
+  const muted = isMuted(communityMuteKey(community)) || isMuted(channelMuteKey(community, channelId))
+  const kind = kindOf(l, channel)
+  const note = !encrypted ? l.channelMarkOpen : isPrivate ? l.channelMarkPrivate : undefined
+  const looks = [list.row, style.row, muted && style.muted, unreadCount > 0 && style.unread]
+  return (
+    <button
+      type="button"
+      role="treeitem"
+      data-row
+      data-key={`channel-${channelId}`}
+      tabIndex={-1}
+      aria-current={selected || undefined}
+      className={looks.filter(Boolean).join(' ')}
+      onClick={() => place.openChannel(channelId)}
+      onKeyDown={(event) => moveWithKeys(event, (step) => stepChannel(home, channel, step))}
+      onContextMenu={atPointer((at) => showChannelMenu(home, channel, at))}
+    >
+      <span className={style.name} title={name}>
+        {name}
+      </span>
+      <RowMark {...accessOf(l, channel)} className={encrypted ? style.encrypted : style.access} />
+      {kind && <RowMark {...kind} className={style.kind} />}
+      {serverCanRead && (
+        <RowMark
+          Icon={ServerIcon}
+          label={l.channelServerCanRead}
+          dataKey="server-reads-icon"
+          className={style.warning}
+        />
+      )}
+      {muted && <MutedMark />}
+      {note && <span className={style.note}>{note}</span>}
+      {!selected && <UnreadBadge count={unreadCount} mentions={mentionCount} />}
+    </button>
+  )
+})

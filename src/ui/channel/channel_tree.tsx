@@ -1,0 +1,184 @@
+/** The channels of the open community: first those without a category, then each category with its own. */
+import AddIcon from '@mui/icons-material/AddRounded'
+import FoldedIcon from '@mui/icons-material/ChevronRightRounded'
+import OpenIcon from '@mui/icons-material/ExpandMoreRounded'
+import MoreIcon from '@mui/icons-material/MoreVertRounded'
+import { observer } from 'mobx-react-lite'
+import { Fragment, type MouseEvent, type ReactNode } from 'react'
+import type * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { layout } from '../../toolkit/layout'
+import { listKeys } from '../../toolkit/list_keys'
+import { atPointer } from '../../toolkit/point'
+import { newChannel } from '../community/community_actions'
+import type { HomeScreenState } from '../home/home_screen_state'
+import list from '../parts/home_list.module.css'
+import { moveCategory, showCategoryMenu, stepCategory } from './channel_categories'
+import { ChannelDragArea, DragItem, type ListItem } from './channel_drag'
+import { moveChannel, moveWithKeys } from './channel_menu'
+import { channelsOf } from './channel_order'
+import { ChannelRow } from './channel_row'
+import style from './channel_tree.module.css'
+
+interface TreeProps {
+  readonly home: HomeScreenState
+  readonly community: core.CommunityView
+}
+
+/** With a mouse and the right to do so, everything in the list can be dragged. */
+const mayDrag = ({ canManage }: core.CommunityView) => canManage && !layout.isNarrow
+
+export const ChannelTree = observer(({ home, community }: TreeProps) => {
+  const l = useL()
+  const { communityId, canManage, categories } = community
+  const folded = home.collapse.of(communityId)
+  const place = (item: ListItem, row: ReactNode) =>
+    mayDrag(community) ? (
+      <DragItem key={item.id} item={item}>
+        {row}
+      </DragItem>
+    ) : (
+      <Fragment key={item.id}>{row}</Fragment>
+    )
+  const channelsIn = (categoryId?: number) =>
+    channelsOf(community, categoryId).map(
+      (channel, position) =>
+        channel.canView &&
+        place(
+          {
+            kind: 'channel',
+            id: channel.channelId,
+            name: channel.name,
+            list: `channels-${categoryId}`,
+            position,
+            onDrop: ({ id }) => moveChannel(home, id, { categoryId, position }),
+          },
+          <ChannelRow home={home} channel={channel} />,
+        ),
+    )
+  const heading = place(
+    {
+      kind: 'heading',
+      id: 'heading',
+      name: l.channelListHeading,
+      list: 'heading',
+      position: 0,
+      onDrop: ({ id }) => moveChannel(home, id, { categoryId: undefined, position: 0 }),
+    },
+    <div className={style.top}>
+      <h3 className={list.heading} title={mayDrag(community) ? l.channelListDragHint : undefined}>
+        {l.channelListHeading}
+      </h3>
+      {canManage && (
+        <SmallButton dataKey="new-channel" label={l.channelNew} Icon={AddIcon} onClick={() => newChannel(home)} />
+      )}
+    </div>,
+  )
+  // one flat list: a row that moves to another category stays the same row and keeps the focus
+  const rows = [
+    ...channelsIn(),
+    ...(folded ? categories : []).flatMap((category, position) => [
+      place(
+        {
+          kind: 'category',
+          id: String(category.categoryId),
+          name: category.name,
+          list: 'categories',
+          position,
+          onDrop: (dropped) => dropOnCategory(home, category, position, dropped),
+        },
+        <CategoryHeading home={home} community={community} category={category} />,
+      ),
+      ...(folded?.has(category.categoryId) ? [] : channelsIn(category.categoryId)),
+    ]),
+  ]
+  const tree = (
+    <>
+      {heading}
+      <div role="tree" aria-label={l.channelListTitle} className={style.tree} {...listKeys}>
+        {rows}
+      </div>
+    </>
+  )
+  return <div className={style.scroll}>{mayDrag(community) ? <ChannelDragArea>{tree}</ChannelDragArea> : tree}</div>
+})
+
+/** A channel becomes the first of the category; another category takes its place. */
+const dropOnCategory = (
+  home: HomeScreenState,
+  { categoryId }: core.CategoryView,
+  position: number,
+  { kind, id }: ListItem,
+) => {
+  if (kind === 'channel') moveChannel(home, id, { categoryId, position: 0 })
+  else moveCategory(home, Number(id), position)
+}
+
+interface CategoryProps extends TreeProps {
+  readonly category: core.CategoryView
+}
+
+const CategoryHeading = observer(({ home, community, category }: CategoryProps) => {
+  const l = useL()
+  const { communityId, canManage } = community
+  const { categoryId, name } = category
+  const folded = home.collapse.of(communityId)?.has(categoryId) ?? false
+  const fold = (fold: boolean) => home.collapse.set(communityId, categoryId, fold)
+  const Arrow = folded ? FoldedIcon : OpenIcon
+  return (
+    <div className={style.category}>
+      <button
+        type="button"
+        role="treeitem"
+        data-row
+        data-key={`category-${categoryId}`}
+        tabIndex={-1}
+        aria-expanded={!folded}
+        className={style.fold}
+        onClick={() => fold(!folded)}
+        onKeyDown={(event) => {
+          moveWithKeys(event, (step) => stepCategory(home, category, step))
+          if (event.key === 'ArrowLeft') fold(true)
+          if (event.key === 'ArrowRight') fold(false)
+        }}
+        onContextMenu={atPointer((at) => canManage && showCategoryMenu(home, category, at))}
+      >
+        <Arrow sx={{ fontSize: '1rem' }} />
+        <span className={style.categoryName} title={name}>
+          {name}
+        </span>
+      </button>
+      {canManage && (
+        <SmallButton
+          dataKey={`category-menu-${categoryId}`}
+          label={l.categoryOptions}
+          Icon={MoreIcon}
+          tabIndex={-1}
+          onClick={({ currentTarget }) => showCategoryMenu(home, category, currentTarget)}
+        />
+      )}
+    </div>
+  )
+})
+
+interface SmallButtonProps {
+  readonly dataKey: string
+  readonly label: string
+  readonly Icon: typeof AddIcon
+  readonly onClick: (event: MouseEvent<HTMLElement>) => void
+  readonly tabIndex?: number
+}
+
+const SmallButton = ({ dataKey, label, Icon, onClick, tabIndex }: SmallButtonProps) => (
+  <button
+    type="button"
+    data-key={dataKey}
+    className={style.small}
+    aria-label={label}
+    title={label}
+    tabIndex={tabIndex}
+    onClick={onClick}
+  >
+    <Icon sx={{ fontSize: '1.125rem' }} />
+  </button>
+)

@@ -1,0 +1,179 @@
+/** Makes a channel from everything that it takes: its name, what it is for, who sees it, and whether its server can read it. */
+import CheckIcon from '@mui/icons-material/CheckRounded'
+import LockIcon from '@mui/icons-material/LockRounded'
+import GlobeIcon from '@mui/icons-material/PublicRounded'
+import Chip from '@mui/material/Chip'
+import MenuItem from '@mui/material/MenuItem'
+import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
+import type { CategoryView, RoleView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { Choices } from '../community/choice'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { serverName } from '../parts/server_name'
+import { ChannelKindPicker } from './channel_kind_picker'
+import style from './create_channel_dialog.module.css'
+import { CreateChannelState, type NewChannel } from './create_channel_state'
+
+interface NewChannelPlace {
+  readonly communityId: string
+  readonly communityName: string
+  readonly serverAddress: string
+  readonly categories: readonly CategoryView[]
+  /** Those that can be let into a private channel. */
+  readonly roles: readonly RoleView[]
+}
+
+interface CreateChannelDialogProps extends NewChannelPlace {
+  readonly close: (channel: NewChannel) => void
+}
+
+const noCategory = -1
+
+const CreateChannelDialog = observer(
+  ({ communityId, communityName, serverAddress, categories, roles, close }: CreateChannelDialogProps) => {
+    const state = useViewState(() => new CreateChannelState(communityId, close))
+    const l = useL()
+    const { isPrivate, encrypted, channel, busy, error } = state
+    return (
+      <AppDialog
+        title={l.channelCreateTitle(communityName)}
+        width={600}
+        action={{
+          key: 'channel-create',
+          label:
+            encrypted === undefined
+              ? l.channelCreateChooseFirst
+              : encrypted
+                ? l.channelCreateEncrypted
+                : l.channelCreateOpen,
+          run: () => state.create(),
+          disabled: !channel,
+        }}
+        busy={busy}
+        error={error}
+      >
+        <TextField
+          data-key="channel-name"
+          label={l.thingNameLabel}
+          {...bindText(state, 'name')}
+          autoFocus
+          autoComplete="off"
+        />
+        {categories.length > 0 && (
+          <TextField
+            select
+            data-key="channel-category"
+            label={l.channelCreateCategoryLabel}
+            value={state.categoryId ?? noCategory}
+            onChange={({ target }) => {
+              const chosen = Number(target.value)
+              state.categoryId = chosen === noCategory ? undefined : chosen
+            }}
+          >
+            <MenuItem value={noCategory}>{l.categoryNone}</MenuItem>
+            {categories.map(({ categoryId, name }) => (
+              <MenuItem key={categoryId} value={categoryId}>
+                {name}
+              </MenuItem>
+            ))}
+          </TextField>
+        )}
+        <div className={style.section}>
+          <h3 className={dialog.heading}>{l.channelKindTitle}</h3>
+          <ChannelKindPicker
+            value={state.kind}
+            onChanged={(kind) => {
+              state.kind = kind
+            }}
+          />
+        </div>
+        <Choices
+          heading={l.channelCreateWhoReads}
+          choices={[
+            {
+              key: 'channel-public',
+              selected: !isPrivate,
+              title: l.channelCreateEveryone,
+              onTap: () => {
+                state.isPrivate = false
+              },
+            },
+            {
+              key: 'channel-private',
+              selected: isPrivate,
+              title: l.channelCreateSomeRoles,
+              onTap: () => {
+                state.isPrivate = true
+              },
+            },
+          ]}
+        />
+        {isPrivate && <RolePicker state={state} roles={roles} />}
+        <Choices
+          heading={l.channelCreateChoiceLabel}
+          choices={[
+            {
+              key: 'channel-encrypted',
+              selected: encrypted === true,
+              title: l.channelCreateEncryptedChoice,
+              subtitle: l.channelCreateEncryptedExplain,
+              icon: <LockIcon className={style.accent} />,
+              onTap: () => {
+                state.choseEncrypted = true
+              },
+            },
+            {
+              key: 'channel-open',
+              selected: encrypted === false,
+              title: l.channelCreateOpenChoice,
+              subtitle: l.channelCreateOpenExplain(serverName(serverAddress)),
+              icon: <GlobeIcon className={style.warning} />,
+              enabled: !isPrivate,
+              onTap: () => {
+                state.choseEncrypted = false
+              },
+            },
+          ]}
+        />
+        <p className={dialog.note}>{l.channelCreateAlwaysEncrypted}</p>
+      </AppDialog>
+    )
+  },
+)
+
+interface RolePickerProps {
+  readonly state: CreateChannelState
+  readonly roles: readonly RoleView[]
+}
+
+const RolePicker = observer(({ state, roles }: RolePickerProps) => {
+  const l = useL()
+  if (roles.length === 0) return <p className={dialog.note}>{l.channelCreateNoRoles}</p>
+  return (
+    <div className={style.roles}>
+      {roles.map(({ roleId, name }) => {
+        const chosen = state.roleIds.includes(roleId)
+        return (
+          <Chip
+            key={roleId}
+            data-key={`channel-role-${roleId}`}
+            label={name}
+            aria-pressed={chosen}
+            icon={chosen ? <CheckIcon /> : undefined}
+            color={chosen ? 'primary' : 'default'}
+            variant={chosen ? 'filled' : 'outlined'}
+            onClick={() => state.toggleRole(roleId)}
+          />
+        )
+      })}
+    </div>
+  )
+})
+
+export const showCreateChannelDialog = (place: NewChannelPlace) =>
+  showDialog<NewChannel>((close) => <CreateChannelDialog {...place} close={close} />)

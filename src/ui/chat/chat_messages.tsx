@@ -1,0 +1,97 @@
+/** The messages of the open channel with those on their way. What is new is read aloud, once and by whoever wrote it. */
+import { computed, observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { LineView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { showNotice } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { type OpenChannel, placeName } from '../channel/open_channel'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { contentKind, kindText } from '../message/content_kind'
+import type { MessagePlace } from '../message/message_actions'
+import { MessageList } from '../message/message_list'
+import { type Row, withoutBlocked } from '../message/message_rows'
+import { plainTextOf } from '../message/plain_text'
+import style from './chat_pane.module.css'
+
+class ChatMessagesState extends ViewState {
+  /** The newest message that came while the channel was open. */
+  @observableRef accessor arrived: LineView | undefined = undefined
+
+  constructor(private readonly home: HomeScreenState) {
+    super()
+  }
+
+  override start() {
+    let newest = this.home.data.lines.at(-1)
+    this.react(
+      () => this.home.data.lines.at(-1),
+      (line) => {
+        const isNew = line && newest && line.sentAt > newest.sentAt
+        if (isNew && !line.mine && !this.home.data.blocked.has(line.authorId)) this.arrived = line
+        newest = line
+      },
+    )
+  }
+
+  @computed get rows(): readonly Row[] {
+    const { data, outbox } = this.home
+    const lines = withoutBlocked(data.lines, data.blocked)
+    return outbox.here.length === 0 ? lines : [...lines, ...outbox.here]
+  }
+
+  /** What can be done with the messages here; the same object until that changes, so that no row is drawn in vain. */
+  @computed get place(): MessagePlace {
+    const { data, composer, place, me } = this.home
+    return {
+      communityId: place.community ?? '',
+      channelId: place.channel ?? '',
+      me,
+      canReact: place.currentChannel?.canReact ?? false,
+      emojiOf: place.emojiOf,
+      refresh: () => data.reload(),
+      reply: (line) => composer.reply(line),
+      openThread: (messageId) => place.openThread(messageId),
+      jumpTo: async (messageId) => {
+        if (!(await place.jumpTo(messageId))) showNotice(tr.jumpNotLoaded)
+      },
+    }
+  }
+}
+
+export const ChatMessages = observer((open: OpenChannel) => {
+  const { home, channel } = open
+  const state = useViewState(() => new ChatMessagesState(home))
+  const l = useL()
+  const { place, composer } = home
+  const { rows, arrived } = state
+  if (rows.length === 0) {
+    const canRead = !channel.encrypted || channel.hasKeys
+    return <div className={style.empty}>{canRead && home.data.linesKnown && l.chatEmpty}</div>
+  }
+  return (
+    <>
+      <MessageList
+        ref={(list) => {
+          place.list = list ?? undefined
+        }}
+        rows={rows}
+        place={state.place}
+        label={placeName(open)}
+        highlight={place.highlight}
+        onOldest={() => place.showOlder()}
+        onNewest={() => place.atNewest()}
+        onLeave={() => composer.focus()}
+      />
+      <div aria-live="polite" className="visually-hidden">
+        {arrived && (
+          <p key={arrived.id}>
+            <b>{arrived.authorName}</b>{' '}
+            {plainTextOf(arrived.text, arrived.mentions) || kindText(l, contentKind(arrived))}
+          </p>
+        )}
+      </div>
+    </>
+  )
+})

@@ -1,0 +1,44 @@
+/** In place of a chat while none is open: the wait for the first news, the way to a first community, or a hint. */
+import Button from '@mui/material/Button'
+import CircularProgress from '@mui/material/CircularProgress'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import { newCommunity, openInvites } from '../community/community_actions'
+import type { HomeScreenState } from '../home/home_screen_state'
+import style from './chat_start.module.css'
+
+const Welcome = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const l = useL()
+  const { length } = home.sync.invites
+  return (
+    <>
+      <h1 className={style.title}>{l.welcomeTitle}</h1>
+      <p className={style.text}>{l.welcomeExplain}</p>
+      <div className={style.actions}>
+        <Button data-key="welcome-new" variant="contained" onClick={() => newCommunity(home)}>
+          {l.communityCreate}
+        </Button>
+        <Button data-key="welcome-invites" variant="outlined" onClick={() => openInvites(home)}>
+          {length === 0 ? l.invitesCheck : l.invitesCount(length)}
+        </Button>
+      </div>
+    </>
+  )
+})
+
+export const ChatStart = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const l = useL()
+  if (home.place.currentCommunity) return <p className={style.start}>{l.communityNoReadableChannel}</p>
+  return (
+    <div className={style.start}>
+      {home.data.synced ? (
+        <Welcome home={home} />
+      ) : (
+        <>
+          <CircularProgress size={28} />
+          <p className={style.text}>{l.communitiesLoading}</p>
+        </>
+      )}
+    </div>
+  )
+})

@@ -1,0 +1,84 @@
+/** The thread beside the chat, or in its place: a message with its replies, and a field to answer. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import ThreadIcon from '@mui/icons-material/ForumOutlined'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import { useViewState } from '../../toolkit/view_state'
+import { GifButton, PictureButton } from '../composer/attach_menu'
+import { AttachmentPreview } from '../composer/attachment_preview'
+import { ComposerField } from '../composer/composer_field'
+import { PanelButton } from '../home/home_panel_buttons'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { MessageList } from '../message/message_list'
+import style from './thread_panel.module.css'
+import { ThreadPanelState } from './thread_panel_state'
+
+interface ThreadPanelProps {
+  readonly home: HomeScreenState
+  /** The message that it is about. */
+  readonly threadId: string
+}
+
+const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
+  const state = useViewState(() => new ThreadPanelState(home, threadId))
+  const l = useL()
+  const { shown, reply, place } = state
+  const channel = home.place.currentChannel
+  const canSend = channel?.canSend ?? true
+  const canAttach = canSend && (channel?.canAttach ?? true)
+  const { attachments } = reply
+  const { picture, gif } = attachments.attached
+  const removePicture = () => {
+    attachments.removePicture()
+    reply.field?.focus()
+  }
+  return (
+    <aside
+      data-key="thread-panel"
+      aria-label={l.threadTitle}
+      className={home.threadReplacesChat ? style.alone : style.beside}
+    >
+      <header className={style.header}>
+        <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
+        <h2 className={style.title}>{l.threadTitle}</h2>
+        <span className={style.count}>{l.threadReplies(Math.max(0, shown.length - 1))}</span>
+        <PanelButton data-key="thread-close" label={l.threadClose} onClick={() => home.place.closeThread()}>
+          <CloseIcon fontSize="small" />
+        </PanelButton>
+      </header>
+      {shown.length > 0 && (
+        <MessageList
+          ref={(list) => {
+            state.list = list ?? undefined
+          }}
+          rows={shown}
+          place={place}
+          label={l.threadTitle}
+          isThread
+          onLeave={() => reply.field?.focus()}
+        />
+      )}
+      <div className={style.writing}>
+        {(picture || gif) && <AttachmentPreview picture={picture?.bytes} gif={gif} onRemove={removePicture} />}
+        <ComposerField
+          text={reply}
+          dataKey="thread-reply"
+          hint={canSend ? l.messageReplyInThread : l.chatCantSendIn(channel?.name ?? '')}
+          sendLabel={l.threadSendReply}
+          disabled={!canSend}
+          onSend={() => state.send()}
+          onUp={() => state.list?.focus()}
+          onFiles={(files) => state.attach(files)}
+          before={<PictureButton text={reply} disabled={!canAttach} />}
+          behind={<GifButton text={reply} disabled={!canAttach} />}
+        />
+      </div>
+    </aside>
+  )
+})
+
+/** Another message's thread is another panel: nothing of the last one stays. */
+export const ThreadPanel = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const { thread } = home.place
+  return thread === undefined ? null : <Thread key={thread} home={home} threadId={thread} />
+})

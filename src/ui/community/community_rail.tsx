@@ -1,0 +1,163 @@
+/** The leftmost column: a tile for each community, the way to direct messages, and the ways to more communities. */
+import AddIcon from '@mui/icons-material/AddRounded'
+import DirectIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
+import LinkIcon from '@mui/icons-material/LinkRounded'
+import InvitesIcon from '@mui/icons-material/MailOutlineRounded'
+import Tooltip from '@mui/material/Tooltip'
+import { observer } from 'mobx-react-lite'
+import type { MouseEvent, ReactNode } from 'react'
+import { communityMuteKey, isMuted } from '../../background/mutes'
+import type { CommunityView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { listKeys } from '../../toolkit/list_keys'
+import { showMenu } from '../../toolkit/menu'
+import { atPointer } from '../../toolkit/point'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { useCommunityIcon } from '../parts/pictures'
+import { SizedPicture } from '../parts/sized_picture'
+import { UnreadBadge } from '../parts/unread_badge'
+import { joinByLink, newCommunity, openInvites } from './community_actions'
+import { showCommunityMenu } from './community_menu'
+import style from './community_rail.module.css'
+
+interface RailProps {
+  readonly home: HomeScreenState
+}
+
+export const CommunityRail = observer(({ home }: RailProps) => {
+  const l = useL()
+  const { data, place, sync } = home
+  const conversations = data.communities.filter(({ kind }) => kind !== 'community')
+  const unread = conversations.reduce((sum, { unreadCount }) => sum + unreadCount, 0)
+  return (
+    <nav className={style.rail} data-key="community-rail" {...listKeys}>
+      <RailButton
+        dataKey="direct-home"
+        label={l.conversationsDirectMessages}
+        icon={<DirectIcon fontSize="small" />}
+        count={unread}
+        badgeKey="dm-badge"
+        open={place.inDirect}
+        onClick={() => place.showDirect()}
+      />
+      <hr className={style.divider} />
+      <div className={style.communities}>
+        {data.communities.map(
+          (community) =>
+            community.kind === 'community' && (
+              <CommunityTile key={community.communityId} home={home} community={community} />
+            ),
+        )}
+        <RailButton
+          dataKey="add-community"
+          label={l.communityAddTitle}
+          icon={<AddIcon fontSize="small" />}
+          outlined
+          onClick={({ currentTarget }) => showMenu(currentTarget, waysToCommunities(home), tr.communityAddTitle)}
+        />
+      </div>
+      <RailButton
+        dataKey="invites"
+        label={l.invitesTitle}
+        icon={<InvitesIcon fontSize="small" />}
+        count={sync.invites.length}
+        onClick={() => openInvites(home)}
+      />
+    </nav>
+  )
+})
+
+const waysToCommunities = (home: HomeScreenState): readonly Action[] => [
+  { key: 'create', label: tr.communityCreate, icon: <AddIcon />, run: () => newCommunity(home) },
+  { key: 'join', label: tr.communityAddByLink, icon: <LinkIcon />, run: () => joinByLink(home) },
+]
+
+interface TileProps extends RailProps {
+  readonly community: CommunityView
+}
+
+const CommunityTile = observer(({ home, community }: TileProps) => {
+  const l = useL()
+  const { communityId, name, initials, unreadCount, mentionCount } = community
+  const { place } = home
+  const icon = useCommunityIcon(communityId)
+  const muted = isMuted(communityMuteKey(communityId))
+  const open = !place.inDirect && place.community === communityId
+  return (
+    <RailItem name={muted ? `${name}, ${l.muteStateMuted}` : name} unread={unreadCount} mentions={mentionCount}>
+      {(label) => (
+        <Tooltip title={name} placement="right">
+          <button
+            type="button"
+            data-row
+            data-key={`community-${communityId}`}
+            tabIndex={-1}
+            aria-label={label}
+            aria-current={open || undefined}
+            className={`${style.tile} ${muted ? style.muted : ''}`}
+            onClick={() => place.openCommunity(communityId)}
+            onContextMenu={atPointer((at) => showCommunityMenu(home, community, at))}
+          >
+            {icon ? <SizedPicture bytes={icon} width={48} height={48} className={style.picture} /> : initials}
+          </button>
+        </Tooltip>
+      )}
+    </RailItem>
+  )
+})
+
+interface RailButtonProps {
+  readonly dataKey: string
+  readonly label: string
+  readonly icon: ReactNode
+  readonly onClick: (event: MouseEvent<HTMLElement>) => void
+  /** Shown on it while above 0. */
+  readonly count?: number
+  readonly badgeKey?: string
+  readonly open?: boolean
+  readonly outlined?: boolean
+}
+
+const RailButton = ({ dataKey, label, icon, onClick, count = 0, badgeKey, open, outlined }: RailButtonProps) => (
+  <RailItem name={label} unread={count} mentions={count} badgeKey={badgeKey}>
+    {(spoken) => (
+      <Tooltip title={label} placement="right">
+        <button
+          type="button"
+          data-row
+          data-key={dataKey}
+          tabIndex={-1}
+          aria-label={spoken}
+          aria-current={open || undefined}
+          className={`${style.tile} ${outlined ? style.outlined : style.button}`}
+          onClick={onClick}
+        >
+          {icon}
+        </button>
+      </Tooltip>
+    )}
+  </RailItem>
+)
+
+interface RailItemProps {
+  readonly name: string
+  readonly unread: number
+  readonly mentions: number
+  readonly badgeKey?: string
+  readonly children: (spoken: string) => ReactNode
+}
+
+/** Puts a badge on a tile, and its number into what is read aloud. */
+const RailItem = ({ name, unread, mentions, badgeKey, children }: RailItemProps) => {
+  const l = useL()
+  return (
+    <div className={style.item}>
+      {children(unread === 0 ? name : l.labelValue({ label: name, value: String(mentions || unread) }))}
+      <span aria-hidden="true" className={style.badge}>
+        <UnreadBadge count={unread} mentions={mentions} dataKey={badgeKey} />
+      </span>
+    </div>
+  )
+}

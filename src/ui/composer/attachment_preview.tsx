@@ -1,0 +1,34 @@
+/** Above the composer: the picture or GIF that will go with the message, and a way to leave it out. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import type { GifItemView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { GifPictureView } from '../message/gif_picture'
+import { IconAction } from '../parts/icon_action'
+import { SizedPicture } from '../parts/sized_picture'
+import style from './attachments.module.css'
+
+interface AttachmentPreviewProps {
+  readonly picture?: Uint8Array
+  /** Shown where there is no picture. */
+  readonly gif?: GifItemView
+  readonly onRemove: () => void
+}
+
+export const AttachmentPreview = ({ picture, gif, onRemove }: AttachmentPreviewProps) => {
+  const l = useL()
+  return (
+    <div data-key="attached-picture" className={style.strip}>
+      <div className={style.thumbnail}>
+        {picture ? (
+          <SizedPicture bytes={picture} label={l.attachmentImageLabel} />
+        ) : (
+          gif && <GifPictureView address={gif.preview} width={gif.width} height={gif.height} mostSide={72} />
+        )}
+      </div>
+      <span className={style.caption}>{picture ? l.attachmentImageHint : l.attachmentGifHint}</span>
+      <IconAction data-key="attachment-remove" label={l.attachmentRemove} onClick={onRemove}>
+        <CloseIcon sx={{ fontSize: 18 }} />
+      </IconAction>
+    </div>
+  )
+}

@@ -1,0 +1,113 @@
+/** What goes with a message that is being written: a picture or a GIF, and files. */
+import { computed, observableRef, runInAction } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { bytesOf } from '../../platform/pick_files'
+import { showNotice } from '../../toolkit/launchers'
+import { type MeasuredPicture, measurePicture } from '../parts/sized_picture'
+
+/** Cameras make no larger ones. */
+const mostPictureBytes = 64 * 1024 * 1024
+
+export interface Attached {
+  readonly picture?: MeasuredPicture
+  readonly gif?: core.GifItemView
+  readonly files: readonly core.NewFileView[]
+}
+
+const nothing: Attached = { files: [] }
+
+/** Nothing where the file isn't a picture, whatever its name says. */
+const readPicture = async (file: File) => {
+  if (file.size > mostPictureBytes) return undefined
+  try {
+    return await measurePicture(await bytesOf(file))
+  } catch {
+    return undefined
+  }
+}
+
+export class Attachments {
+  @observableRef accessor attached = nothing
+
+  @computed get isEmpty() {
+    const { picture, gif, files } = this.attached
+    return !picture && !gif && files.length === 0
+  }
+
+  @computed get hasRoom() {
+    return this.attached.files.length < core.maxFiles()
+  }
+
+  /** There is one picture or one GIF: the last one chosen. */
+  attachGif(gif: core.GifItemView) {
+    this.attached = { files: this.attached.files, gif }
+  }
+
+  async attachPicture(file: File) {
+    const picture = await readPicture(file)
+    if (picture) this.attached = { files: this.attached.files, picture }
+    else showNotice(tr.errNotAReadableImage)
+  }
+
+  removePicture() {
+    this.attached = { files: this.attached.files }
+  }
+
+  removeFile(file: core.NewFileView) {
+    this.attached = { ...this.attached, files: this.attached.files.filter((other) => other !== file) }
+  }
+
+  /** What was dropped or pasted: a single picture goes as one, everything else as files. */
+  async attach(files: readonly File[]) {
+    const [first, ...others] = files
+    const { picture, gif } = this.attached
+    const single = first && others.length === 0 && !picture && !gif ? await readPicture(first) : undefined
+    if (single) this.attached = { files: this.attached.files, picture: single }
+    else await this.attachFiles(files)
+  }
+
+  /** Takes what there is room for; of what it refuses, the first reason is said. */
+  async attachFiles(files: readonly File[]) {
+    const most = core.maxFiles()
+    const refusals: string[] = []
+    const read: core.NewFileView[] = []
+    for (const file of files) {
+      if (this.attached.files.length + read.length >= most) {
+        refusals.push(tr.fileTooMany(most))
+        break
+      }
+      try {
+        read.push(await readFile(file))
+      } catch (refusal) {
+        refusals.push(refusal instanceof Refusal ? refusal.message : tr.fileUnreadable(file.name))
+      }
+    }
+    // others may have come while these were read
+    const room = most - this.attached.files.length
+    if (read.length > room) refusals.push(tr.fileTooMany(most))
+    const [refusal] = refusals
+    runInAction(() => {
+      this.attached = { ...this.attached, files: [...this.attached.files, ...read.slice(0, room)] }
+    })
+    if (refusal !== undefined) showNotice(refusal)
+  }
+
+  /** Hands everything over. */
+  take() {
+    const { attached } = this
+    this.attached = nothing
+    return attached
+  }
+}
+
+/** Why a file can't be attached, in the person's language. */
+class Refusal extends Error {}
+
+const readFile = async (file: File): Promise<core.NewFileView> => {
+  const name = file.name || 'file'
+  if (file.size > core.maxFileBytes()) throw new Refusal(tr.fileTooLarge(name))
+  const bytes = await bytesOf(file)
+  if (bytes.length === 0) throw new Refusal(tr.fileUnreadable(name))
+  return { name, type: file.type, bytes }
+}

@@ -1,0 +1,77 @@
+/** The writing in the open channel: what it answers, the page it links to, and the text itself. */
+import LockIcon from '@mui/icons-material/LockOutlined'
+import OpenIcon from '@mui/icons-material/PublicRounded'
+import { observer } from 'mobx-react-lite'
+import type { ChannelView, CommunityView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { layout } from '../../toolkit/layout'
+import type { OpenChannel } from '../channel/open_channel'
+import { AttachButton, GifButton } from './attach_menu'
+import { AttachmentPreview } from './attachment_preview'
+import { ComposerField } from './composer_field'
+import { ComposerLinkPreview } from './composer_link_preview'
+import { FileAttachments } from './file_attachments'
+import { ReplyBar } from './reply_bar'
+
+const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
+  if (!channel.canSend) return l.chatCantSendIn(channel.name)
+  if (kind !== 'community') return l.composerHintConversation(name)
+  return channel.encrypted ? l.composerHintEncrypted(channel.name) : l.composerHintOpen(channel.name)
+}
+
+export const Composer = observer(({ home, community, channel }: OpenChannel) => {
+  const l = useL()
+  const { composer, place } = home
+  const { draft } = composer
+  if (!draft) return null
+  const { replyTo, link, attachments } = draft
+  const { picture, gif, files } = attachments.attached
+  const { encrypted, hasKeys, canSend, canAttach } = channel
+  const disabled = !canSend || (encrypted && !hasKeys)
+  const ReaderIcon = encrypted ? LockIcon : OpenIcon
+  const leaveOut = (change: () => void) => {
+    change()
+    // whoever pressed that button goes on writing
+    composer.focus()
+  }
+  const dropReply = () => {
+    draft.replyTo = undefined
+  }
+  return (
+    <>
+      {(picture || gif) && (
+        <AttachmentPreview
+          picture={picture?.bytes}
+          gif={gif}
+          onRemove={() => leaveOut(() => attachments.removePicture())}
+        />
+      )}
+      {files.length > 0 && (
+        <FileAttachments files={files} onRemove={(file) => leaveOut(() => attachments.removeFile(file))} />
+      )}
+      {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => leaveOut(() => link.remove())} />}
+      {replyTo && <ReplyBar authorName={replyTo.authorName} onClose={() => leaveOut(dropReply)} />}
+      <ComposerField
+        // a field of its own for each channel: its undo history must not bring back another one's text
+        key={place.key}
+        text={draft}
+        dataKey="composer"
+        hint={hintFor(l, community, channel)}
+        sendLabel={l.composerSend}
+        disabled={disabled}
+        onSend={() => composer.send()}
+        onUp={() => place.list?.focus()}
+        onEscape={replyTo && dropReply}
+        onFiles={(files) => composer.attach(files)}
+        before={
+          <>
+            <AttachButton home={home} draft={draft} disabled={disabled} />
+            {!layout.isNarrow && <ReaderIcon sx={{ color: encrypted ? 'var(--accent)' : 'var(--warning)' }} />}
+          </>
+        }
+        behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
+      />
+    </>
+  )
+})

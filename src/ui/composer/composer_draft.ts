@@ -1,0 +1,81 @@
+/** Everything unsent of one channel: it is kept while other channels are open, and its text over restarts too. */
+import { observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { recall, remember } from '../../core_bridge/memory'
+import { quietly } from '../../core_bridge/quietly'
+import type { ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import type { ChannelIds } from '../message/message_ids'
+import { ComposerLink } from './composer_link'
+import { ComposerText } from './composer_text'
+import type { Typed } from './suggestions'
+
+/** A pause in the writing after which the text is stored. */
+const storeAfter = 400
+
+export class Draft extends ComposerText {
+  @observableRef accessor replyTo: core.LineView | undefined = undefined
+  readonly link: ComposerLink
+  #stored = ''
+  #storing: (() => void) | undefined
+
+  constructor(
+    home: HomeScreenState,
+    private readonly owner: ViewState,
+    readonly channel: ChannelIds,
+  ) {
+    super(home)
+    this.link = new ComposerLink(owner)
+    this.#load()
+  }
+
+  override type(typed: Typed) {
+    super.type(typed)
+    this.link.follow(typed.text)
+    this.#storing?.()
+    this.#storing = this.owner.after(storeAfter, () => this.#store(typed.text))
+    if (!this.isEmpty) quietly(core.sendTyping(this.channel))
+  }
+
+  /** Hands everything over to the core. */
+  send() {
+    this.#storing?.()
+    const stored = this.#stored
+    const { replyTo } = this
+    const attached = this.attachments.take()
+    const written = this.take()
+    this.replyTo = undefined
+    return {
+      attached,
+      /** Erases the stored copy of the text, unless a newer one is stored by now. */
+      onTaken: () => {
+        if (stored !== '' && this.#stored === stored) this.#store('')
+      },
+      /** What was attached comes back with its text, unless something else is being written. */
+      onRefused: () => {
+        const { picture, gif, files } = attached
+        if (this.canSend || (!picture && !gif && files.length === 0)) return false
+        this.putBack(written)
+        this.attachments.attached = attached
+        this.replyTo = replyTo
+        return true
+      },
+    }
+  }
+
+  get #key() {
+    return `draft:${this.channel.communityId}:${this.channel.channelId}`
+  }
+
+  /** What was typed before the stored text came stays. */
+  async #load() {
+    const text = await recall(this.#key)
+    this.#stored = text
+    if (this.text === '') this.text = text
+  }
+
+  #store(text: string) {
+    this.#stored = text
+    remember(this.#key, text)
+  }
+}

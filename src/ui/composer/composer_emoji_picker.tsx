@@ -1,0 +1,77 @@
+/**
+ * Emoji for the message being written. The panel stays open beside the composer, which keeps the focus: people go on
+ * writing, or pick another one.
+ */
+import ClickAwayListener from '@mui/material/ClickAwayListener'
+import Grow from '@mui/material/Grow'
+import { useEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { launch } from '../../toolkit/launchers'
+import { motionOf } from '../../toolkit/motion'
+import { EmojiPicker } from '../emoji/emoji_picker'
+import { isWholeEmojiToken } from '../emoji/emoji_token'
+import style from './composer_emoji_picker.module.css'
+
+type Field = HTMLInputElement | HTMLTextAreaElement
+
+/** As if it was typed: it takes the place of what is selected, and the usual keys undo it. */
+const insertText = (field: Field, text: string) => {
+  const focused = document.activeElement
+  field.focus()
+  document.execCommand('insertText', false, text)
+  // whoever picks with the keyboard stays in the panel
+  if (focused instanceof HTMLElement) focused.focus()
+}
+
+interface ComposerPanelProps {
+  readonly field: Field
+  readonly communityId: string | undefined
+  readonly open: boolean
+  readonly close: () => void
+  readonly gone: () => void
+}
+
+let isShown = false
+
+const ComposerPanel = ({ field, communityId, open, close, gone }: ComposerPanelProps) => {
+  const panel = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    isShown = true
+    const openedByKey = document.activeElement !== field && document.activeElement?.matches(':focus-visible')
+    const first = openedByKey ? panel.current?.querySelector<HTMLElement>('[role=tab]') : field
+    first?.focus()
+    const closeByKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.stopPropagation()
+      field.focus()
+      close()
+    }
+    window.addEventListener('keydown', closeByKey, true)
+    return () => {
+      isShown = false
+      window.removeEventListener('keydown', closeByKey, true)
+    }
+  }, [field, close])
+  return createPortal(
+    <ClickAwayListener onClickAway={close}>
+      <Grow in={open} timeout={motionOf('menu')} onExited={gone}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: a press inside leaves the focus in the composer */}
+        <div ref={panel} className={style.panel} onMouseDown={(event) => event.preventDefault()}>
+          <EmojiPicker
+            communityId={communityId}
+            onPick={(emoji) => insertText(field, isWholeEmojiToken(emoji) ? `${emoji} ` : emoji)}
+          />
+        </div>
+      </Grow>
+    </ClickAwayListener>,
+    document.body,
+  )
+}
+
+/** The button that opened it also closes it: that press is one outside of the panel. */
+export const showComposerEmojiPicker = async (field: Field, communityId?: string) => {
+  if (isShown) return
+  await launch<void>((close, open, gone) => (
+    <ComposerPanel field={field} communityId={communityId} open={open} close={close} gone={gone} />
+  ))
+}

@@ -1,0 +1,137 @@
+/**
+ * Where a message is written: a field that grows with its text, the names that an "@" may mean above it, and the buttons
+ * beside it. Enter sends, Shift and Enter break the line.
+ */
+import SendIcon from '@mui/icons-material/SendRounded'
+import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
+import { observer } from 'mobx-react-lite'
+import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { IconAction } from '../parts/icon_action'
+import { showComposerEmojiPicker } from './composer_emoji_picker'
+import style from './composer_field.module.css'
+import type { ComposerText } from './composer_text'
+import { entryId, SuggestionList } from './suggestion_list'
+
+interface ComposerFieldProps {
+  readonly text: ComposerText
+  readonly dataKey: string
+  readonly hint: string
+  readonly sendLabel: string
+  readonly disabled: boolean
+  readonly onSend: () => void
+  /** Arrow up in an empty field goes to the messages. */
+  readonly onUp?: () => void
+  /** Takes back what the text belongs to, where there is such a thing. */
+  readonly onEscape?: () => void
+  /** Stands before the text: what can be added, or what there is to know about the place. */
+  readonly before?: ReactNode
+  /** More buttons behind the text. */
+  readonly behind?: ReactNode
+  /** Gets what is pasted and isn't text. */
+  readonly onFiles?: (files: readonly File[]) => void
+}
+
+/** Office programs copy a picture of their text along with it; there the text is meant. */
+const pastedFiles = ({ clipboardData }: ClipboardEvent) => {
+  const isText = clipboardData.types.includes('text/html') && clipboardData.getData('text/plain') !== ''
+  return isText ? [] : [...clipboardData.files]
+}
+
+/** What the keys do while names are offered. */
+const chooseByKey = (text: ComposerText, key: string) => {
+  if (text.suggestions.length === 0) return false
+  if (key === 'ArrowUp' || key === 'ArrowDown') text.choose(key === 'ArrowUp' ? -1 : 1)
+  else if (key === 'Enter' || key === 'Tab') text.pick()
+  else if (key === 'Escape') text.closeSuggestions()
+  else return false
+  return true
+}
+
+export const ComposerField = observer((props: ComposerFieldProps) => {
+  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, onEscape, before, behind, onFiles } = props
+  const l = useL()
+  const field = useRef<HTMLTextAreaElement>(null)
+  const listId = useId()
+  useLayoutEffect(() => {
+    text.field = field.current ?? undefined
+    // whoever opens a place can write there at once
+    text.field?.focus()
+    return () => {
+      text.field = undefined
+    }
+  }, [text])
+  const pressKey = (event: KeyboardEvent) => {
+    const { key, shiftKey, nativeEvent } = event
+    // keys that compose a character belong to whoever composes it
+    if (nativeEvent.isComposing) return
+    if (!chooseByKey(text, key)) {
+      if (key === 'Enter' && !shiftKey) onSend()
+      else if (key === 'ArrowUp' && text.text === '' && onUp) onUp()
+      else if (key === 'Escape' && onEscape) onEscape()
+      else return
+    }
+    event.preventDefault()
+  }
+  return (
+    <>
+      {text.suggestions.length > 0 && (
+        <SuggestionList
+          id={listId}
+          communityId={text.communityId}
+          suggestions={text.suggestions}
+          selected={text.chosen}
+          onPick={(suggestion) => text.pick(suggestion)}
+        />
+      )}
+      <div className={style.box}>
+        {before}
+        <textarea
+          ref={field}
+          rows={1}
+          data-key={dataKey}
+          className={style.field}
+          placeholder={hint}
+          aria-label={hint}
+          {...(text.suggestions.length > 0 && {
+            'aria-controls': listId,
+            'aria-activedescendant': entryId(listId, text.chosen),
+          })}
+          disabled={disabled}
+          maxLength={core.maxMessageLength()}
+          value={text.text}
+          onChange={({ target }) => text.type({ text: target.value, cursor: target.selectionEnd })}
+          onKeyDown={pressKey}
+          onPaste={(event) => {
+            const files = onFiles ? pastedFiles(event) : []
+            if (files.length === 0) return
+            event.preventDefault()
+            onFiles?.(files)
+          }}
+        />
+        {behind}
+        <IconAction
+          data-key="composer-emoji"
+          label={l.composerEmoji}
+          disabled={disabled}
+          onClick={() => field.current && showComposerEmojiPicker(field.current, text.communityId)}
+        >
+          <EmojiIcon />
+        </IconAction>
+        <IconAction
+          data-key={`${dataKey}-send`}
+          color="primary"
+          label={sendLabel}
+          disabled={disabled || !text.canSend}
+          onClick={() => {
+            onSend()
+            field.current?.focus()
+          }}
+        >
+          <SendIcon />
+        </IconAction>
+      </div>
+    </>
+  )
+})

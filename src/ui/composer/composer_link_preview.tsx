@@ -1,0 +1,27 @@
+/** The preview that will go with the message being written, and a way to leave it out. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import type { LinkPreviewView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { LinkPreviewBox } from '../message/link_preview_box'
+import { IconAction } from '../parts/icon_action'
+import { SizedPicture } from '../parts/sized_picture'
+
+interface ComposerLinkPreviewProps {
+  readonly preview: LinkPreviewView
+  readonly onClose: () => void
+}
+
+export const ComposerLinkPreview = ({ preview, onClose }: ComposerLinkPreviewProps) => {
+  const l = useL()
+  return (
+    <LinkPreviewBox
+      page={preview}
+      picture={preview.picture.length > 0 && <SizedPicture bytes={preview.picture} />}
+      action={
+        <IconAction data-key="link-preview-remove" label={l.linkPreviewRemove} onClick={onClose}>
+          <CloseIcon sx={{ fontSize: 18 }} />
+        </IconAction>
+      }
+    />
+  )
+}

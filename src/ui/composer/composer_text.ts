@@ -1,0 +1,117 @@
+/** A text being written: it knows whom its "@" names mean, and offers names while one is typed. */
+import { computed, observable, observableRef, runInAction } from 'mobx'
+import { CommunityEmojis } from '../emoji/community_emojis'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { encodeMentions, type MentionIds, namedMembers } from '../message/mentions'
+import { Attachments } from './attachments'
+import {
+  emojiQueryAt,
+  emojiSuggestions,
+  insertSuggestion,
+  mentionQueryAt,
+  mentionSuggestions,
+  type Query,
+  type Suggestion,
+  type Typed,
+} from './suggestions'
+
+/** A text with the people that its names mean. */
+export interface Written {
+  readonly text: string
+  readonly mentionIds: MentionIds
+}
+
+export class ComposerText {
+  @observable accessor text = ''
+  @observableRef accessor suggestions: readonly Suggestion[] = []
+  /** The suggestion that Enter takes. */
+  @observable accessor chosen = 0
+  /** Where it is written, set by the view. */
+  field: HTMLTextAreaElement | undefined
+  readonly attachments = new Attachments()
+  #mentionIds: MentionIds = new Map()
+  #query: Query | undefined
+
+  constructor(protected readonly home: HomeScreenState) {}
+
+  @computed get isEmpty() {
+    return this.text.trim() === ''
+  }
+
+  @computed get canSend() {
+    return !this.isEmpty || !this.attachments.isEmpty
+  }
+
+  /** The text to send, in which names that were picked, or written whole, are people again. */
+  get encoded() {
+    const text = this.text.trim()
+    const named = namedMembers(text, this.home.data.members)
+    return encodeMentions(text, new Map([...named, ...this.#mentionIds]), this.#mayMentionEveryone)
+  }
+
+  /** The person changed the text. */
+  type(typed: Typed) {
+    runInAction(() => {
+      this.text = typed.text
+      this.suggestions = this.#suggest(typed)
+      this.chosen = 0
+    })
+  }
+
+  /** Goes through the suggestions, round and round. */
+  choose(step: number) {
+    const { length } = this.suggestions
+    this.chosen = (this.chosen + step + length) % length
+  }
+
+  pick(suggestion = this.suggestions[this.chosen]) {
+    const { field } = this
+    if (!this.#query || !suggestion || !field) return
+    const { start } = this.#query
+    const typed = { text: field.value, cursor: field.selectionEnd }
+    const after = insertSuggestion(typed, start, suggestion, this.#mentionIds)
+    field.focus()
+    field.setSelectionRange(start, typed.cursor)
+    // as if it was typed, so that the usual keys undo it
+    document.execCommand('insertText', false, after.text.slice(start, after.cursor))
+  }
+
+  closeSuggestions() {
+    this.suggestions = []
+  }
+
+  /** Hands the text over and leaves the field empty. */
+  take(): Written {
+    const written = { text: this.text, mentionIds: this.#mentionIds }
+    runInAction(() => {
+      this.text = ''
+      this.suggestions = []
+    })
+    this.#mentionIds = new Map()
+    return written
+  }
+
+  /** Brings back what could not be sent, in front of what was written meanwhile. */
+  putBack({ text, mentionIds }: Written) {
+    this.#mentionIds = new Map([...mentionIds, ...this.#mentionIds])
+    this.text = this.isEmpty ? text : `${text}\n${this.text}`
+  }
+
+  get communityId() {
+    return this.home.place.community ?? ''
+  }
+
+  /** People for an "@", the community's own emoji for a ":". */
+  #suggest(typed: Typed): readonly Suggestion[] {
+    const { data } = this.home
+    this.#query = mentionQueryAt(typed)
+    if (this.#query) return mentionSuggestions(this.#query.query, data.members, this.#mayMentionEveryone)
+    this.#query = emojiQueryAt(typed)
+    const emoji = this.#query && CommunityEmojis.itemsOfKind(this.communityId, 'emoji')
+    return this.#query && emoji ? emojiSuggestions(this.#query.query, emoji) : []
+  }
+
+  get #mayMentionEveryone() {
+    return this.home.data.moderation?.perms.mentionEveryone ?? false
+  }
+}

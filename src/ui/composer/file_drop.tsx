@@ -1,0 +1,56 @@
+/** Files that are dragged over the chat can be dropped on it. */
+import FileIcon from '@mui/icons-material/AttachFileRounded'
+import { type DragEvent, type ReactNode, useState } from 'react'
+import { useL } from '../../l10n/use_l'
+import type { HomeScreenState } from '../home/home_screen_state'
+import style from './file_drop.module.css'
+
+const holdsFiles = ({ dataTransfer }: { readonly dataTransfer: DataTransfer | null }) =>
+  dataTransfer?.types.includes('Files') ?? false
+
+/** The browser would open a file that is dropped beside the chat in place of the application. */
+export const refuseStrayFiles = (home: HomeScreenState) => {
+  const refuse = (event: globalThis.DragEvent) => {
+    if (event.defaultPrevented || !holdsFiles(event)) return
+    event.preventDefault()
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
+  }
+  home.listen(window, 'dragover', refuse)
+  home.listen(window, 'drop', refuse)
+}
+
+interface FileDropProps {
+  readonly home: HomeScreenState
+  readonly className?: string
+  readonly children: ReactNode
+}
+
+export const FileDrop = ({ home, className, children }: FileDropProps) => {
+  const l = useL()
+  const [held, setHeld] = useState(false)
+  const drop = (event: DragEvent) => {
+    event.preventDefault()
+    setHeld(false)
+    home.composer.attach([...event.dataTransfer.files])
+  }
+  return (
+    <main className={className} onDragEnter={(event) => holdsFiles(event) && setHeld(true)}>
+      {children}
+      {held && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the same files can be chosen with a button
+        <div
+          data-key="file-drop"
+          className={style.target}
+          onDragOver={(event) => event.preventDefault()}
+          onDragLeave={() => setHeld(false)}
+          onDrop={drop}
+        >
+          <div className={style.hint}>
+            <FileIcon sx={{ fontSize: 48 }} />
+            {l.fileDropHint}
+          </div>
+        </div>
+      )}
+    </main>
+  )
+}

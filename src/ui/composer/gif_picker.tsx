@@ -1,0 +1,92 @@
+/** Finds a GIF or a sticker of the GIF service for a message. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import CircularProgress from '@mui/material/CircularProgress'
+import ToggleButton from '@mui/material/ToggleButton'
+import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
+import { observer } from 'mobx-react-lite'
+import type { GifItemView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { showDialog, useIsPage } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { GifPictureView } from '../message/gif_picture'
+import { IconAction } from '../parts/icon_action'
+import { SearchField } from '../parts/search_field'
+import style from './gif_picker.module.css'
+import { GifPickerState } from './gif_picker_state'
+
+interface ResultsProps {
+  readonly state: GifPickerState
+  readonly onPick: (gif: GifItemView) => void
+}
+
+const Results = observer(({ state, onPick }: ResultsProps) => {
+  const l = useL()
+  const { error, loading, results } = state
+  if (error !== undefined) {
+    return (
+      <p role="alert" className={style.note}>
+        {error}
+      </p>
+    )
+  }
+  if (results.length === 0) {
+    return <div className={style.note}>{loading ? <CircularProgress /> : <p role="status">{l.gifPickerEmpty}</p>}</div>
+  }
+  return (
+    <div className={style.results} aria-busy={loading}>
+      {results.map((gif) => (
+        <button
+          key={gif.preview}
+          type="button"
+          data-key="gif"
+          className={style.tile}
+          title={gif.title}
+          onClick={() => onPick(gif)}
+        >
+          <GifPictureView address={gif.preview} width={gif.width} height={gif.height} mostSide={150} />
+        </button>
+      ))}
+    </div>
+  )
+})
+
+const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => void }) => {
+  const state = useViewState(() => new GifPickerState())
+  const l = useL()
+  const { stickers, query } = state
+  return (
+    <div className={useIsPage() ? `${style.picker} ${style.page}` : style.picker}>
+      <div className={style.header}>
+        <ToggleButtonGroup
+          exclusive
+          size="small"
+          value={stickers}
+          aria-label={l.mediaGifsAndStickers}
+          onChange={(_event, chosen: boolean | null) => chosen !== null && state.choose(chosen)}
+        >
+          <ToggleButton value={false}>{l.gifPickerTab}</ToggleButton>
+          <ToggleButton value={true}>{l.stickerPickerTab}</ToggleButton>
+        </ToggleButtonGroup>
+        <IconAction size="medium" data-key="gif-close" label={l.actionClose} onClick={() => close()}>
+          <CloseIcon />
+        </IconAction>
+      </div>
+      <SearchField
+        data-key="gif-query"
+        size="small"
+        hint={stickers ? l.stickerPickerSearch : l.gifPickerSearch}
+        value={query}
+        onChange={({ target }) => state.type(target.value)}
+        onKeyDown={({ key }) => key === 'Enter' && state.load()}
+        autoFocus
+      />
+      <Results state={state} onPick={close} />
+      <p className={style.credit}>{l.gifPickerCredit}</p>
+    </div>
+  )
+})
+
+/** Nothing when the person chose none. */
+export const showGifPicker = () =>
+  showDialog<GifItemView>((close) => <GifPicker close={close} />, { label: tr.mediaGifsAndStickers })

@@ -1,0 +1,171 @@
+/**
+ * Messages on their way: they stand under the newest line until they arrive as lines. The core keeps them over restarts
+ * and sends them when it can.
+ */
+import { computed, observableShallow, runInAction } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { make } from '../../core_bridge/wire'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { readPictureHeader } from '../../platform/picture_header'
+import { attempt } from '../../toolkit/attempt'
+import { showNotice } from '../../toolkit/launchers'
+import { ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { messageImages } from '../message/message_image'
+import { attachedParts, Outgoing } from '../message/outgoing'
+
+export class HomeOutbox extends ViewState {
+  @observableShallow accessor outgoing: Outgoing[] = []
+
+  constructor(private readonly home: HomeScreenState) {
+    super()
+  }
+
+  override start() {
+    this.refresh()
+  }
+
+  /** Those of the open channel, in the order they were written. */
+  @computed get here(): readonly Outgoing[] {
+    const { community, channel } = this.home.place
+    return this.outgoing.filter(
+      ({ channel: { communityId, channelId } }) => communityId === community && channelId === channel,
+    )
+  }
+
+  /** Sends a message, or tries again: what the core has taken is never queued twice. */
+  async deliver(outgoing: Outgoing) {
+    const { line, message } = outgoing
+    const picture = message?.attached.picture?.bytes
+    if (picture) messageImages.put(line.id, picture)
+    runInAction(() => {
+      if (!this.outgoing.includes(outgoing)) this.outgoing.push(outgoing)
+      outgoing.sending = true
+      outgoing.error = undefined
+    })
+    try {
+      outgoing.localId ??= await this.#queue(outgoing)
+      // the line that it becomes shows the same picture at once
+      if (picture) messageImages.put(outgoing.localId, picture)
+      await core.sendQueued({ localId: outgoing.localId })
+    } catch (error) {
+      if (outgoing.localId === undefined && message?.onRefused()) {
+        this.#remove(outgoing)
+        showNotice(tr.messageSendFailed(errorText(error)))
+        return
+      }
+      runInAction(() => {
+        outgoing.sending = false
+        outgoing.failed = outgoing.localId === undefined
+        outgoing.error = errorText(error)
+      })
+      await this.refresh()
+      return
+    }
+    await this.home.data.reload()
+    this.#remove(outgoing)
+  }
+
+  async discard(outgoing: Outgoing) {
+    const { localId } = outgoing
+    const discarded = localId === undefined || (await attempt(() => core.discardQueued({ localId })))
+    if (discarded) this.#remove(outgoing)
+  }
+
+  /** Takes over what the core still has to send. */
+  async refresh() {
+    const queued = await quietly(core.outbox())
+    if (!queued || this.ended || (queued.length === 0 && this.outgoing.length === 0)) return
+    const waiting = new Map(queued.map((message) => [message.localId, message]))
+    runInAction(() => {
+      this.outgoing = this.outgoing.filter(
+        ({ sending, localId }) => sending || localId === undefined || waiting.has(localId),
+      )
+      for (const outgoing of this.outgoing) {
+        const message = outgoing.sending ? undefined : waiting.get(outgoing.localId ?? '')
+        if (message) readProblem(outgoing, message)
+      }
+      // one that is being queued may be in the answer already, under an id that isn't known here yet
+      if (this.outgoing.some(({ sending, localId }) => sending && localId === undefined)) return
+      const known = new Set(this.outgoing.map(({ localId }) => localId))
+      this.outgoing.push(
+        ...queued.filter(({ localId }) => !known.has(localId)).map((message) => this.#restore(message)),
+      )
+    })
+  }
+
+  /** The open channel's lines were read: what is among them is no longer on its way. */
+  arrived(lines: readonly core.LineView[]) {
+    if (this.here.length === 0) return
+    const here = new Set(this.here.map(({ localId }) => localId))
+    const arrived = new Set(lines.map(({ id }) => id).filter((id) => here.has(id)))
+    if (arrived.size > 0) this.outgoing = this.outgoing.filter(({ localId }) => !arrived.has(localId ?? ''))
+  }
+
+  /** What the person wrote as the line that it becomes. */
+  lineOf(written: Pick<core.LineView, 'id' | 'text'> & Partial<core.LineView>) {
+    const { data, me, myName } = this.home
+    const mentions = data.members.filter(({ userId }) => written.text.includes(`<@${userId}>`))
+    return make(core.LineView, {
+      authorId: me,
+      authorName: myName,
+      mine: true,
+      sentAt: Date.now(),
+      mentions,
+      ...written,
+    })
+  }
+
+  async #queue({ channel, message }: Outgoing) {
+    const localId = await core.queueMessage({
+      ...channel,
+      text: message?.text ?? '',
+      replyMessageId: message?.replyMessageId,
+      linkPreview: message?.linkPreview,
+      picture: message?.attached.picture?.bytes,
+      gif: message?.attached.gif,
+      files: message?.attached.files ?? [],
+      fallbackText: tr.fileNeedsUpdate,
+    })
+    message?.onTaken()
+    return localId
+  }
+
+  /** A message from before this start. When it was written isn't known. */
+  #restore(queued: core.QueuedView) {
+    const { localId, communityId, channelId, text, picture, gif, files, replyAuthorName } = queued
+    const size = picture && readPictureHeader(picture)
+    if (picture) messageImages.put(localId, picture)
+    const line = this.lineOf({
+      id: localId,
+      text,
+      ...attachedParts({ picture: size && { bytes: picture, ...size }, gif, files: [] }),
+      files,
+      reply:
+        replyAuthorName === undefined
+          ? undefined
+          : {
+              messageId: '',
+              authorId: '',
+              authorName: replyAuthorName,
+              text: tr.replyingTo(replyAuthorName),
+              kind: 'text',
+            },
+    })
+    const outgoing = new Outgoing(this, { communityId, channelId }, line)
+    outgoing.localId = localId
+    readProblem(outgoing, queued)
+    return outgoing
+  }
+
+  #remove(outgoing: Outgoing) {
+    this.outgoing = this.outgoing.filter((other) => other !== outgoing)
+  }
+}
+
+const readProblem = (outgoing: Outgoing, { error, failed }: core.QueuedView) => {
+  outgoing.error = error === undefined ? '' : errorText(error)
+  outgoing.failed = failed
+}

@@ -1,0 +1,126 @@
+/** Puts a question with its possible answers to a channel. */
+import AddIcon from '@mui/icons-material/AddRounded'
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import Button from '@mui/material/Button'
+import FormControlLabel from '@mui/material/FormControlLabel'
+import InputAdornment from '@mui/material/InputAdornment'
+import Switch from '@mui/material/Switch'
+import TextField from '@mui/material/TextField'
+import { observable, observableShallow } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { runBusy } from '../../toolkit/busy'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import type { ChannelIds } from '../message/message_ids'
+import { AppDialog } from '../parts/app_dialog'
+import { IconAction } from '../parts/icon_action'
+import style from './poll_dialog.module.css'
+
+const fewestOptions = 2
+const mostOptions = 10
+
+/** One possible answer. It stays itself while others come and go, and so does its field. */
+class Option {
+  @observable accessor text = ''
+  constructor(readonly id: number) {}
+}
+
+class PollDialogState extends ViewState {
+  @observable accessor question = ''
+  @observableShallow accessor options = [new Option(0), new Option(1)]
+  @observable accessor multiple = false
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+  #next = fewestOptions
+
+  constructor(
+    private readonly channel: ChannelIds,
+    private readonly close: (posted: boolean) => void,
+  ) {
+    super()
+  }
+
+  add() {
+    this.options.push(new Option(this.#next++))
+  }
+
+  remove(option: Option) {
+    this.options = this.options.filter((other) => other !== option)
+  }
+
+  /** What a poll has to be, the core knows best. */
+  post() {
+    const { question, multiple, channel } = this
+    const options = this.options.map(({ text }) => text)
+    return runBusy(this, async () => {
+      await core.sendPoll({ ...channel, question, options, multiple })
+      this.close(true)
+    })
+  }
+}
+
+interface PollDialogProps {
+  readonly channel: ChannelIds
+  readonly close: (posted: boolean) => void
+}
+
+const PollDialog = observer(({ channel, close }: PollDialogProps) => {
+  const state = useViewState(() => new PollDialogState(channel, close))
+  const l = useL()
+  const { options, busy, error } = state
+  return (
+    <AppDialog
+      title={l.pollNewTitle}
+      width={440}
+      action={{ key: 'poll-post', label: l.pollPost, run: () => state.post() }}
+      busy={busy}
+      error={error}
+    >
+      <TextField data-key="poll-question" label={l.botFieldQuestion} {...bindText(state, 'question')} autoFocus />
+      {options.map((option, index) => (
+        <TextField
+          key={option.id}
+          data-key={`poll-answer-${index + 1}`}
+          label={l.pollAlternative(index + 1)}
+          {...bindText(option, 'text')}
+          // whoever adds one goes on writing there
+          autoFocus={option.id >= fewestOptions}
+          slotProps={{
+            input: {
+              endAdornment: options.length > fewestOptions && (
+                <InputAdornment position="end">
+                  <IconAction edge="end" label={l.pollRemoveAlternative} onClick={() => state.remove(option)}>
+                    <CloseIcon sx={{ fontSize: 18 }} />
+                  </IconAction>
+                </InputAdornment>
+              ),
+            },
+          }}
+        />
+      ))}
+      {options.length < mostOptions && (
+        <Button data-key="poll-add" className={style.add} startIcon={<AddIcon />} onClick={() => state.add()}>
+          {l.pollAddAlternative}
+        </Button>
+      )}
+      <FormControlLabel
+        label={l.pollAllowSeveral}
+        control={
+          <Switch
+            checked={state.multiple}
+            onChange={({ target }) => {
+              state.multiple = target.checked
+            }}
+          />
+        }
+      />
+    </AppDialog>
+  )
+})
+
+/** True when the poll was posted. */
+export const showPollDialog = (channel: ChannelIds) =>
+  showDialog<boolean>((close) => <PollDialog channel={channel} close={close} />)

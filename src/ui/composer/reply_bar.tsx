@@ -1,0 +1,24 @@
+/** Above the composer while an answer is being written: to whom, and a way to write no answer after all. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import ReplyIcon from '@mui/icons-material/ReplyRounded'
+import { useL } from '../../l10n/use_l'
+import { IconAction } from '../parts/icon_action'
+import style from './reply_bar.module.css'
+
+interface ReplyBarProps {
+  readonly authorName: string
+  readonly onClose: () => void
+}
+
+export const ReplyBar = ({ authorName, onClose }: ReplyBarProps) => {
+  const l = useL()
+  return (
+    <div className={style.bar}>
+      <ReplyIcon sx={{ fontSize: 16 }} />
+      <span className={style.text}>{l.replyingTo(authorName)}</span>
+      <IconAction data-key="reply-cancel" color="inherit" label={l.replyCancel} onClick={onClose}>
+        <CloseIcon sx={{ fontSize: 18 }} />
+      </IconAction>
+    </div>
+  )
+}

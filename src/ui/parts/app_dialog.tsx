@@ -1,0 +1,100 @@
+/**
+ * The frame of every dialog: a title, what it holds, what went wrong, and its buttons. On small screens it is a page of its
+ * own with a way back.
+ */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import Button from '@mui/material/Button'
+import DialogActions from '@mui/material/DialogActions'
+import DialogContent from '@mui/material/DialogContent'
+import DialogTitle from '@mui/material/DialogTitle'
+import IconButton from '@mui/material/IconButton'
+import type { FormEvent, ReactNode } from 'react'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { useDismiss, useIsPage } from '../../toolkit/launchers'
+import style from './app_dialog.module.css'
+
+interface AppDialogProps {
+  readonly title: string
+  readonly children: ReactNode
+  /** Of what it holds, in pixels; a small window narrows it. */
+  readonly width?: number
+  /** For what scrolls by itself: how high that is, where there is room. */
+  readonly height?: number
+  /** What the dialog is for: its main button, which Enter in a field presses too. */
+  readonly action?: Action
+  /** The action is under way. */
+  readonly busy?: boolean
+  /** Why it didn't work. */
+  readonly error?: string
+  /** On the button that only closes the dialog. */
+  readonly closeLabel?: string
+  /** There is no field to begin in: the last button has the focus. */
+  readonly focusButton?: boolean
+}
+
+const bringIntoView = (text: HTMLElement | null) => text?.scrollIntoView()
+
+export const AppDialog = (props: AppDialogProps) => {
+  const { title, children, width, height, action, busy = false, error, focusButton } = props
+  const l = useL()
+  const dismiss = useDismiss()
+  const page = useIsPage()
+  const { closeLabel = action ? l.actionCancel : l.actionClose } = props
+  const heading = (
+    <DialogTitle className={style.title}>
+      <span className={style.titleText}>{title}</span>
+    </DialogTitle>
+  )
+  const frame = (
+    <>
+      {page ? (
+        <div className={style.pageTitle}>
+          <IconButton data-key="dialog-close" aria-label={l.actionClose} onClick={dismiss}>
+            <CloseIcon />
+          </IconButton>
+          {heading}
+        </div>
+      ) : (
+        heading
+      )}
+      <DialogContent className={style.body}>
+        <div className={style.content} style={{ width, ...(height && { flex: `1 1 ${height}px`, minHeight: 0 }) }}>
+          {children}
+          {error !== undefined && (
+            <p role="alert" ref={bringIntoView} className={style.error}>
+              {error}
+            </p>
+          )}
+        </div>
+      </DialogContent>
+      <DialogActions disableSpacing className={page ? style.pageActions : style.actions}>
+        <Button data-key="dialog-cancel" disabled={busy} autoFocus={focusButton && !action} onClick={dismiss}>
+          {closeLabel}
+        </Button>
+        {action && (
+          <Button
+            type="submit"
+            data-key={action.key}
+            variant="contained"
+            color={action.danger ? 'error' : 'primary'}
+            disabled={busy || action.disabled}
+            autoFocus={focusButton}
+          >
+            {action.label}
+          </Button>
+        )}
+      </DialogActions>
+    </>
+  )
+  if (!action) return frame
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    action.run()
+  }
+  return (
+    <form className={style.form} onSubmit={submit} noValidate>
+      {frame}
+    </form>
+  )
+}

@@ -1,0 +1,65 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { Avatar } from './avatar'
+import { Pictures } from './pictures'
+
+let red: Uint8Array
+let blue: Uint8Array
+
+const paint = async (color: string) => {
+  const canvas = new OffscreenCanvas(8, 8)
+  const brush = canvas.getContext('2d')
+  if (brush) brush.fillStyle = color
+  brush?.fillRect(0, 0, 8, 8)
+  return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())
+}
+
+beforeAll(async () => {
+  red = await paint('red')
+  blue = await paint('blue')
+})
+
+const shown = () => [...document.querySelectorAll('img')].map(({ src }) => src)
+
+test('a picture is fetched once for all who show it, and changes without ever going away', async () => {
+  let picture: Uint8Array | undefined = red
+  const fake = connectFakeCore({ avatar: () => picture })
+  draw(
+    <main>
+      <Avatar id="ada" name="Ada" size={40} />
+      <Avatar id="ada" name="Ada" size={20} />
+    </main>,
+  )
+  await vi.waitFor(() => expect(shown()).toHaveLength(2))
+  expect(fake.asked('avatar')).toEqual([{ userId: 'ada' }])
+  const [first] = shown()
+  const image = document.querySelector('img')
+  await vi.waitFor(() => expect(image?.naturalWidth).toBe(8))
+
+  Pictures.forget()
+  await vi.waitFor(() => expect(fake.asked('avatar')).toHaveLength(2))
+  expect(shown()).toEqual([first, first])
+
+  picture = blue
+  Pictures.forget({ account: 'ada' })
+  await vi.waitFor(() => expect(shown()[0]).not.toBe(first))
+  expect(document.querySelector('img')).toBe(image)
+
+  picture = undefined
+  Pictures.forget({ account: 'ada' })
+  await expect.element(page.getByText('A').first()).toBeVisible()
+})
+
+test('without a picture there is the first letter of the name, marks and all', async () => {
+  connectFakeCore({})
+  draw(
+    <main>
+      <Avatar id="a" name="élan" size={40} />
+      <Avatar id="b" name="👩‍🚀 Sally" size={40} />
+      <Avatar id="c" name="" size={40} />
+    </main>,
+  )
+  await vi.waitFor(() => expect(document.querySelector('main')?.textContent).toBe('É👩‍🚀?'))
+})

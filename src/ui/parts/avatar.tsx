@@ -1,0 +1,41 @@
+/** A person's round picture, or the first letter of their name on their colour. */
+import { observer } from 'mobx-react-lite'
+import { nameHashColor, textOn } from '../palette'
+import style from './avatar.module.css'
+import { useAvatar } from './pictures'
+import { SizedPicture } from './sized_picture'
+
+interface AvatarProps {
+  readonly id: string
+  readonly name: string
+  /** Its width in pixels. */
+  readonly size: number
+}
+
+const letters = new Intl.Segmenter()
+
+/** A letter with all its marks, or a whole emoji. */
+const initialOf = (name: string) => {
+  const [first] = letters.segment(name.trim())
+  return first?.segment.toUpperCase() ?? '?'
+}
+
+/** Its name always stands beside it, so it is not read aloud. */
+export const Avatar = observer(({ id, name, size }: AvatarProps) => {
+  const bytes = useAvatar(id)
+  const color = nameHashColor(id)
+  return (
+    <span
+      aria-hidden="true"
+      className={style.avatar}
+      style={{
+        width: size,
+        height: size,
+        fontSize: size * 0.4,
+        ...(!bytes && { background: color, color: textOn(color) }),
+      }}
+    >
+      {bytes ? <SizedPicture bytes={bytes} width={size} height={size} /> : initialOf(name)}
+    </span>
+  )
+})

@@ -1,0 +1,28 @@
+/** The question before something that can't be taken back. */
+import { showDialog } from '../../toolkit/launchers'
+import { AppDialog } from './app_dialog'
+import dialog from './app_dialog.module.css'
+
+interface Question {
+  readonly title: string
+  readonly explanation: string
+  readonly yes: string
+  /** What it does hurts. */
+  readonly danger?: boolean
+}
+
+/** True only when the person said yes. */
+export const confirm = ({ title, explanation, yes, danger }: Question) =>
+  showDialog<boolean>(
+    (close) => (
+      <AppDialog
+        title={title}
+        width={420}
+        action={{ key: 'confirm-yes', label: yes, run: () => close(true), danger }}
+        focusButton
+      >
+        <p className={dialog.text}>{explanation}</p>
+      </AppDialog>
+    ),
+    { floating: true },
+  )

@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import { showInAppNotification } from './in_app_notification'
+
+test('the newest banner is the one that is seen; a tap takes it down and goes there once', async () => {
+  const [goBack, goThere] = [vi.fn(), vi.fn()]
+  draw(<main />)
+  showInAppNotification({ title: 'Bob', body: 'earlier', onTap: goBack })
+  showInAppNotification({ title: 'Ada', body: 'hello', onTap: goThere })
+  const banner = page.getByTestId('in-app-notification')
+  await expect.element(banner).toHaveTextContent('Adahello')
+  await banner.click()
+  await expect.element(banner).not.toBeInTheDocument()
+  expect([goBack.mock.calls.length, goThere.mock.calls.length]).toEqual([0, 1])
+})

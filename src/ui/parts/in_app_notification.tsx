@@ -1,0 +1,28 @@
+/** A banner at the top of the window for what happens elsewhere while the person is using it. */
+import ChatIcon from '@mui/icons-material/ChatBubbleRounded'
+import { closeBanner, showBanner } from '../../toolkit/launchers'
+import style from './in_app_notification.module.css'
+
+interface InAppNotification {
+  readonly title: string
+  readonly body: string
+  /** Goes to what it tells of. */
+  readonly onTap?: () => void
+}
+
+/** A new one takes the place of the one that is shown. */
+export const showInAppNotification = ({ title, body, onTap }: InAppNotification) => {
+  const tap = () => {
+    closeBanner()
+    onTap?.()
+  }
+  showBanner(
+    <button type="button" data-key="in-app-notification" className={style.banner} onClick={tap}>
+      <ChatIcon className={style.icon} sx={{ fontSize: 18 }} />
+      <span role="alert" className={style.texts}>
+        <strong className={style.title}>{title}</strong>
+        <span className={style.body}>{body}</span>
+      </span>
+    </button>,
+  )
+}

@@ -1,0 +1,119 @@
+/**
+ * People's pictures and communities' icons. Each is fetched once for all who show it, and what was known stays on the
+ * screen while it is fetched again.
+ */
+import { observableRef } from 'mobx'
+import { useEffect } from 'react'
+import * as core from '../../core_bridge/core'
+import { bytesOf, pickFiles } from '../../platform/pick_files'
+import { isHarmlessPicture } from '../../platform/picture_header'
+
+type Bytes = Uint8Array | undefined
+
+const sameBytes = (a: Bytes, b: Bytes) =>
+  a === b || (a?.length === b?.length && a !== undefined && a.every((byte, i) => byte === b?.[i]))
+
+/** One picture as it was last received; equal bytes stay the same object, so that nothing blinks. */
+class Picture {
+  @observableRef accessor bytes: Bytes = undefined
+  #viewers = 0
+  #current = false
+  #asked = 0
+
+  constructor(private readonly fetch: () => Promise<Bytes>) {}
+
+  get isShown() {
+    return this.#viewers > 0
+  }
+
+  /** Fetches it for a view, and again whenever it is forgotten; the answer ends that. */
+  show() {
+    this.#viewers++
+    this.#load()
+    return () => {
+      this.#viewers--
+    }
+  }
+
+  forget() {
+    this.#current = false
+    if (this.isShown) this.#load()
+  }
+
+  async #load() {
+    if (this.#current) return
+    this.#current = true
+    const asked = ++this.#asked
+    // without an answer, what was known stays until it is forgotten
+    const fetched = await this.fetch().catch(() => this.bytes)
+    const bytes = fetched && isHarmlessPicture(fetched) ? fetched : undefined
+    if (asked === this.#asked && !sameBytes(bytes, this.bytes)) this.bytes = bytes
+  }
+}
+
+const mostKept = 400
+
+class PictureShelf {
+  /** The first one was not asked for the longest. */
+  readonly #pictures = new Map<string, Picture>()
+
+  constructor(private readonly fetch: (id: string) => Promise<Bytes>) {}
+
+  of(id: string) {
+    const picture = this.#pictures.get(id) ?? new Picture(() => this.fetch(id))
+    this.#pictures.delete(id)
+    if (this.#pictures.size >= mostKept) this.#dropOldest()
+    this.#pictures.set(id, picture)
+    return picture
+  }
+
+  forget(id: string) {
+    this.#pictures.get(id)?.forget()
+  }
+
+  forgetAll() {
+    for (const picture of this.#pictures.values()) picture.forget()
+  }
+
+  #dropOldest() {
+    for (const [id, picture] of this.#pictures) {
+      if (picture.isShown) continue
+      this.#pictures.delete(id)
+      return
+    }
+  }
+}
+
+const avatars = new PictureShelf((userId) => core.avatar({ userId }))
+const icons = new PictureShelf((communityId) => core.communityIcon({ communityId }))
+
+/** For observers: the picture's bytes, or nothing while there is none. */
+const usePicture = (picture: Picture) => {
+  useEffect(() => picture.show(), [picture])
+  return picture.bytes
+}
+
+export const useAvatar = (userId: string) => usePicture(avatars.of(userId))
+export const useCommunityIcon = (communityId: string) => usePicture(icons.of(communityId))
+
+export const Pictures = {
+  /** Whether a person whose avatar is on the screen has a picture. */
+  hasAvatar: (account: string) => avatars.of(account).bytes !== undefined,
+
+  /** Has a picture fetched again, or every one: what is shown at once, the rest when it is next shown. */
+  forget({ account, community }: { readonly account?: string; readonly community?: string } = {}) {
+    if (account !== undefined) avatars.forget(account)
+    if (community !== undefined) icons.forget(community)
+    if (account !== undefined || community !== undefined) return
+    avatars.forgetAll()
+    icons.forgetAll()
+  },
+}
+
+export const pictureTypes = 'image/png,image/jpeg,image/webp,image/gif'
+
+/** Lets the person choose a picture; nothing when they choose none. */
+export const pickImageBytes = async () => {
+  const [file] = await pickFiles({ accept: pictureTypes })
+  return file && bytesOf(file)
+}

@@ -1,0 +1,23 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { blinkingGif } from '../../../tests/pictures'
+import { draw } from '../../../tests/views'
+import { setReduceMotion } from '../../toolkit/motion'
+import { SizedPicture } from './sized_picture'
+
+afterEach(() => setReduceMotion(true))
+
+test('an animation stands still for whoever wants stillness, until they change their mind', async () => {
+  draw(<SizedPicture bytes={blinkingGif()} width={20} height={20} label="GIF" />)
+  await expect.poll(() => document.querySelector('canvas')?.width).toBe(1)
+  setReduceMotion(false)
+  await expect.poll(() => document.querySelector('img')?.naturalWidth).toBe(1)
+  await expect.element(page.getByRole('img', { name: 'GIF' })).toBeVisible()
+})
+
+test('a drawing with scripts is no picture, whatever sent it', async () => {
+  const onBroken = vi.fn()
+  const drawing = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
+  draw(<SizedPicture bytes={drawing} width={20} height={20} onBroken={onBroken} />)
+  await expect.poll(() => onBroken.mock.calls.length).toBe(1)
+})

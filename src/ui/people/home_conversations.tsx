@@ -1,0 +1,85 @@
+/** The person's conversations: one row for each person and each group. */
+import NewIcon from '@mui/icons-material/EditNoteRounded'
+import GroupIcon from '@mui/icons-material/GroupsRounded'
+import { observer } from 'mobx-react-lite'
+import { VList } from 'virtua'
+import { communityMuteKey, isMuted } from '../../background/mutes'
+import { useL } from '../../l10n/use_l'
+import { listKeys } from '../../toolkit/list_keys'
+import { atPointer } from '../../toolkit/point'
+import { newMessage } from '../community/community_actions'
+import { showCommunityMenu } from '../community/community_menu'
+import { PanelButton } from '../home/home_panel_buttons'
+import type { HomeScreenState } from '../home/home_screen_state'
+import list from '../parts/home_list.module.css'
+import { MutedMark } from '../parts/row_mark'
+import { UnreadBadge } from '../parts/unread_badge'
+import { type Conversation, conversationsOf } from './home_conversation_order'
+import style from './home_conversations.module.css'
+import { StatusAvatar } from './presence'
+
+interface ListProps {
+  readonly home: HomeScreenState
+}
+
+export const ConversationList = observer(({ home }: ListProps) => {
+  const l = useL()
+  const conversations = conversationsOf(home.data.communities)
+  return (
+    <>
+      <header className={list.header}>
+        <div className={list.titles}>
+          <h2 className={list.title}>{l.conversationsDirectMessages}</h2>
+        </div>
+        <PanelButton data-key="new-message" label={l.conversationNewTitle} onClick={() => newMessage(home)}>
+          <NewIcon fontSize="small" />
+        </PanelButton>
+      </header>
+      {conversations.length === 0 ? (
+        <p className={style.empty}>{home.data.synced && l.conversationsEmpty}</p>
+      ) : (
+        <div className={list.list} {...listKeys}>
+          <VList data={conversations} tabIndex={-1} className={style.rows}>
+            {(conversation) => (
+              <ConversationRow key={conversation.view.communityId} home={home} conversation={conversation} />
+            )}
+          </VList>
+        </div>
+      )}
+    </>
+  )
+})
+
+const ConversationRow = observer(({ home, conversation }: ListProps & { readonly conversation: Conversation }) => {
+  const l = useL()
+  const { place } = home
+  const { view, person, unread } = conversation
+  const { communityId, name, memberCount } = view
+  const muted = isMuted(communityMuteKey(communityId))
+  return (
+    <button
+      type="button"
+      data-row
+      data-key={`conversation-${communityId}`}
+      tabIndex={-1}
+      aria-current={place.community === communityId || undefined}
+      className={`${list.row} ${list.person}`}
+      onClick={() => place.openConversation(communityId)}
+      onContextMenu={atPointer((at) => showCommunityMenu(home, view, at))}
+    >
+      {person === undefined ? (
+        <span className={style.group}>
+          <GroupIcon sx={{ fontSize: '1.125rem' }} />
+        </span>
+      ) : (
+        <StatusAvatar id={person} name={name} size={32} />
+      )}
+      <span className={list.words}>
+        <span className={`${style.name} ${muted ? style.muted : ''}`}>{name}</span>
+        {person === undefined && <span className={style.count}>{l.peopleCount(memberCount)}</span>}
+      </span>
+      {muted && <MutedMark />}
+      <UnreadBadge count={unread} mentions={unread} />
+    </button>
+  )
+})

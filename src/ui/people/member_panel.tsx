@@ -1,0 +1,117 @@
+/** Who belongs to the open community: its owner, people with a rank, the others, and whoever is away. */
+import MoreIcon from '@mui/icons-material/MoreVertRounded'
+import { computed } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { VList } from 'virtua'
+import { presenceOf } from '../../background/presence'
+import type { MemberView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { formatTime } from '../../l10n/times'
+import { useL } from '../../l10n/use_l'
+import { listKeys } from '../../toolkit/list_keys'
+import { atPointer } from '../../toolkit/point'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { tonedRoleColor } from '../palette'
+import list from '../parts/home_list.module.css'
+import { inTimeout, showMemberMenu } from './member_menu'
+import style from './member_panel.module.css'
+import { memberSections } from './member_sections'
+import { StatusAvatar } from './presence'
+
+interface PanelProps {
+  readonly home: HomeScreenState
+}
+
+/** A heading, or a member. */
+type Row = string | { readonly member: MemberView; readonly away: boolean }
+
+class MemberPanelState extends ViewState {
+  constructor(private readonly home: HomeScreenState) {
+    super()
+  }
+
+  @computed get rows(): readonly Row[] {
+    const { owners, ranked, others, offline } = memberSections(
+      this.home.data.members,
+      ({ userId }) => presenceOf(userId) !== 'offline',
+    )
+    const section = (heading: string, members: readonly MemberView[], away = false): readonly Row[] =>
+      members.length === 0 ? [] : [heading, ...members.map((member) => ({ member, away }))]
+    return [
+      ...section(tr.membersOwnerHeading, owners),
+      ...section(tr.membersRolesHeading(ranked.length), ranked),
+      ...section(tr.membersHeading(others.length), others),
+      ...section(tr.membersOfflineHeading(offline.length), offline, true),
+    ]
+  }
+}
+
+export const MemberPanel = observer(({ home }: PanelProps) => {
+  const state = useViewState(() => new MemberPanelState(home))
+  const l = useL()
+  return (
+    <aside aria-label={l.membersTitle} data-key="member-panel" className={`${list.panel} ${style.panel}`}>
+      <div className={list.list} {...listKeys}>
+        <VList data={state.rows} tabIndex={-1} className={style.rows}>
+          {(row) =>
+            typeof row === 'string' ? (
+              <h3 key={row} className={`${list.heading} ${style.heading}`}>
+                {row}
+              </h3>
+            ) : (
+              <MemberRow key={row.member.userId} home={home} {...row} />
+            )
+          }
+        </VList>
+      </div>
+    </aside>
+  )
+})
+
+interface MemberRowProps extends PanelProps {
+  readonly member: MemberView
+  readonly away: boolean
+}
+
+const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
+  const l = useL()
+  const { userId, name, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
+  // the core names this one rank in English
+  const rank = rankLabel === 'Owner' ? l.profileOwner : rankLabel
+  const words = (
+    <>
+      <StatusAvatar id={userId} name={name} size={32} />
+      <span className={list.words}>
+        <span className={style.name} style={{ color: tonedRoleColor(nameColor) }}>
+          {isSelf ? l.memberYouSuffix(name) : name}
+        </span>
+        {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}
+        {inTimeout(member) && <span className={style.timeout}>{l.timeoutUntil(formatTime(timeoutUntil))}</span>}
+      </span>
+    </>
+  )
+  const look = `${list.row} ${list.person} ${away ? style.away : ''}`
+  if (isSelf) {
+    return (
+      <div data-row data-key={`member-${userId}`} tabIndex={-1} className={`${look} ${style.self}`}>
+        {words}
+      </div>
+    )
+  }
+  return (
+    <button
+      type="button"
+      data-row
+      data-key={`member-${userId}`}
+      tabIndex={-1}
+      aria-haspopup="menu"
+      className={look}
+      onClick={({ currentTarget }) => showMemberMenu(home, member, currentTarget)}
+      onContextMenu={atPointer((at) => showMemberMenu(home, member, at))}
+    >
+      {words}
+      <MoreIcon className={style.more} sx={{ fontSize: '1.125rem' }} />
+    </button>
+  )
+})
