@@ -1,40 +1,52 @@
-/** Everything that the page serves for an open account. */
-import * as core from '../../src/core_bridge/core'
+/** Everything that the page serves for an open account: a line for each feature. */
 import { OperationTable } from '../../src/core_bridge/serve'
-import { wordsOf } from '../page/recovery_words'
 import type { Session } from '../page/session'
+import { serveAccount } from './account/page'
+import { serveBots } from './bots/page'
+import { serveCalls } from './calls/page'
 import { serveConnection } from './connection/page'
 import { serveEmoji } from './emoji/page'
+import { serveEvents } from './events/page'
 import { serveFeeds } from './feeds/page'
 import { serveAttachments } from './files/page'
+import { serveFriends } from './friends/page'
 import { serveGifs } from './gifs/page'
 import { serveInvitations } from './invitations/page'
 import { serveModeration } from './members/page'
 import { serveLimits } from './messages/limits'
 import { serveSending } from './messages/page'
 import { serveMoving } from './moving/page'
+import { serveNotifications } from './notifications/page'
 import { servePeople } from './people/page'
-import { serveQuiet } from './quiet'
+import { serveProtection } from './protection/page'
 import { serveFinding } from './search/page'
 import { serveStorage } from './storage/page'
+import { serveUpdates } from './updates/page'
+import { serveVoice } from './voice/page'
 
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()
-  table.serve(core.recoveryWords, (_args, { account }) => wordsOf(account.entropy))
-  table.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())
+  serveAccount(table)
+  serveBots(table)
+  serveCalls(table)
   serveConnection(table)
-  serveInvitations(table)
-  serveFeeds(table)
-  serveSending(table)
-  serveAttachments(table)
   serveEmoji(table)
+  serveEvents(table)
+  serveFeeds(table)
+  serveAttachments(table)
+  serveFriends(table)
   serveGifs(table)
-  serveStorage(table)
-  serveFinding(table)
+  serveInvitations(table)
   serveModeration(table)
-  serveMoving(table)
-  servePeople(table)
   serveLimits(table)
-  serveQuiet(table)
+  serveSending(table)
+  serveMoving(table)
+  serveNotifications(table)
+  servePeople(table)
+  serveProtection(table)
+  serveFinding(table)
+  serveStorage(table)
+  serveUpdates(table)
+  serveVoice(table)
   return table
 }

@@ -7,6 +7,10 @@ export const serveConnection = (table: OperationTable<Session>) => {
   /** Connections that don't answer any more are given up, and made again at once. */
   const check = (session: Session) => Promise.all([...session.nodes.values()].map((node) => node.check()))
 
+  // connections are kept whatever the window does: hidden ones go on notifying
+  table.serve(core.phase, () => {})
+  table.serve(core.pageActive, () => {})
+
   table.serve(core.reapConnections, async (_args, session) => {
     await check(session)
   })

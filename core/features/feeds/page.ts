@@ -107,6 +107,12 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     return (await Promise.all(copying)).reduce((all, count) => all + count, 0)
   })
 
+  // everything is complete as it arrives
+  table.serve(core.cleanUp, () => 0)
+  table.serve(core.dataChanged, () => false)
+  table.serve(core.lazyLines, () => false)
+  table.serve(core.ensureCommunity, () => false)
+
   table.serve(core.newMessages, (_args, session) => {
     const arrived = session.arrived
     session.arrived = []

@@ -1,4 +1,4 @@
-/** Bots: from blocks, as webhooks and as programs. */
+/** Bots: from blocks, as webhooks and as programs; their commands and buttons. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 
@@ -84,10 +84,25 @@ export const FlowCheck = record('FlowCheck', {
 })
 export type FlowCheck = Value<typeof FlowCheck>
 
+export const CommandView = record('CommandView', {
+  name: text, // command word without "/"
+  description: text, // what the command does
+  args: text, // hint for what follows the command; may be empty
+  botName: text, // name of the bot that offers it
+})
+export type CommandView = Value<typeof CommandView>
+
+export const ButtonView = record('ButtonView', {
+  id: text, // own id of the button
+  label: text, // the button's text
+})
+export type ButtonView = Value<typeof ButtonView>
+
 export const addExternalBot = asyncOperation(4, { communityId: text, name: text }, ExternalBotView)
 export const apiBotsAvailable = asyncOperation(7, { communityId: text }, bool)
 export const blockSummary = syncOperation(17, { block: text }, text)
 export const botChannels = asyncOperation(19, { communityId: text, botId: text }, list(ChannelChoice))
+export const botCommands = asyncOperation(20, { communityId: text }, list(CommandView))
 export const botTemplates = syncOperation(21, {}, list(TemplateView))
 export const botTest = asyncOperation(
   22,

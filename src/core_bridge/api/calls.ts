@@ -1,6 +1,6 @@
-/** Calls, ringing and the life of connections. */
+/** Calling people: ringing, answering, and what a call leaves in the conversation. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, nothing, text, u32 } from '../wire'
+import { nothing, text, u32 } from '../wire'
 
 export const callAnswer = asyncOperation(
   25,
@@ -8,10 +8,7 @@ export const callAnswer = asyncOperation(
   nothing,
 )
 export const callReadiness = asyncOperation(26, { conversationId: text }, text)
-export const keepAlive = asyncOperation(145, { waitSeconds: u32 }, u32)
-export const pageActive = syncOperation(192, { active: bool }, nothing)
-export const phase = syncOperation(195, { phase: text }, nothing)
-export const reapConnections = asyncOperation(221, {}, nothing)
+export const postText = asyncOperation(209, { communityId: text, channelId: text, callId: text, text: text }, nothing)
 export const ringDurationMs = syncOperation(238, {}, u32)
 export const ringStart = syncOperation(239, {}, nothing)
 export const ringStop = syncOperation(240, {}, nothing)

@@ -1,100 +1,63 @@
-/** Forums, announcement channels with their followers, and events. */
+/** Channels and the categories they stand in. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, i64, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, list, nothing, optional, record, text, u32, type Value } from '../wire'
 
-export const ForumPostView = record('ForumPostView', {
-  id: text, // own id of the post
-  title: text, // title
-  text: text, // preview of the text; may be empty
-  unused4: text,
-  author: text, // the author's name
-  tags: list(u32), // ids of the post's tags
-  replies: u32, // number of replies
-  created: u64, // time of creation, milliseconds since 1970; not read
-  lastActivity: u64, // time of the last activity, milliseconds since 1970
-})
-export type ForumPostView = Value<typeof ForumPostView>
-
-export const ForumTagView = record('ForumTagView', {
-  id: u32, // own id of the tag
+export const CategoryView = record('CategoryView', {
+  categoryId: u32, // own id of the category
   name: text, // name
 })
-export type ForumTagView = Value<typeof ForumTagView>
+export type CategoryView = Value<typeof CategoryView>
 
-export const FollowTargetView = record('FollowTargetView', {
-  communityId: text, // community that can receive the announcements
-  communityName: text, // its name
-  channelId: text, // channel that can receive the announcements
-  channelName: text, // its name
+export const ChannelView = record('ChannelView', {
+  channelId: text, // own id of the channel
+  name: text, // name without "#"
+  encrypted: bool, // end-to-end encrypted; false: open, the server can read it
+  isPrivate: bool, // only some roles see it
+  canView: bool, // the user sees the channel; others are never listed
+  hasKeys: bool, // this device can read the encrypted channel; false: access is pending
+  slowModeSeconds: u32, // seconds between messages in slow mode; 0: off
+  slowModeApplies: bool, // slow mode applies to the user
+  canManage: bool, // the user may manage the channel
+  unreadCount: u32, // number of unread messages
+  mentionCount: u32, // number of unread mentions; above 0 replaces the unread count on the badge
+  isVoice: bool, // voice channel
+  topic: text, // topic; may be empty
+  categoryId: optional(u32), // its category; absent: none
+  pinCount: u32, // number of pinned messages
+  canSend: bool, // the user may send messages
+  canReact: bool, // the user may react
+  canAttach: bool, // the user may attach files, pictures, GIFs, stickers and voice messages
+  canConnect: bool, // the user may join the voice channel
+  canSpeak: bool, // the user may speak there; false: listen only
+  isAfk: bool, // the community's away channel
+  unused22: bool,
+  serverCanRead: bool, // a bot on the server reads the encrypted channel
+  kind: text, // "text", "forum" or "announcement"; means nothing for voice channels
 })
-export type FollowTargetView = Value<typeof FollowTargetView>
+export type ChannelView = Value<typeof ChannelView>
 
-export const FollowersView = record('FollowersView', {
-  channelId: text, // the community's announcement channel
-  count: u32, // number of channels that follow it
-})
-export type FollowersView = Value<typeof FollowersView>
-
-export const FollowingView = record('FollowingView', {
-  id: text, // own id of the follow
-  channelId: text, // own channel that receives the announcements
-  channelName: text, // that channel's name
-  title: text, // name of the followed channel; may be empty
-  followedBy: text, // name of who set up the follow
-})
-export type FollowingView = Value<typeof FollowingView>
-
-export const FollowsView = record('FollowsView', {
-  following: list(FollowingView), // announcement channels that this community follows
-  followers: list(FollowersView), // follower counts of this community's announcement channels
-})
-export type FollowsView = Value<typeof FollowsView>
-
-export const deleteEvent = asyncOperation(69, { communityId: text, eventId: text }, nothing)
-export const eventCover = asyncOperation(89, { communityId: text, eventId: text }, bytes)
-export const followChannel = asyncOperation(
-  100,
-  { communityId: text, channelId: text, targetCommunityId: text, targetChannelId: text },
-  nothing,
-)
-export const followTargets = asyncOperation(101, { communityId: text }, list(FollowTargetView))
-export const follows = asyncOperation(102, { communityId: text }, FollowsView)
-export const forumPosts = asyncOperation(
-  103,
-  { communityId: text, channelId: text, tagId: optional(u32), query: text },
-  list(ForumPostView),
-)
-export const forumTags = asyncOperation(104, { communityId: text, channelId: text }, list(ForumTagView))
-export const maxCategoryName = syncOperation(156, {}, u32)
-export const maxTopic = syncOperation(164, {}, u32)
-export const mayManageEvents = asyncOperation(166, { communityId: text }, bool)
-export const postForumThread = asyncOperation(
-  208,
-  { communityId: text, channelId: text, title: text, text: text, tagIds: list(u32) },
-  nothing,
-)
-export const renameChannel = asyncOperation(229, { communityId: text, channelId: text, name: text }, nothing)
-export const saveEvent = asyncOperation(
-  242,
-  {
-    communityId: text,
-    eventId: optional(text),
-    title: text,
-    description: text,
-    place: text,
-    channelId: optional(text),
-    start: i64,
-    end: optional(i64),
-    cover: optional(bytes),
-    coverRemoved: bool,
-  },
+export const createCategory = asyncOperation(57, { communityId: text, name: text }, u32)
+export const createChannel = asyncOperation(
+  58,
+  { communityId: text, name: text, encrypted: bool, isPrivate: bool, roleIds: list(u32) },
   text,
 )
-export const setChannelTopic = asyncOperation(266, { communityId: text, channelId: text, topic: text }, nothing)
-export const setEventInterest = asyncOperation(270, { communityId: text, eventId: text, meInterested: bool }, nothing)
-export const setForumTags = asyncOperation(
-  272,
-  { communityId: text, channelId: text, tagIds: list(optional(u32)), tagNames: list(text) },
+export const createVoiceChannel = asyncOperation(
+  62,
+  { communityId: text, name: text, isPrivate: bool, roleIds: list(u32) },
+  text,
+)
+export const deleteCategory = asyncOperation(67, { communityId: text, categoryId: u32 }, nothing)
+export const maxCategoryName = syncOperation(156, {}, u32)
+export const maxTopic = syncOperation(164, {}, u32)
+export const moveCategory = asyncOperation(179, { communityId: text, categoryId: u32, position: u32 }, nothing)
+export const moveChannel = asyncOperation(
+  180,
+  { communityId: text, channelId: text, categoryId: optional(u32), position: u32 },
   nothing,
 )
-export const unfollow = asyncOperation(368, { communityId: text, channelId: text, followId: text }, nothing)
+export const renameCategory = asyncOperation(228, { communityId: text, categoryId: u32, name: text }, nothing)
+export const renameChannel = asyncOperation(229, { communityId: text, channelId: text, name: text }, nothing)
+export const setChannelKind = asyncOperation(264, { communityId: text, channelId: text, kind: text }, nothing)
+export const setChannelTopic = asyncOperation(266, { communityId: text, channelId: text, topic: text }, nothing)
+export const setSlowMode = asyncOperation(285, { communityId: text, channelId: text, slowModeSeconds: u32 }, nothing)

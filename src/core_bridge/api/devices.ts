@@ -1,7 +1,7 @@
-/** The account and its devices, and moving history between them. */
+/** The account's devices: linking a new one, taking its history along, removing one. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, record, text, u32, u64, type Value } from '../wire'
-import { AccountView } from './startup'
+import { RestoreView } from './account'
 
 export const DeviceView = record('DeviceView', {
   id: text, // own id of the device
@@ -9,12 +9,6 @@ export const DeviceView = record('DeviceView', {
   isThisDevice: bool, // the application runs on it
 })
 export type DeviceView = Value<typeof DeviceView>
-
-export const BlockerView = record('BlockerView', {
-  unused1: text, // not read: the reason is the shown text
-  reason: text, // what keeps the account from being deleted, one line
-})
-export type BlockerView = Value<typeof BlockerView>
 
 export const HistoryOfferView = record('HistoryOfferView', {
   available: bool, // the history can be sent to the new device
@@ -34,18 +28,22 @@ export const HistoryProgressView = record('HistoryProgressView', {
 })
 export type HistoryProgressView = Value<typeof HistoryProgressView>
 
-export const accountInfo = asyncOperation(2, {}, AccountView)
+export const LinkView = record('LinkView', {
+  code: text, // pairing code to type on the new device
+  qr: text, // content of the QR code
+})
+export type LinkView = Value<typeof LinkView>
+
 export const approveDevice = asyncOperation(9, { withHistory: bool, withFiles: bool, deviceName: text }, nothing)
 export const cancelHistory = asyncOperation(35, {}, nothing)
 export const cancelLink = asyncOperation(36, {}, nothing)
-export const deleteAccount = asyncOperation(65, { dataDirectory: text }, nothing)
-export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
 export const devices = asyncOperation(71, {}, list(DeviceView))
 export const dismissHistoryBanner = syncOperation(76, {}, nothing)
 export const historyOffer = asyncOperation(136, {}, HistoryOfferView)
 export const historyProgress = syncOperation(137, {}, HistoryProgressView)
-export const parseWords = syncOperation(193, { scannedText: text }, list(text), { fails: true })
+export const linkAccount = asyncOperation(152, { dataDirectory: text, serverAddress: text, code: text }, RestoreView)
 export const readdDevice = asyncOperation(220, { recoveryWords: text }, list(text))
 export const removeDevice = asyncOperation(226, { deviceId: text }, list(text))
-export const setDisplayName = asyncOperation(269, { name: text }, list(text))
+export const startLink = asyncOperation(303, {}, LinkView)
+export const waitLink = asyncOperation(407, {}, bool)
 export const webLoginApprove = asyncOperation(408, { siteAddress: text, basePath: text, signInCode: text }, nothing)

@@ -1,7 +1,6 @@
-/** Emoji, stickers and sounds of a community, its place in the directory, the inbox and pins. */
+/** A community's own emoji and stickers. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
-import { LineView } from './lines'
+import { bool, bytes, list, nothing, record, text, u32, type Value } from '../wire'
 
 export const EmojiItemView = record('EmojiItemView', {
   id: text, // own id of the item
@@ -20,66 +19,22 @@ export const CommunityEmojiView = record('CommunityEmojiView', {
 })
 export type CommunityEmojiView = Value<typeof CommunityEmojiView>
 
-export const ListingView = record('ListingView', {
-  node: text, // address of the server that holds the community
-  id: text, // own id of the listing
-  name: text, // the community's name
-  description: text, // description; may be empty
-  tags: list(text), // tags without "#"
-  language: text, // language code; may be empty
-  members: u32, // number of members
-  joinAddress: text, // address given to the join operation
-  shortLink: optional(text), // the community's short join link; absent: none
-  vanity: optional(text), // chosen name in the short link; absent: none
-  joined: bool, // the user is a member already
+export const StickerView = record('StickerView', {
+  id: text, // the sticker's item id
+  name: text, // the sticker's name
 })
-export type ListingView = Value<typeof ListingView>
-
-export const InboxItemView = record('InboxItemView', {
-  communityId: text, // community or conversation of the message
-  channelId: text, // channel of the message
-  place: text, // name of the community or conversation
-  channelName: text, // the channel's name
-  direct: bool, // it comes from a direct conversation
-  messageId: text, // the message
-  authorId: text, // the author's id
-  authorName: text, // the author's name
-  text: text, // message text with markup
-  at: u64, // time of the message, milliseconds since 1970
-  kind: text, // "reply" or another word for a mention
-})
-export type InboxItemView = Value<typeof InboxItemView>
-
-export const PinView = record('PinView', {
-  messageId: text, // the pinned message
-  pinnedBy: text, // name of who pinned it
-  pinnedAt: u64, // time of pinning, milliseconds since 1970
-  line: optional(LineView), // the message itself; absent: no longer available
-})
-export type PinView = Value<typeof PinView>
+export type StickerView = Value<typeof StickerView>
 
 export const addCommunityEmoji = asyncOperation(3, { communityId: text, kind: text, name: text, bytes: bytes }, text)
 export const communityEmojis = asyncOperation(52, { communityId: text }, CommunityEmojiView)
-export const discover = asyncOperation(
-  73,
-  { query: text, tag: text, language: text, tags: list(text) },
-  list(ListingView),
-)
-export const discoveryAvailable = asyncOperation(74, { communityId: text }, bool)
 export const emojiNameFromFile = syncOperation(84, { fileName: text }, text)
 export const emojiNameOk = syncOperation(85, { name: text }, bool)
 export const emojiPicture = asyncOperation(86, { communityId: text, itemId: text, still: bool }, bytes)
 export const maxEmojiName = syncOperation(157, {}, u32)
-export const mentions = asyncOperation(172, { limit: u32 }, list(InboxItemView))
-export const myListing = asyncOperation(182, { communityId: text }, optional(ListingView))
-export const pinnedMessages = asyncOperation(206, { communityId: text, channelId: text }, list(PinView))
 export const removeCommunityEmoji = asyncOperation(225, { communityId: text, itemId: text }, nothing)
 export const renameCommunityEmoji = asyncOperation(230, { communityId: text, itemId: text, name: text }, nothing)
-export const reportListing = asyncOperation(232, { serverAddress: text, listingId: text, reason: text }, nothing)
-export const setListing = asyncOperation(
-  274,
-  { communityId: text, listed: bool, name: text, description: text, tags: list(text), language: text },
+export const sendSticker = asyncOperation(
+  253,
+  { communityId: text, channelId: text, stickerId: text, text: text },
   nothing,
 )
-export const setShortLink = asyncOperation(284, { communityId: text, vanity: optional(text) }, optional(text))
-export const soundboardPreview = asyncOperation(297, { communityId: text, soundId: text }, nothing)

@@ -1,8 +1,10 @@
 /** What changed: feeds with a token of the last answer, read marks, new messages, the event stream. */
-import { asyncOperation, streamOperation, syncOperation } from '../operations'
+import { asyncOperation, streamOperation } from '../operations'
 import { bool, list, nothing, optional, record, text, u32, type Value } from '../wire'
-import { CommunityView, MemberView, ModerationView } from './communities'
-import { LineView } from './lines'
+import { CommunityView } from './communities'
+import { MemberView } from './members'
+import { LineView } from './messages'
+import { ModerationView } from './roles'
 
 export const CommunitiesUpdate = record('CommunitiesUpdate', {
   token: text, // version token to send with the next request
@@ -41,13 +43,11 @@ export const NewMessageView = record('NewMessageView', {
 })
 export type NewMessageView = Value<typeof NewMessageView>
 
-export const blockedIds = asyncOperation(18, {}, list(text))
 export const cleanUp = asyncOperation(44, {}, u32)
 export const communitiesUpdate = asyncOperation(50, { token: text }, CommunitiesUpdate)
 export const dataChanged = asyncOperation(64, {}, bool)
 export const ensureCommunity = asyncOperation(88, { communityId: text }, bool)
 export const eventStream = streamOperation(90)
-export const flushOutbox = asyncOperation(99, {}, u32)
 export const lazyLines = asyncOperation(147, { communityId: text }, bool)
 export const linesUpdate = asyncOperation(
   151,
@@ -66,4 +66,3 @@ export const threadLines = asyncOperation(
   { communityId: text, channelId: text, threadId: text, token: text },
   LinesUpdate,
 )
-export const typingNames = syncOperation(366, { communityId: text, channelId: text }, list(text))

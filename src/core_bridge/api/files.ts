@@ -1,47 +1,37 @@
-/** Files, pictures and GIFs, limits, search and storage. */
+/** Files and pictures in messages. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, bytes, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
-import { GifItemView, LinkPreviewView } from './sending'
 
-export const GifPage = record('GifPage', {
-  items: list(GifItemView), // the GIFs found
-  more: bool, // a further page exists; not read
+export const FileView = record('FileView', {
+  name: text, // file name
+  size: u64, // size in bytes
+  unused3: text,
+  kind: text, // "image", "video", "audio", "pdf", "text", "archive" or another word
+  unused5: bool,
+  durationMs: optional(u32), // play length in milliseconds; absent: unknown
 })
-export type GifPage = Value<typeof GifPage>
+export type FileView = Value<typeof FileView>
 
-export const SearchHitView = record('SearchHitView', {
-  channelId: text, // channel of the message
-  channelName: text, // the channel's name
-  authorName: text, // the author's name
-  text: text, // message text
-  sentAt: u64, // time of sending, milliseconds since 1970
-  unused6: text,
-  threadId: text, // root message of the thread it lies in; empty: none
+export const ImageView = record('ImageView', {
+  width: u32, // width in pixels
+  height: u32, // height in pixels
+  unused3: u32,
 })
-export type SearchHitView = Value<typeof SearchHitView>
+export type ImageView = Value<typeof ImageView>
 
-export const CommunityStorageView = record('CommunityStorageView', {
-  usedBytes: u64, // bytes in use
-  limitBytes: u64, // bytes allowed
-  oldestFirst: bool, // when full, the oldest files are deleted to make room
-  keepDays: u32, // days that files are kept; 0: for ever
-  canEdit: bool, // the user may change these settings
+export const NewFileView = record('NewFileView', {
+  name: text, // file name, never empty
+  type: text, // file type as the chooser reports it; may be empty
+  bytes: bytes, // the file's content
 })
-export type CommunityStorageView = Value<typeof CommunityStorageView>
+export type NewFileView = Value<typeof NewFileView>
 
 export const clipboardFiles = asyncOperation(46, {}, list(text))
 export const clipboardImage = asyncOperation(47, {}, optional(bytes))
-export const communityStorage = asyncOperation(54, { communityId: text }, optional(CommunityStorageView))
 export const fileKind = syncOperation(94, { fileName: text }, text)
-export const findLink = syncOperation(96, { text: text }, optional(text))
-export const gifBytes = asyncOperation(131, { address: text }, bytes)
-export const gifSearch = asyncOperation(132, { stickers: bool, query: text, page: u32 }, GifPage)
 export const lineImage = asyncOperation(149, { communityId: text, channelId: text, messageId: text }, bytes)
-export const linkPicture = asyncOperation(153, { communityId: text, channelId: text, messageId: text }, bytes)
-export const linkPreview = asyncOperation(154, { address: text }, optional(LinkPreviewView))
 export const maxFileBytes = syncOperation(158, {}, u32)
 export const maxFiles = syncOperation(159, {}, u32)
-export const maxMessageLength = syncOperation(162, {}, u32)
 export const openFile = asyncOperation(
   189,
   { communityId: text, channelId: text, messageId: text, fileIndex: u32 },
@@ -52,5 +42,8 @@ export const saveFile = asyncOperation(
   { communityId: text, channelId: text, messageId: text, fileIndex: u32, directory: text },
   text,
 )
-export const searchMessages = asyncOperation(246, { communityId: text, query: text }, list(SearchHitView))
-export const setCommunityStorage = asyncOperation(268, { communityId: text, oldestFirst: bool, keepDays: u32 }, nothing)
+export const sendImage = asyncOperation(
+  249,
+  { communityId: text, channelId: text, picture: bytes, text: text, threadId: optional(text) },
+  nothing,
+)

@@ -14,28 +14,29 @@ export const GameDocFile = record('GameDocFile', {
 })
 export type GameDocFile = Value<typeof GameDocFile>
 
-export const gameAct = syncOperation(124, { communityId: text, channelId: text, tableId: u32, intent: text }, nothing, {
-  fails: true,
-})
 export const gameAsset = asyncOperation(107, { assetId: text }, optional(bytes), { fails: false })
 export const gameCatalog = syncOperation(108, {}, text)
-export const gameCheck = asyncOperation(129, { communityId: text }, bool)
-export const gameDoc = asyncOperation(120, { docId: text }, GameDocFile)
-export const gameDocSave = asyncOperation(122, { doc: text, assets: list(GameAssetBytes) }, text)
 export const gameHints = streamOperation(109)
-export const gameImport = asyncOperation(113, { fileName: text, bytes: bytes }, text)
-export const gameLeave = asyncOperation(117, { communityId: text, channelId: text, tableId: u32 }, nothing)
-export const gameLibrary = syncOperation(118, {}, text)
 export const gamePack = asyncOperation(110, { doc: text, assets: list(GameAssetBytes) }, bytes)
-export const gameResume = asyncOperation(119, { communityId: text, channelId: text, saveBytes: bytes }, u32)
-export const gameRoom = syncOperation(121, { communityId: text, channelId: text }, text)
-export const gameRoomClose = asyncOperation(128, { communityId: text, channelId: text }, nothing)
 export const gameRoomOpen = asyncOperation(112, { communityId: text, channelId: text }, nothing)
-export const gameSave = asyncOperation(123, { communityId: text, channelId: text, tableId: u32 }, bytes)
+export const gameImport = asyncOperation(113, { fileName: text, bytes: bytes }, text)
 export const gameSeat = asyncOperation(
   114,
   { communityId: text, channelId: text, tableId: u32, watching: bool },
   nothing,
 )
+export const gameLeave = asyncOperation(117, { communityId: text, channelId: text, tableId: u32 }, nothing)
+export const gameLibrary = syncOperation(118, {}, text)
+export const gameResume = asyncOperation(119, { communityId: text, channelId: text, saveBytes: bytes }, u32)
+export const gameDoc = asyncOperation(120, { docId: text }, GameDocFile)
+export const gameRoom = syncOperation(121, { communityId: text, channelId: text }, text)
+export const gameDocSave = asyncOperation(122, { doc: text, assets: list(GameAssetBytes) }, text)
+export const gameSave = asyncOperation(123, { communityId: text, channelId: text, tableId: u32 }, bytes)
+export const gameAct = syncOperation(124, { communityId: text, channelId: text, tableId: u32, intent: text }, nothing, {
+  fails: true,
+})
+export const gameSetup = syncOperation(125, { dataDirectory: text }, nothing)
 export const gameStart = asyncOperation(126, { communityId: text, channelId: text, gameId: text, options: text }, u32)
 export const gameTable = syncOperation(127, { communityId: text, channelId: text, tableId: u32 }, optional(text))
+export const gameRoomClose = asyncOperation(128, { communityId: text, channelId: text }, nothing)
+export const gameCheck = asyncOperation(129, { communityId: text }, bool)

@@ -1,25 +1,6 @@
-/** Streaming from a phone, and the camera in calls. */
+/** Sharing what a phone shows. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, nothing, optional, record, text, u32, u64, type Value } from '../wire'
-
-export const CallCameraView = record('CallCameraView', {
-  active: bool, // the call offers the camera
-  allowed: bool, // the user may turn the camera on in this channel
-  reason: text, // another reason against turning it on; empty: none
-  on: bool, // the camera is on
-  facing: text, // "front" or "back"
-  height: u32, // picture height being sent
-  fps: u32, // frames per second being sent
-  encoder: text, // codec's name; empty: no tooltip
-  encoderDetail: text, // encoder in use
-  viewers: u32, // number of people who see the camera
-  nobodyWatching: bool, // note: nobody watches, so nothing is sent
-  problem: text, // problem of the camera, shown translated; empty: none
-  unused13: u32, // not read, only compared for changes
-  unused14: u32, // not read, only compared for changes
-  unused15: u64, // not read, only compared for being above 0
-})
-export type CallCameraView = Value<typeof CallCameraView>
+import { bool, f64, nothing, optional, record, text, u32, type Value } from '../wire'
 
 export const PhonePlanView = record('PhonePlanView', {
   mime: text, // video format
@@ -52,9 +33,6 @@ export const PipView = record('PipView', {
 })
 export type PipView = Value<typeof PipView>
 
-export const cameraOff = syncOperation(29, {}, nothing)
-export const cameraOn = asyncOperation(30, { facing: text }, nothing)
-export const cameraState = asyncOperation(33, {}, CallCameraView, { fails: false })
 export const phoneFlip = syncOperation(196, {}, nothing)
 export const phonePip = syncOperation(197, {}, optional(PipView))
 export const phonePipHide = syncOperation(198, { smallHidden: bool }, nothing)

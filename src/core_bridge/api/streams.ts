@@ -1,6 +1,6 @@
-/** Streams: status, going live, watching, the mixer. */
+/** Streams: sources, going live, watching, the mixer. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, i64, list, nothing, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, f64, i64, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 
 export const StreamView = record('StreamView', {
   id: u32, // own id of the stream
@@ -69,6 +69,17 @@ export const PlayingProgramView = record('PlayingProgramView', {
 })
 export type PlayingProgramView = Value<typeof PlayingProgramView>
 
+export const StreamSourceView = record('StreamSourceView', {
+  sourceId: text, // own id of the source, beginning "screen:", "window:" or "portal:"
+  kind: text, // "screen" or "window"
+  title: text, // the window's title
+  screenNumber: u32, // number of the screen
+  width: u32, // the screen's width in pixels
+  height: u32, // the screen's height in pixels
+  isGame: bool, // the window belongs to a game
+})
+export type StreamSourceView = Value<typeof StreamSourceView>
+
 export const streamChangeSource = asyncOperation(307, { sourceId: text }, nothing)
 export const streamChoice = asyncOperation(309, {}, StreamChoiceView)
 export const streamGoLive = asyncOperation(
@@ -79,12 +90,16 @@ export const streamGoLive = asyncOperation(
 export const streamMixer = syncOperation(317, {}, list(MixerRowView))
 export const streamMixerSet = syncOperation(318, { rowId: text, volume: f64, muted: bool }, nothing)
 export const streamPrograms = asyncOperation(319, {}, list(PlayingProgramView), { fails: false })
+export const streamRestoreLimited = syncOperation(320, {}, bool)
 export const streamSetAudio = asyncOperation(322, { audio: text, withMicrophone: bool }, nothing)
 export const streamSetProgram = syncOperation(323, { programId: u32, name: text }, nothing)
 export const streamSetVolume = asyncOperation(324, { userId: text, volume: f64, muted: bool }, nothing)
 export const streamShowInTexture = asyncOperation(325, { streamId: u32, engineHandle: i64 }, i64)
 export const streamSoundProgram = syncOperation(326, {}, u32)
+export const streamSoundSupported = syncOperation(327, {}, bool)
+export const streamSources = asyncOperation(328, {}, list(StreamSourceView), { fails: false })
 export const streamStatus = asyncOperation(329, {}, StreamStatusView)
 export const streamStop = syncOperation(330, {}, nothing)
+export const streamThumbnail = asyncOperation(331, { sourceId: text }, optional(bytes), { fails: false })
 export const streamUnwatch = syncOperation(332, { streamId: u32 }, nothing)
 export const streamWatch = asyncOperation(335, { streamId: u32, textureId: i64 }, i64)

@@ -1,6 +1,6 @@
 /** The studio: setups, camera, framing, hotkeys. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, f64, i64, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, f64, i64, list, nothing, record, text, u32, u64, type Value } from '../wire'
 
 export const HotkeyView = record('HotkeyView', {
   action: text, // "live", "next", "camera", "mic" or "setup" with a number
@@ -99,21 +99,6 @@ export const StudioStatusView = record('StudioStatusView', {
 })
 export type StudioStatusView = Value<typeof StudioStatusView>
 
-export const StreamSourceView = record('StreamSourceView', {
-  sourceId: text, // own id of the source, beginning "screen:", "window:" or "portal:"
-  kind: text, // "screen" or "window"
-  title: text, // the window's title
-  screenNumber: u32, // number of the screen
-  width: u32, // the screen's width in pixels
-  height: u32, // the screen's height in pixels
-  isGame: bool, // the window belongs to a game
-})
-export type StreamSourceView = Value<typeof StreamSourceView>
-
-export const streamRestoreLimited = syncOperation(320, {}, bool)
-export const streamSoundSupported = syncOperation(327, {}, bool)
-export const streamSources = asyncOperation(328, {}, list(StreamSourceView), { fails: false })
-export const streamThumbnail = asyncOperation(331, { sourceId: text }, optional(bytes), { fails: false })
 export const studioApplySetup = asyncOperation(337, { setupId: text }, nothing)
 export const studioCameras = asyncOperation(338, {}, list(CameraView), { fails: false })
 export const studioClosePreview = syncOperation(339, { engineHandle: i64 }, nothing)
@@ -121,6 +106,7 @@ export const studioDeleteSetup = asyncOperation(340, { setupId: text }, nothing)
 export const studioDesktopShortcuts = asyncOperation(341, {}, nothing)
 export const studioLoad = asyncOperation(342, {}, StudioView)
 export const studioMoveSetup = asyncOperation(343, { setupId: text, position: u32 }, nothing)
+export const studioOpen = asyncOperation(344, { unused1: text, unused2: u32, unused3: u32, unused4: text }, nothing)
 export const studioPreview = asyncOperation(345, { engineHandle: i64 }, i64, { fails: false })
 export const studioRenameSetup = asyncOperation(346, { setupId: text, name: text }, bool)
 export const studioSaveSetup = asyncOperation(347, { name: text }, text)

@@ -2,6 +2,24 @@
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, bytes, f64, list, nothing, optional, record, text, u32, type Value } from '../wire'
 
+export const VoiceMessageView = record('VoiceMessageView', {
+  durationMs: u32, // length in milliseconds
+  levels: bytes, // waveform, one level of 0 to 255 per bar
+})
+export type VoiceMessageView = Value<typeof VoiceMessageView>
+
+export const VoicePlayView = record('VoicePlayView', {
+  clipKey: text, // community, channel and message id joined with "/"; attachments add "#" and their index
+  playing: bool, // the clip plays; false: paused
+  unused3: bool,
+  ended: bool, // the clip has ended
+  positionMs: u32, // current position in milliseconds
+  durationMs: u32, // length of the clip in milliseconds
+  speed: f64, // playback speed, 1.0 normal
+  unused8: text,
+})
+export type VoicePlayView = Value<typeof VoicePlayView>
+
 export const VoiceRecordingStatusView = record('VoiceRecordingStatusView', {
   active: bool, // a recording runs
   elapsedMs: u32, // milliseconds recorded so far
@@ -29,6 +47,20 @@ export const audioPlay = asyncOperation(
   { communityId: text, channelId: text, messageId: text, fileIndex: u32, positionMs: u32, speed: f64 },
   nothing,
 )
+export const queueVoiceNote = asyncOperation(
+  218,
+  {
+    communityId: text,
+    channelId: text,
+    audio: bytes,
+    durationMs: u32,
+    levels: bytes,
+    replyMessageId: optional(text),
+    text: text,
+    fileName: text,
+  },
+  text,
+)
 export const voicePlay = asyncOperation(
   382,
   { communityId: text, channelId: text, messageId: text, positionMs: u32, speed: f64 },
@@ -37,6 +69,7 @@ export const voicePlay = asyncOperation(
 export const voicePlayPause = syncOperation(383, { paused: bool }, nothing)
 export const voicePlaySeek = syncOperation(384, { positionMs: u32 }, nothing)
 export const voicePlaySpeed = syncOperation(385, { speed: f64 }, nothing)
+export const voicePlayStatus = syncOperation(386, {}, optional(VoicePlayView))
 export const voicePlayStop = syncOperation(387, {}, nothing)
 export const voiceRecordCancel = syncOperation(390, {}, nothing)
 export const voiceRecordStart = asyncOperation(391, {}, nothing)

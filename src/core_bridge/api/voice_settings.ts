@@ -1,7 +1,38 @@
-/** Microphone, speakers, keys and tests, and moderation in voice. */
+/** Microphone, speakers, keys and their tests. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, list, nothing, optional, record, text, type Value } from '../wire'
-import { VoiceSettingsView } from './voice'
+import { bool, f64, list, nothing, optional, record, text, u32, type Value } from '../wire'
+
+export const VoiceSettingsView = record('VoiceSettingsView', {
+  inputDevice: text, // id of the chosen microphone; empty: system default
+  outputDevice: text, // id of the chosen speakers; empty: system default
+  inputDeviceName: text, // name of the chosen microphone
+  outputDeviceName: text, // name of the chosen speakers
+  inputVolume: f64, // microphone volume
+  outputVolume: f64, // speaker volume
+  profile: text, // "custom", "isolation" or "studio"
+  autoSensitivity: bool, // the input sensitivity is set automatically
+  sensitivityDb: f64, // manual threshold from which the voice is sent, in decibels
+  noise: text, // noise suppression: "off", "standard" or "strong"
+  echoCancellation: bool, // echo cancellation is on
+  autoGain: bool, // automatic gain control is on
+  pushToTalk: bool, // push-to-talk is on
+  pttKey: text, // push-to-talk key; empty: none
+  pttKeyLabel: text, // shown name of the push-to-talk key
+  pttReleaseMs: u32, // how long sending goes on after release, in milliseconds
+  muteKey: text, // key that toggles mute; "portal:toggle-mute": held by the desktop
+  muteKeyLabel: text, // shown name of the mute key
+  deafenKey: text, // key that toggles deafen; "portal:toggle-deafen": held by the desktop
+  deafenKeyLabel: text, // shown name of the deafen key
+  waylandKeys: text, // where global keys come from: "desktop" or "own"
+  warnNoInput: bool, // warn when the microphone gives no sound
+  confirmSwitch: bool, // ask before switching voice channels
+  unused24: bool, // not read; saved back unchanged
+  unused25: text, // not read; saved back unchanged
+  unused26: bool, // not read; saved back unchanged
+  unused27: bool, // not read; saved back unchanged
+  unused28: bool, // not read; saved back unchanged
+})
+export type VoiceSettingsView = Value<typeof VoiceSettingsView>
 
 export const VoiceDeviceView = record('VoiceDeviceView', {
   id: text, // own id of the device
@@ -42,18 +73,8 @@ export type VoiceMeterView = Value<typeof VoiceMeterView>
 export const setVoiceSettings = asyncOperation(294, { settings: VoiceSettingsView }, nothing)
 export const voiceCaptureKey = asyncOperation(372, {}, optional(VoiceKeyView))
 export const voiceDevices = asyncOperation(373, {}, VoiceDevicesView)
-export const voiceDisconnectMember = asyncOperation(374, { communityId: text, userId: text }, nothing)
-export const voiceFeatureFlag = asyncOperation(375, {}, bool, { fails: false })
 export const voiceMeter = syncOperation(379, {}, VoiceMeterView)
-export const voiceMoveMember = asyncOperation(380, { communityId: text, userId: text, channelId: text }, nothing)
-export const voicePushToTalk = syncOperation(388, { pressed: bool }, nothing)
-export const voiceSetDeafened = syncOperation(396, { deafened: bool }, nothing)
-export const voiceSetMuted = syncOperation(397, { muted: bool }, nothing)
-export const voiceSetServerState = asyncOperation(
-  398,
-  { communityId: text, userId: text, serverMuted: optional(bool), serverDeafened: optional(bool) },
-  nothing,
-)
+export const voiceSettings = asyncOperation(399, {}, VoiceSettingsView)
 export const voiceSystemKey = asyncOperation(401, {}, VoiceSystemKeyView, { fails: false })
 export const voiceSystemToggles = asyncOperation(402, {}, nothing)
 export const voiceTestSpeakers = asyncOperation(403, {}, nothing)

@@ -1,67 +1,19 @@
-/** Messages as they are shown, with everything they can hold. */
-import { bool, bytes, list, optional, record, text, u32, u64, type Value } from '../wire'
-
-export const ButtonView = record('ButtonView', {
-  id: text, // own id of the button
-  label: text, // the button's text
-})
-export type ButtonView = Value<typeof ButtonView>
-
-export const FileView = record('FileView', {
-  name: text, // file name
-  size: u64, // size in bytes
-  unused3: text,
-  kind: text, // "image", "video", "audio", "pdf", "text", "archive" or another word
-  unused5: bool,
-  durationMs: optional(u32), // play length in milliseconds; absent: unknown
-})
-export type FileView = Value<typeof FileView>
-
-export const GifView = record('GifView', {
-  address: text, // address of the GIF
-  width: u32, // width in pixels
-  height: u32, // height in pixels
-  title: text, // title, shown as tooltip
-})
-export type GifView = Value<typeof GifView>
-
-export const ImageView = record('ImageView', {
-  width: u32, // width in pixels
-  height: u32, // height in pixels
-  unused3: u32,
-})
-export type ImageView = Value<typeof ImageView>
-
-export const LinkCardView = record('LinkCardView', {
-  address: text, // the link's address
-  title: text, // the page's title
-  description: text, // the page's description
-  siteName: text, // the site's name
-  pictureWidth: u32, // width of the picture in pixels; 0: no picture
-  pictureHeight: u32, // height of the picture in pixels
-})
-export type LinkCardView = Value<typeof LinkCardView>
+/** Messages as they are shown, and writing them: the outbox, edits, replies, reactions, typing. */
+import { asyncOperation, syncOperation } from '../operations'
+import { bool, bytes, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { ButtonView } from './bots'
+import { StickerView } from './emoji'
+import { FileView, ImageView, NewFileView } from './files'
+import { GifItemView, GifView } from './gifs'
+import { LinkCardView, LinkPreviewView } from './links'
+import { PollView } from './polls'
+import { VoiceMessageView } from './voice_notes'
 
 export const MentionView = record('MentionView', {
   userId: text, // the mentioned person's id, as in the text's mention token
   name: text, // name shown for it
 })
 export type MentionView = Value<typeof MentionView>
-
-export const PollOptionView = record('PollOptionView', {
-  text: text, // the option's text
-  voteCount: u32, // votes for the option
-  chosen: bool, // the user chose it
-})
-export type PollOptionView = Value<typeof PollOptionView>
-
-export const PollView = record('PollView', {
-  question: text, // the question
-  multiple: bool, // more than one option may be chosen
-  options: list(PollOptionView), // the options; votes name them by index
-  voteCount: u32, // number of votes shown under the poll
-})
-export type PollView = Value<typeof PollView>
 
 export const ReactionView = record('ReactionView', {
   emoji: text, // emoji text or ":name:" of a community emoji
@@ -80,18 +32,6 @@ export const ReplyView = record('ReplyView', {
   kind: text, // "text", "deleted", "missing", "picture", "gif", "poll", "voice", "file" or "sticker"
 })
 export type ReplyView = Value<typeof ReplyView>
-
-export const StickerView = record('StickerView', {
-  id: text, // the sticker's item id
-  name: text, // the sticker's name
-})
-export type StickerView = Value<typeof StickerView>
-
-export const VoiceMessageView = record('VoiceMessageView', {
-  durationMs: u32, // length in milliseconds
-  levels: bytes, // waveform, one level of 0 to 255 per bar
-})
-export type VoiceMessageView = Value<typeof VoiceMessageView>
 
 export const LineView = record('LineView', {
   unused1: u64,
@@ -133,3 +73,57 @@ export const LineView = record('LineView', {
   sticker: optional(StickerView), // community sticker
 })
 export type LineView = Value<typeof LineView>
+
+export const QueuedView = record('QueuedView', {
+  localId: text, // id under which the message waits in the queue
+  communityId: text, // community of the message
+  channelId: text, // channel of the message
+  text: text, // the text as queued
+  picture: optional(bytes), // attached picture
+  gif: optional(GifItemView), // attached GIF
+  files: list(FileView), // attached files
+  replyAuthorName: optional(text), // author of the message it replies to; absent: no reply
+  voice: optional(VoiceMessageView), // voice message
+  error: optional(text), // error text of the last failed attempt
+  failed: bool, // sending was given up; false: still waiting
+})
+export type QueuedView = Value<typeof QueuedView>
+
+export const deleteMessage = asyncOperation(70, { communityId: text, channelId: text, messageId: text }, nothing)
+export const discardQueued = asyncOperation(72, { localId: text }, nothing)
+export const editMessage = asyncOperation(
+  82,
+  { communityId: text, channelId: text, messageId: text, text: text },
+  nothing,
+)
+export const flushOutbox = asyncOperation(99, {}, u32)
+export const maxMessageLength = syncOperation(162, {}, u32)
+export const outbox = asyncOperation(191, {}, list(QueuedView))
+export const queueMessage = asyncOperation(
+  217,
+  {
+    communityId: text,
+    channelId: text,
+    text: text,
+    picture: optional(bytes),
+    gif: optional(GifItemView),
+    replyMessageId: optional(text),
+    linkPreview: optional(LinkPreviewView),
+    files: list(NewFileView),
+    fallbackText: text,
+  },
+  text,
+)
+export const react = asyncOperation(
+  219,
+  { communityId: text, channelId: text, messageId: text, emoji: text, added: bool },
+  nothing,
+)
+export const sendQueued = asyncOperation(251, { localId: text }, nothing)
+export const sendReply = asyncOperation(
+  252,
+  { communityId: text, channelId: text, threadId: text, text: text },
+  nothing,
+)
+export const sendTyping = asyncOperation(254, { communityId: text, channelId: text }, nothing)
+export const typingNames = syncOperation(366, { communityId: text, channelId: text }, list(text))

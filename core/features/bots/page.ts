@@ -1,0 +1,8 @@
+/** Bots. There are none yet. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import type { Session } from '../../page/session'
+
+export const serveBots = (table: OperationTable<Session>) => {
+  table.serve(core.botCommands, () => [])
+}

@@ -1,0 +1,43 @@
+/** The account: making it, opening it with its recovery words, and deleting it. */
+import { asyncOperation, syncOperation } from '../operations'
+import { bool, list, nothing, record, text, type Value } from '../wire'
+
+export const BlockerView = record('BlockerView', {
+  unused1: text, // not read: the reason is the shown text
+  reason: text, // what keeps the account from being deleted, one line
+})
+export type BlockerView = Value<typeof BlockerView>
+
+export const AccountView = record('AccountView', {
+  id: text, // the account's id
+  name: text, // display name; when empty the id is shown
+  serverAddress: text, // address of the home server
+  keyStorage: text, // where this device keeps its key; "file" shows a warning
+  wordsShown: bool, // the recovery words were shown already and are not fetched after opening
+})
+export type AccountView = Value<typeof AccountView>
+
+export const RestoreView = record('RestoreView', {
+  account: AccountView, // the opened account
+  warnings: list(text), // warnings for the notice; empty: plain success notice
+})
+export type RestoreView = Value<typeof RestoreView>
+
+export const accountInfo = asyncOperation(2, {}, AccountView)
+export const confirmRecoveryWords = asyncOperation(55, {}, nothing)
+export const deleteAccount = asyncOperation(65, { dataDirectory: text }, nothing)
+export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
+export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)
+export const parseWords = syncOperation(193, { scannedText: text }, list(text), { fails: true })
+export const recoveryWords = asyncOperation(222, {}, list(text))
+export const restoreAccount = asyncOperation(
+  237,
+  { dataDirectory: text, serverAddress: text, recoveryWords: text },
+  RestoreView,
+)
+export const startAccount = asyncOperation(300, { dataDirectory: text, serverAddress: text, name: text }, AccountView)
+export const unlockAccount = asyncOperation(
+  369,
+  { dataDirectory: text, serverAddress: text, recoveryWords: text },
+  RestoreView,
+)

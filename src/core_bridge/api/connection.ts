@@ -1,0 +1,26 @@
+/** The life of the connections, and how quick they are. */
+import { asyncOperation, syncOperation } from '../operations'
+import { bool, f64, list, nothing, optional, record, text, u32, type Value } from '../wire'
+
+export const LatencyView = record('LatencyView', {
+  heading: text, // first line of the tooltip, naming the connection
+  latestMs: optional(f64), // latest round trip in milliseconds; absent: none
+  averageMs: optional(f64), // average round trip in milliseconds; absent: none
+  lossPercent: f64, // packet loss in percent
+  unused5: u32,
+})
+export type LatencyView = Value<typeof LatencyView>
+
+export const NodeLatencyView = record('NodeLatencyView', {
+  address: text, // the server's address
+  latencyMs: optional(u32), // response time in milliseconds; absent: unreachable or not measured yet
+})
+export type NodeLatencyView = Value<typeof NodeLatencyView>
+
+export const checkNode = syncOperation(40, { serverAddress: text }, text, { fails: true })
+export const keepAlive = asyncOperation(145, { waitSeconds: u32 }, u32)
+export const latency = asyncOperation(146, { communityId: optional(text) }, LatencyView)
+export const nodeLatencies = asyncOperation(187, {}, list(NodeLatencyView))
+export const pageActive = syncOperation(192, { active: bool }, nothing)
+export const phase = syncOperation(195, { phase: text }, nothing)
+export const reapConnections = asyncOperation(221, {}, nothing)

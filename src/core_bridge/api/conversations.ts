@@ -1,0 +1,22 @@
+/** Conversations between people, outside communities. */
+import { asyncOperation } from '../operations'
+import { list, nothing, record, text, type Value } from '../wire'
+
+export const DeclinedView = record('DeclinedView', {
+  id: text, // the person's id
+  name: text, // the person's name
+  reason: text, // "no_dms", "busy" or another word for no answer
+})
+export type DeclinedView = Value<typeof DeclinedView>
+
+export const ConversationView = record('ConversationView', {
+  conversationId: text, // own id of the conversation, opened like a community
+  unused2: text,
+})
+export type ConversationView = Value<typeof ConversationView>
+
+export const closeConversation = asyncOperation(48, { conversationId: text }, nothing)
+export const dismissDeclined = asyncOperation(75, { conversationId: text }, nothing)
+export const messageMember = asyncOperation(173, { communityId: text, userId: text }, ConversationView)
+export const messagePeer = asyncOperation(174, { userId: text }, ConversationView)
+export const startConversation = asyncOperation(302, { addresses: list(text), name: text }, ConversationView)

@@ -1,0 +1,24 @@
+/** Friends, and those who want to be. */
+import { asyncOperation } from '../operations'
+import { list, nothing, record, text, type Value } from '../wire'
+
+export const FriendView = record('FriendView', {
+  id: text, // the person's id
+  name: text, // the person's name
+  unused3: text,
+  relation: text, // "friend", "incoming" or "outgoing"
+})
+export type FriendView = Value<typeof FriendView>
+
+export const FriendNewsView = record('FriendNewsView', {
+  unused1: text,
+  name: text, // the person's name
+  kind: text, // "request" for a new request, another word for an accepted one
+})
+export type FriendNewsView = Value<typeof FriendNewsView>
+
+export const acceptFriend = asyncOperation(1, { userId: text }, nothing)
+export const addFriend = asyncOperation(5, { address: text }, nothing)
+export const dropFriend = asyncOperation(80, { userId: text }, nothing)
+export const friendNews = asyncOperation(105, {}, list(FriendNewsView))
+export const friends = asyncOperation(106, {}, list(FriendView))

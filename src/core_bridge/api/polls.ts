@@ -1,0 +1,29 @@
+/** Polls in messages. */
+import { asyncOperation } from '../operations'
+import { bool, bytes, list, nothing, record, text, u32, type Value } from '../wire'
+
+export const PollOptionView = record('PollOptionView', {
+  text: text, // the option's text
+  voteCount: u32, // votes for the option
+  chosen: bool, // the user chose it
+})
+export type PollOptionView = Value<typeof PollOptionView>
+
+export const PollView = record('PollView', {
+  question: text, // the question
+  multiple: bool, // more than one option may be chosen
+  options: list(PollOptionView), // the options; votes name them by index
+  voteCount: u32, // number of votes shown under the poll
+})
+export type PollView = Value<typeof PollView>
+
+export const sendPoll = asyncOperation(
+  250,
+  { communityId: text, channelId: text, question: text, options: list(text), multiple: bool },
+  nothing,
+)
+export const vote = asyncOperation(
+  406,
+  { communityId: text, channelId: text, messageId: text, chosenIndexes: bytes },
+  nothing,
+)

@@ -1,0 +1,43 @@
+/** What people are shown as: name, picture, banner, about. */
+import { asyncOperation } from '../operations'
+import { bool, bytes, list, optional, record, text, u32, u64, type Value } from '../wire'
+
+export const RoleChipView = record('RoleChipView', {
+  name: text, // the role's name
+  color: optional(u32), // the role's colour 0xRRGGBB; absent: none
+})
+export type RoleChipView = Value<typeof RoleChipView>
+
+export const ProfileView = record('ProfileView', {
+  id: text, // the person's id
+  name: text, // display name
+  address: text, // the person's full address, used to add them; may be empty
+  about: text, // the about text; may be empty
+  color: optional(u32), // banner colour 0xRRGGBB; absent: derived from the id
+  hasBanner: bool, // the person has a banner picture
+  status: text, // the user's own presence, shown on the user's own card
+  accountCreatedAt: u64, // time the account was created, milliseconds since 1970; 0: unknown
+  joinedAt: u64, // time of joining the community, milliseconds since 1970; 0: unknown
+  isOwner: bool, // the person owns the card's community
+  roles: list(RoleChipView), // the person's roles in the card's community
+  relation: text, // "friend", "incoming", "outgoing" or another word for none
+  isSelf: bool, // the person is the user
+  unused14: bool,
+  verification: text, // "no", "verified" or "changed"
+  nickname: text, // name in the card's community; empty: none
+  canSetNickname: bool, // the user may set the person's nickname
+  nodeKeyChanged: bool, // the person's server changed its key: a warning is shown
+})
+export type ProfileView = Value<typeof ProfileView>
+
+export const avatar = asyncOperation(13, { userId: text }, optional(bytes))
+export const bannerPicture = asyncOperation(14, { userId: text }, optional(bytes))
+export const profile = asyncOperation(213, { userId: text, communityId: optional(text) }, ProfileView)
+export const removeAvatar = asyncOperation(223, {}, list(text))
+export const setAvatar = asyncOperation(260, { picture: bytes }, list(text))
+export const setDisplayName = asyncOperation(269, { name: text }, list(text))
+export const setProfile = asyncOperation(
+  280,
+  { about: text, color: optional(u32), banner: optional(bytes), hasBanner: bool },
+  list(text),
+)

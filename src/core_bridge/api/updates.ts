@@ -1,0 +1,20 @@
+/** Newer versions of the application. */
+import { asyncOperation } from '../operations'
+import { bool, list, optional, record, text, type Value } from '../wire'
+
+export const UpdateView = record('UpdateView', {
+  version: text, // the new version
+  notes: text, // release notes; may be empty
+  unused3: bool,
+  downloadPlace: text, // where to get the update, shown with active links
+})
+export type UpdateView = Value<typeof UpdateView>
+
+export const InstallStep = record('InstallStep', {
+  program: text, // program to start
+  programArguments: list(text), // its arguments
+})
+export type InstallStep = Value<typeof InstallStep>
+
+export const checkUpdate = asyncOperation(42, {}, optional(UpdateView))
+export const installUpdate = asyncOperation(139, { dataDirectory: text }, InstallStep)
