@@ -7,11 +7,12 @@ import Drawer from '@mui/material/Drawer'
 import Snackbar from '@mui/material/Snackbar'
 import { observable, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
+import { createContext, type ReactElement, type ReactNode, useContext, useState } from 'react'
 import { flushSync } from 'react-dom'
 import style from './launchers.module.css'
 import { layout } from './layout'
 import { motionOf } from './motion'
+import { TypedText } from './typed_text'
 
 type Close<T> = (value?: T) => void
 
@@ -29,6 +30,8 @@ class Layer {
   constructor(
     readonly id: number,
     readonly draw: (open: boolean, gone: () => void) => ReactNode,
+    /** Whoever waits for an answer gets nothing. */
+    readonly answerNothing: () => void,
   ) {}
 }
 
@@ -61,7 +64,11 @@ export const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => vo
       })
       resolve(value)
     }
-    const layer = new Layer(++lastId, (open, gone) => draw(close, open, gone))
+    const layer = new Layer(
+      ++lastId,
+      (open, gone) => draw(close, open, gone),
+      () => resolve(undefined),
+    )
     shown.layers.push(layer)
   })
 
@@ -91,10 +98,13 @@ interface LayerProps {
 
 const DialogLayer = observer(({ open, gone, dismiss, floating, label, children }: LayerProps & DialogOptions) => {
   const page = layout.isCompact && !floating
+  const [typed] = useState(() => new TypedText())
   return (
     <Dialog
       open={open}
-      onClose={dismiss}
+      ref={typed.watch}
+      // a tap beside it or Escape may be a mistake, and would throw away what was written
+      onClose={() => typed.isChanged || dismiss()}
       fullScreen={page}
       maxWidth={false}
       transitionDuration={page ? 0 : motionOf('dialog')}
@@ -142,13 +152,16 @@ export const closeBanner = () => {
   shown.banner = undefined
 }
 
-/** Takes everything down at once, as when the account goes. */
-export const closeLayers = () =>
+/** Takes everything down at once, as when the account goes; whoever waits for an answer gets nothing. */
+export const closeLayers = () => {
+  const { layers } = shown
   runInAction(() => {
     shown.layers = []
     closeNotice()
     closeBanner()
   })
+  for (const layer of layers) layer.answerNothing()
+}
 
 /** What notices and banners have in common. */
 const barOf = (seconds: number, close: () => void) =>

@@ -14,7 +14,7 @@ import type { Action } from '../../toolkit/actions'
 import { useDismiss, useIsPage } from '../../toolkit/launchers'
 import style from './app_dialog.module.css'
 
-interface AppDialogProps {
+export interface AppDialogProps {
   readonly title: string
   readonly children: ReactNode
   /** Of what it holds, in pixels; a small window narrows it. */
@@ -27,6 +27,8 @@ interface AppDialogProps {
   readonly busy?: boolean
   /** Why it didn't work. */
   readonly error?: string
+  /** Something in its fields has changed: the error may no longer hold. */
+  readonly onCorrect?: () => void
   /** On the button that only closes the dialog. */
   readonly closeLabel?: string
   /** There is no field to begin in: the last button has the focus. */
@@ -36,7 +38,7 @@ interface AppDialogProps {
 const bringIntoView = (text: HTMLElement | null) => text?.scrollIntoView()
 
 export const AppDialog = (props: AppDialogProps) => {
-  const { title, children, width, height, action, busy = false, error, focusButton } = props
+  const { title, children, width, height, action, busy = false, error, onCorrect, focusButton } = props
   const l = useL()
   const dismiss = useDismiss()
   const page = useIsPage()
@@ -93,7 +95,7 @@ export const AppDialog = (props: AppDialogProps) => {
     action.run()
   }
   return (
-    <form className={style.form} onSubmit={submit} noValidate>
+    <form className={style.form} onSubmit={submit} onChange={onCorrect} noValidate>
       {frame}
     </form>
   )

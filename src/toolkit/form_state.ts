@@ -1,0 +1,34 @@
+/** What the state of a form stands on: its button shows that it is busy, and a failure shows where it was asked for. */
+import { observable } from 'mobx'
+import { errorText } from '../l10n/errors'
+import { ViewState } from './view_state'
+
+export abstract class FormState extends ViewState {
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+
+  /** For the dialog around the form: `<AppDialog … {...state.progress}>`. */
+  get progress() {
+    return { busy: this.busy, error: this.error, onCorrect: this.#forgetError }
+  }
+
+  readonly #forgetError = () => {
+    this.error = undefined
+  }
+
+  /** Does one thing at a time. Answers whether it worked. */
+  async run(work: () => Promise<unknown>) {
+    if (this.busy) return false
+    this.busy = true
+    this.error = undefined
+    try {
+      await work()
+      return true
+    } catch (error) {
+      this.error = errorText(error)
+      return false
+    } finally {
+      this.busy = false
+    }
+  }
+}

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { draw } from '../../tests/views'
+import { closeLayers, showDialog, showSheet } from './launchers'
+
+test('whoever waits for a dialog or sheet that is taken down gets nothing', async () => {
+  draw(null)
+  const answers = [showDialog<string>(() => 'a dialog'), showSheet<string>(() => 'a sheet')]
+  await expect.element(page.getByText('a sheet')).toBeVisible()
+  closeLayers()
+  expect(await Promise.all(answers)).toEqual([undefined, undefined])
+})
+
+test('what was written survives Escape and a tap beside its dialog, until it is as it was', async () => {
+  draw(null)
+  let answer: unknown = 'none yet'
+  showDialog(() => <input aria-label="Name" defaultValue="Ada" />).then((value) => {
+    answer = value
+  })
+  const field = page.getByLabelText('Name')
+  await field.fill('Ada Lovelace')
+  await userEvent.keyboard('{Escape}')
+  await page
+    .getByRole('presentation')
+    .first()
+    .click({ position: { x: 5, y: 5 } })
+  expect(answer).toBe('none yet')
+  await field.fill('Ada')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => answer).toBeUndefined()
+})

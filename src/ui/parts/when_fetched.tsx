@@ -1,0 +1,45 @@
+/** Draws what a view has fetched; until then that it waits, or why there is nothing. */
+import Button from '@mui/material/Button'
+import CircularProgress from '@mui/material/CircularProgress'
+import { observer } from 'mobx-react-lite'
+import type { ReactElement } from 'react'
+import { useL } from '../../l10n/use_l'
+import type { Fetched } from '../../toolkit/fetched'
+import style from './when_fetched.module.css'
+
+interface WhenFetchedProps<T> {
+  readonly fetched: Fetched<T>
+  /** What an empty list says. */
+  readonly empty?: string
+  readonly children: (value: T) => ReactElement
+}
+
+const isEmpty = (value: unknown) => Array.isArray(value) && value.length === 0
+
+export const WhenFetched = observer(<T,>({ fetched, empty, children }: WhenFetchedProps<T>) => {
+  const l = useL()
+  const { value, waiting, error } = fetched
+  if (error !== undefined) {
+    return (
+      <div className={style.instead}>
+        <p role="alert" className={style.error}>
+          {error}
+        </p>
+        <Button data-key="try-again" variant="outlined" onClick={() => fetched.load()}>
+          {l.actionTryAgain}
+        </Button>
+      </div>
+    )
+  }
+  if (value === undefined || (waiting && isEmpty(value))) {
+    return <CircularProgress aria-label={l.actionLoading} className={style.waiting} />
+  }
+  if (empty !== undefined && isEmpty(value)) {
+    return (
+      <p role="status" className={style.instead}>
+        {empty}
+      </p>
+    )
+  }
+  return children(value)
+})
