@@ -1,0 +1,67 @@
+/** Tables of chess, checkers and backgammon. Who has the turn finds their moves in `legal`, everybody else nothing. */
+import { CoreError } from '../../core_bridge/native_core'
+import { byName, byNumber, flag, list, optional, shape, text, type Value, whole } from './json'
+
+/** "1-0", "0-1" or "1/2-1/2", the player named `white` first. */
+const result = optional(text())
+
+export const ChessView = shape({
+  board: byName(text()), // square such as "e4" to piece letter, upper case for White
+  whiteToMove: flag(true),
+  lastFrom: optional(text()),
+  lastTo: optional(text()),
+  legal: byName(list(text())), // square to the squares it may go to
+  san: list(text(), 10_000),
+  whiteMs: whole(), // as they stood when the running clock started
+  blackMs: whole(),
+  runningSince: optional(whole()),
+  white: whole(0), // seats
+  black: whole(1),
+  result,
+  check: flag(),
+  drawOffered: flag(), // to you
+  minutes: whole(),
+  increment: whole(),
+})
+export type ChessView = Value<typeof ChessView>
+
+export const CheckersView = shape({
+  pieces: byNumber(text()), // square (row × 8 + column) to "w" or "b", upper case once crowned
+  blackToMove: flag(true),
+  legal: list(list(whole(), 64)), // paths: every square visited, the first one included
+  last: list(whole(), 64),
+  black: whole(0),
+  white: whole(1),
+  result,
+})
+export type CheckersView = Value<typeof CheckersView>
+
+export const backgammonBar = 24
+export const backgammonOff = -1
+
+const fromTo = list(whole(), 2)
+
+export const BackgammonView = shape({
+  points: list(whole(), 24), // above 0: White's checkers, below: Black's
+  barWhite: whole(),
+  barBlack: whole(),
+  offWhite: whole(),
+  offBlack: whole(),
+  dice: list(whole(), 4), // still to be played
+  whiteToMove: flag(true),
+  rolled: flag(),
+  cube: whole(1),
+  cubeOwner: optional(whole()), // a seat; absent while it lies in the middle
+  legal: list({
+    read(value: unknown): readonly [from: number, to: number] {
+      const [from, to] = fromTo.read(value)
+      if (from === undefined || to === undefined) throw new CoreError('missing number')
+      return [from, to]
+    },
+    write: (move) => fromTo.write(move),
+  }),
+  white: whole(0),
+  black: whole(1),
+  result,
+})
+export type BackgammonView = Value<typeof BackgammonView>

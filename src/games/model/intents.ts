@@ -1,0 +1,73 @@
+/** What a person wants to do at a table. The table decides whether it happens. */
+import { CoreError } from '../../core_bridge/native_core'
+import { type Form, filledText, flag, list, place, shape, tagged, text, type Value, whole } from './json'
+import { cellSet, Layer } from './objects'
+
+/** A word that must be known: no other is done in place of what somebody asked. */
+const oneOf = <W extends string>(words: readonly W[], refusal: (asked: string) => string): Form<W> => ({
+  read(value) {
+    const known = words.find((one) => one === value)
+    if (known === undefined) throw new CoreError(refusal(String(value).slice(0, 100)))
+    return known
+  },
+  write: (value) => value,
+})
+
+export const moveNotAllowed = "That move isn't allowed."
+
+export const pokerMoves = ['post', 'check', 'call', 'bet', 'raise', 'fold', 'allIn'] as const
+export type PokerMove = (typeof pokerMoves)[number]
+
+const chessRequest = oneOf(
+  ['resign', 'offerDraw', 'acceptDraw', 'declineDraw', 'askUndo', 'acceptUndo', 'declineUndo'],
+  () => moveNotAllowed,
+)
+export type ChessRequest = Value<typeof chessRequest>
+
+const backgammonRequest = oneOf(['roll', 'double'], (asked) => `not a backgammon request: ${asked}`)
+export type BackgammonRequest = Value<typeof backgammonRequest>
+
+const id = whole()
+const at = { x: place, y: place }
+
+const intents = {
+  // cards, dice and pieces of free tables
+  move: shape({ id, ...at, done: flag() }), // not done while the drag goes on
+  flip: shape({ id }),
+  rotate: shape({ id, rot: whole() }), // the new rotation
+  lock: shape({ id, locked: flag() }),
+  roll: shape({ id }),
+  counter: shape({ id, value: whole() }),
+  draw: shape({ deck: id, n: whole(1) }), // into your hand
+  deal: shape({ deck: id, n: whole(1) }), // to each seat
+  take: shape({ deck: id, ...at, up: flag() }), // the top card onto the table
+  shuffle: shape({ deck: id }),
+  tohand: shape({ card: id }),
+  play: shape({ index: whole(), ...at, up: flag() }), // a card of your hand onto the table
+
+  poker: shape({
+    move: oneOf(pokerMoves, (asked) => `not a poker move: ${asked}`),
+    amount: whole(), // of a bet or raise: what your whole bet on this street becomes
+  }),
+  chess: shape({ from: text(), to: text(), promotion: filledText }),
+  chessask: shape({ request: chessRequest }),
+  checkers: shape({ path: list(whole(), 64) }), // the squares visited, the first one included
+  bgmove: shape({ from: whole(), to: whole() }), // 24 is the bar, -1 off the board
+  bgask: shape({ request: backgammonRequest }),
+
+  // role-play
+  ping: shape({ cell: whole() }),
+  hp: shape({ index: whole(), hp: whole() }), // of a row of the initiative
+  next: shape({}),
+  fog: shape({ cells: cellSet, reveal: flag() }),
+  layer: shape({ id, layer: Layer }),
+  formula: shape({ formula: text(), label: text(), secret: flag() }), // seen by the game master alone
+}
+
+const Intent = tagged(intents)
+/** Told apart by `t`: `{ t: 'flip', id }`. */
+export type GameIntent = Value<typeof Intent>
+export type IntentOf<Tag extends GameIntent['t']> = Extract<GameIntent, { t: Tag }>
+
+export const encodeIntent = Intent.write
+export const decodeIntent = Intent.read

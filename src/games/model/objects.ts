@@ -1,0 +1,135 @@
+/**
+ * What lies on free tables: cards, decks, hands, dice, pieces. A card is a text: "card:" with a rank of "23456789TJQKA"
+ * and a suit of "CDHS", "card:JK" for a joker, "card:back" for one face down. A picture may stand in its place: "asset:"
+ * with the id of one that the core keeps, or "piece:" with a piece of the game, then "#" and a cell of its sheet, or
+ * "#back".
+ */
+import { CoreError } from '../../core_bridge/native_core'
+import {
+  extent,
+  type Form,
+  flag,
+  ifObject,
+  list,
+  notSent,
+  optional,
+  place,
+  setOf,
+  shape,
+  tagged,
+  text,
+  type Value,
+  whole,
+  word,
+  writtenOnly,
+} from './json'
+
+/** A card that somebody may not see is absent. */
+export const cardList = list(optional(text()))
+
+const mostCells = 10_000
+export const cellSet = setOf(whole(0, 0, mostCells - 1), mostCells)
+
+const gridMembers = shape({
+  hex: flag(), // hexagonal cells; otherwise square ones
+  cell: extent(50),
+  cols: whole(1, 1, mostCells),
+  rows: whole(1, 1, mostCells),
+})
+export type Grid = Value<typeof gridMembers>
+
+const Grid: Form<Grid> = {
+  read(value) {
+    const grid = gridMembers.read(value)
+    if (grid.cols * grid.rows > mostCells) throw new CoreError('too large')
+    return grid
+  },
+  write: gridMembers.write,
+}
+
+const ZoneRule = tagged(
+  {
+    snap: shape({ step: extent(10) }), // pieces end on a grid
+    pile: shape({ deck: whole() }), // cards go onto a deck
+    area: shape({}),
+  },
+  'area',
+)
+export type ZoneRule = Value<typeof ZoneRule>
+
+export const tokenColor = 0xff6c5ce7
+
+const kinds = {
+  card: shape({ face: optional(text()), back: text('card:back'), up: flag() }),
+  deck: shape({ cards: cardList, back: text('card:back'), up: flag() }), // the last card is the top one
+  hand: shape({ owner: whole(), cards: cardList, shown: flag() }), // of a seat; shown to everybody or not
+  token: shape({
+    image: text(),
+    size: extent(40),
+    label: writtenOnly(text(), ''), // stands on it when there is no picture
+    color: writtenOnly(whole(), tokenColor),
+    disc: notSent(true), // otherwise a rounded square
+  }),
+  board: shape({ image: text(), w: extent(), h: extent(), grid: ifObject(Grid) }),
+  die: shape({ sides: whole(6, 2, 1000), value: whole(1) }),
+  chips: shape({ amount: whole(), owner: optional(whole()) }),
+  counter: shape({ value: whole(), label: text() }),
+  zone: shape({
+    w: extent(),
+    h: extent(),
+    label: text(),
+    rule: { read: (value: unknown) => ZoneRule.read(value ?? {}), write: ZoneRule.write },
+  }),
+  fog: shape({ board: whole(), hidden: cellSet }), // cells of that board
+  note: shape({ text: text() }),
+}
+
+const Kind = tagged(kinds, 'note')
+/** What an object is, told apart by `t`. */
+export type Kind = Value<typeof Kind>
+type KindOf<Tag> = Extract<Kind, { t: Tag }>
+export type CardKind = KindOf<'card'>
+export type DeckKind = KindOf<'deck'>
+export type HandKind = KindOf<'hand'>
+export type TokenKind = KindOf<'token'>
+export type BoardKind = KindOf<'board'>
+export type DieKind = KindOf<'die'>
+export type ChipsKind = KindOf<'chips'>
+export type CounterKind = KindOf<'counter'>
+export type ZoneKind = KindOf<'zone'>
+export type FogKind = KindOf<'fog'>
+export type NoteKind = KindOf<'note'>
+
+/** What only a game master sees lies on the layer "gm". */
+export const Layer = word(['all', 'gm'], 'all')
+export type Layer = Value<typeof Layer>
+
+/** One thing on a table, never changed but replaced by a copy: `{ ...object, x }`. */
+export const Obj = shape({
+  id: whole(),
+  x: place, // of its centre
+  y: place,
+  rot: whole(), // degrees about its centre
+  z: whole(), // higher lies on top
+  locked: flag(),
+  layer: Layer,
+  kind: Kind,
+})
+export type Obj = Value<typeof Obj>
+
+export const objectList = list(Obj)
+
+/** An object of a certain kind. */
+export type ObjOf<Tag> = Obj & { readonly kind: KindOf<Tag> }
+export const isKind = <Tag extends Kind['t']>(object: Obj | undefined, tag: Tag): object is ObjOf<Tag> =>
+  object?.kind.t === tag
+
+/** A picture that a reference led to, with the cell of the sheet that it shows. */
+export interface GamePicture {
+  readonly bytes: Uint8Array
+  readonly cols: number
+  readonly rows: number
+  readonly index: number
+}
+
+export const wholePicture = (bytes: Uint8Array): GamePicture => ({ bytes, cols: 1, rows: 1, index: 0 })

@@ -1,0 +1,95 @@
+/** A poker table as one person may see it. A hidden card is absent from its place. */
+import { pokerMoves } from './intents'
+import {
+  byNumber,
+  filledText,
+  flag,
+  ifObject,
+  list,
+  notSent,
+  optional,
+  shape,
+  text,
+  type Value,
+  whole,
+  word,
+} from './json'
+import { cardList } from './objects'
+
+export const PokerStatus = word(['waiting', 'active', 'folded', 'allIn', 'out'], 'waiting')
+export type PokerStatus = Value<typeof PokerStatus>
+
+export const PokerStreet = word(['preflop', 'flop', 'turn', 'river', 'showdown'], 'preflop')
+export type PokerStreet = Value<typeof PokerStreet>
+
+/** From the weakest to the strongest. */
+export const handCategories = [
+  'highCard',
+  'pair',
+  'twoPair',
+  'trips',
+  'straight',
+  'flush',
+  'fullHouse',
+  'quads',
+  'straightFlush',
+] as const
+export type HandCategory = (typeof handCategories)[number]
+
+export const HandRank = shape({
+  category: word(handCategories, 'highCard'),
+  rank: text(), // the rank character that names the hand
+  kicker: filledText, // of pairs
+})
+export type HandRank = Value<typeof HandRank>
+
+export const PokerLast = shape({ move: word(pokerMoves, 'post'), amount: whole() })
+export type PokerLast = Value<typeof PokerLast>
+
+const PokerPlayer = shape({
+  stack: whole(),
+  bet: whole(), // on this street
+  status: PokerStatus,
+  last: notSent<PokerLast | undefined>(undefined),
+  hole: cardList,
+  best: ifObject(HandRank),
+})
+export type PokerPlayer = Value<typeof PokerPlayer>
+
+export const Pot = shape({ amount: whole(), eligible: list(whole()) }) // seats that can win it
+export type Pot = Value<typeof Pot>
+
+export const PokerLog = shape({
+  kind: word(
+    ['posts', 'checks', 'calls', 'bets', 'raises', 'allIn', 'folds', 'flop', 'turn', 'river', 'wins', 'newHand'],
+    'wins',
+  ),
+  name: text(), // empty for the cards of the board
+  you: flag(),
+  amount: whole(),
+  cards: notSent<readonly string[]>([]),
+})
+export type PokerLog = Value<typeof PokerLog>
+
+export const PokerView = shape({
+  omaha: flag(),
+  hand: whole(),
+  small: whole(),
+  big: whole(),
+  blindsRiseAt: optional(whole()), // times are milliseconds since 1970
+  button: whole(), // seats are their places in the table's list
+  toAct: optional(whole()),
+  turnEndsAt: optional(whole()),
+  turnSeconds: whole(30),
+  board: list(text()),
+  pots: list(Pot),
+  players: byNumber(PokerPlayer), // by seat
+  street: PokerStreet,
+  toCall: whole(), // what you must add
+  minRaiseTo: whole(), // what your whole bet can become
+  maxRaiseTo: whole(),
+  log: list(PokerLog),
+})
+export type PokerView = Value<typeof PokerView>
+
+export const potTotal = ({ pots }: PokerView) => pots.reduce((total, { amount }) => total + amount, 0)

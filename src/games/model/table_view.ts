@@ -1,0 +1,71 @@
+/** The state of a table as one person may see it. Whoever runs the table makes it; screens only read it. */
+import { BackgammonView, CheckersView, ChessView } from './board_views'
+import { kindForm, type RoomKey, type TableKey } from './games'
+import { converted, flag, ifObject, list, readText, shape, text, type Value, whole } from './json'
+import { isKind, type Obj, type ObjOf, objectList } from './objects'
+import { PokerView } from './poker_view'
+import { DndView } from './role_play_view'
+
+/** Somebody at a table. `slot` is their number there, whether they sit or watch. */
+export const Player = shape({ slot: whole(), account: text(), name: text() })
+export type Player = Value<typeof Player>
+
+/** By id, in the order in which they came to the table. */
+const objectsById = converted(
+  objectList,
+  (objects): ReadonlyMap<number, Obj> => new Map(objects.map((object) => [object.id, object])),
+  (objects) => [...objects.values()],
+)
+
+const sent = {
+  name: text(),
+  kind: kindForm,
+  host: whole(), // slots of the host and of the person whose view this is
+  you: whole(),
+  seats: list(ifObject(Player), 100), // in order; an empty seat is absent
+  objects: objectsById,
+  seq: whole(), // grows with every change
+  encrypted: flag(true),
+  hostAway: flag(),
+
+  // of the table's own game; the others are absent
+  poker: ifObject(PokerView),
+  chess: ifObject(ChessView),
+  checkers: ifObject(CheckersView),
+  backgammon: ifObject(BackgammonView),
+  dnd: ifObject(DndView),
+}
+const SentView = shape({ id: whole(), ...sent })
+
+export type TableView = Omit<Value<typeof SentView>, 'id'> & {
+  readonly key: TableKey
+  readonly watchers: readonly Player[]
+  readonly roomTitle: string
+}
+
+export const encodeTableView = ({ key, watchers, roomTitle, ...view }: TableView) =>
+  SentView.write({ id: key.id, ...view })
+
+export const decodeTableView = (room: RoomKey, json: string, roomTitle: string): TableView => {
+  const { id, ...view } = readText(SentView, json)
+  return { key: { id, room }, ...view, watchers: [], roomTitle }
+}
+
+/** The place of your seat; nothing for somebody who watches. */
+export const mySeatIndex = ({ seats, you }: TableView) => {
+  const seat = seats.findIndex((player) => player?.slot === you)
+  return seat < 0 ? undefined : seat
+}
+
+export const myHand = (view: TableView): ObjOf<'hand'> | undefined => {
+  const seat = mySeatIndex(view)
+  if (seat === undefined) return undefined
+  for (const object of view.objects.values()) if (isKind(object, 'hand') && object.kind.owner === seat) return object
+  return undefined
+}
+
+/** From the lowest to the one on top. */
+export const sortedObjects = (objects: Iterable<Obj>) => [...objects].sort((one, other) => one.z - other.z)
+
+export const hostPlayer = ({ seats, watchers, host }: TableView) =>
+  [...seats, ...watchers].find((player) => player?.slot === host)

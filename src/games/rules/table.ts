@@ -1,0 +1,216 @@
+/**
+ * What every game's table has: its seats, who watches, a count of its changes, and what happens by itself if nobody acts.
+ * Whoever runs the table hands it people and their intents and asks it for the view of each; a game is a class that
+ * knows its rules and hides what somebody may not see.
+ */
+import { CoreError } from '../../core_bridge/native_core'
+import type { BuilderDoc } from '../model/documents'
+import type { GameKind, TableKey } from '../model/games'
+import { type GameIntent, moveNotAllowed } from '../model/intents'
+import { type Form, list, optional, shape, whole } from '../model/json'
+import type { Random } from '../model/random'
+import { Player, type TableView } from '../model/table_view'
+
+export interface TableSetting {
+  readonly key: TableKey
+  readonly kind: GameKind
+  readonly name: string
+  /** Slot of the person who started the table. */
+  readonly host: number
+  /** One entry a seat; an empty one is absent. */
+  readonly seats: readonly (Player | undefined)[]
+  readonly encrypted: boolean
+  /** Against simulated players: moves may be taken back, and no clock ends the game. */
+  readonly practice: boolean
+  readonly random: Random
+  /** What a custom table is set up from. */
+  readonly doc?: BuilderDoc
+  /** Told of every change, when it is complete. */
+  changed(): void
+}
+
+/** What a table does by itself unless something changes it before. */
+export interface Step {
+  /** In the table's own time. */
+  readonly at: number
+  run(): void
+}
+
+/** The parts of a view that a game adds to its table's. */
+export type GameView = Partial<Pick<TableView, 'objects' | 'poker' | 'chess' | 'checkers' | 'backgammon' | 'dnd'>>
+
+const noObjects: TableView['objects'] = new Map()
+
+const Saved = shape({
+  seats: list(optional(Player)),
+  seq: whole(),
+  time: whole(),
+  game: { read: (value: unknown) => value, write: (value: unknown) => value },
+})
+
+export abstract class GameTable<State = unknown> {
+  #seats: readonly (Player | undefined)[]
+  #watchers: readonly Player[] = []
+  #seq = 0
+  /** The change by which the game itself last went on; coming and going doesn't count. */
+  #playedAt = 0
+  #startedAt = performance.now()
+  #startDate = Date.now()
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(protected readonly setting: TableSetting) {
+    this.#seats = setting.seats
+  }
+
+  /** All that the game knows beyond its seats. It can be saved at any moment, so nothing else may hold a part of it. */
+  protected abstract state: State
+  protected abstract readonly stateForm: Form<State>
+
+  /** Does what somebody in a seat asks for, or refuses in the error catalogue's words and leaves everything as it was. */
+  protected abstract play(seat: number, intent: GameIntent, seen: number): void
+
+  /** The game as the person in that seat may see it. Who only watches has none. */
+  protected abstract gameView(seat: number | undefined): GameView
+
+  /** Sets a new table up, once its first people sit. */
+  protected begin() {}
+  protected next(): Step | undefined {
+    return undefined
+  }
+  protected seatTaken(_seat: number) {}
+  protected seatLeft(_seat: number, _player: Player) {}
+
+  get seats() {
+    return this.#seats
+  }
+
+  get watchers() {
+    return this.#watchers
+  }
+
+  /** Milliseconds since the table was set up, without those in which nobody ran it. States hold times of this clock. */
+  protected get now() {
+    return Math.round(performance.now() - this.#startedAt)
+  }
+
+  /** Such a time as views have it. */
+  protected dateOf(time: number) {
+    return this.#startDate + time
+  }
+
+  open() {
+    this.begin()
+    this.#arm()
+  }
+
+  save(): unknown {
+    return Saved.write({
+      seats: this.#seats,
+      seq: this.#seq,
+      time: this.now,
+      game: this.stateForm.write(this.state),
+    })
+  }
+
+  /** Goes on where a saved table stood. */
+  reopen(saved: unknown) {
+    const { seats, seq, time, game } = Saved.read(saved)
+    this.state = this.stateForm.read(game)
+    this.#seats = seats
+    this.#seq = seq
+    this.#playedAt = seq
+    this.#startedAt = performance.now() - time
+    this.#startDate = Date.now() - time
+    this.#arm()
+  }
+
+  /** After this nothing happens by itself any more. */
+  close() {
+    clearTimeout(this.#timer)
+  }
+
+  seatOf(slot: number) {
+    const seat = this.#seats.findIndex((player) => player?.slot === slot)
+    return seat < 0 ? undefined : seat
+  }
+
+  /** Takes the first free seat, or watches where none is free. */
+  join(player: Player, watch = false) {
+    if (this.seatOf(player.slot) !== undefined) return
+    this.#watchers = this.#watchers.filter(({ slot }) => slot !== player.slot)
+    const seat = this.#seats.indexOf(undefined)
+    if (watch || seat < 0) this.#watchers = [...this.#watchers, player]
+    else {
+      this.#seats = this.#seats.with(seat, player)
+      this.seatTaken(seat)
+    }
+    this.#changed()
+  }
+
+  leave(slot: number) {
+    this.#watchers = this.#watchers.filter((watcher) => watcher.slot !== slot)
+    const seat = this.seatOf(slot)
+    const player = seat === undefined ? undefined : this.#seats[seat]
+    if (seat !== undefined && player) {
+      this.#seats = this.#seats.with(seat, undefined)
+      this.seatLeft(seat, player)
+    }
+    this.#changed()
+  }
+
+  /** `seen` is the `seq` of the view that the person acted on. Throws a refusal. */
+  act(slot: number, intent: GameIntent, seen: number) {
+    const seat = this.seatOf(slot)
+    if (seat === undefined) throw new CoreError('take a seat first')
+    this.play(seat, intent, seen)
+    this.#played()
+  }
+
+  viewFor(slot: number): TableView {
+    const { key, kind, name, host, encrypted } = this.setting
+    return {
+      key,
+      kind,
+      name,
+      host,
+      you: slot,
+      seats: this.#seats,
+      watchers: this.#watchers,
+      objects: noObjects,
+      seq: this.#seq,
+      encrypted,
+      hostAway: false,
+      roomTitle: '',
+      ...this.gameView(this.seatOf(slot)),
+    }
+  }
+
+  /** Refuses a move of somebody who isn't on turn, and one that was meant for an earlier position. */
+  protected expectTurn(seat: number, onTurn: number | undefined, seen: number) {
+    if (seat !== onTurn || seen < this.#playedAt) throw new CoreError(moveNotAllowed)
+  }
+
+  #played() {
+    this.#playedAt = this.#seq + 1
+    this.#changed()
+  }
+
+  #changed() {
+    this.#seq++
+    this.#arm()
+    this.setting.changed()
+  }
+
+  #arm() {
+    clearTimeout(this.#timer)
+    const step = this.next()
+    if (!step) return
+    this.#timer = setTimeout(
+      () => {
+        step.run()
+        this.#played()
+      },
+      Math.max(0, step.at - this.now),
+    )
+  }
+}

@@ -1,0 +1,13 @@
+/** The rules of every kind of table. A game joins with a line here. */
+import { CoreError } from '../../core_bridge/native_core'
+import type { GameKind } from '../model/games'
+import type { GameTable, TableSetting } from './table'
+
+const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>> = {}
+
+/** A table that isn't set up yet: `open` it anew, or `reopen` a saved one. */
+export const makeTable = (setting: TableSetting): GameTable => {
+  const Table = rules[setting.kind]
+  if (!Table) throw new CoreError("that game isn't on this device")
+  return new Table(setting)
+}

@@ -1,0 +1,25 @@
+/** The button of all table screens and of the builder. Without something to do it is disabled. */
+import Button from '@mui/material/Button'
+import type { ReactNode } from 'react'
+import style from './table_button.module.css'
+
+interface TableButtonProps {
+  /** Tests and shortcuts find it by this. */
+  readonly name: string
+  readonly label: string
+  readonly onPress: (() => void) | undefined
+  readonly danger?: boolean
+  readonly icon?: ReactNode
+}
+
+export const TableButton = ({ name, label, onPress, danger = false, icon }: TableButtonProps) => (
+  <Button
+    data-key={name}
+    className={danger ? style.danger : style.button}
+    startIcon={icon}
+    disabled={!onPress}
+    onClick={onPress}
+  >
+    {label}
+  </Button>
+)
