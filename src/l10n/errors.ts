@@ -18,7 +18,7 @@ const deepestGroup = 3
 /** "{name}" stands for any text. What is counted is written in the plural and also matched in the singular. */
 const patternOf = (english: string, counted: boolean) => {
   const pattern = english.replace(/[.*+?^$()|[\]\\]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>[\\s\\S]+?)')
-  return new RegExp(`^${counted ? pattern.replace('minutes', 'minutes?').replace('tries', 'tr(?:ies|y)') : pattern}$`)
+  return new RegExp(`^${counted ? pattern.replace(/(minutes|days)/, '$1?').replace('tries', 'tr(?:ies|y)') : pattern}$`)
 }
 
 let entries: readonly Entry[] | undefined

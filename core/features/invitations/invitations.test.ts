@@ -76,7 +76,7 @@ test('somebody invited is shown as waiting, and reads from when they accept', as
 test('a link lets people in until it is over, and a ban keeps them out', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await expect(ben.ask(core.joinLink, { joinAddress: 'https://example.org' })).rejects.toThrow("isn't an Velwyn invite")
+  await expect(ben.ask(core.joinLink, { joinAddress: 'https://example.org' })).rejects.toThrow("isn't a Velwyn invite")
   await expect(ben.ask(core.joinLink, { joinAddress: `${node.address}/join#${anna.id}` })).rejects.toThrow(
     "this invite link doesn't exist or has expired",
   )

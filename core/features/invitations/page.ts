@@ -74,7 +74,7 @@ const openDirect = async (session: Session, person: Person) => {
 /** The code in an invite link, and the node that it is for. */
 const readLink = (typed: string) => {
   const link = URL.canParse(typed.trim()) ? new URL(typed.trim()) : undefined
-  if (!link?.pathname.endsWith('/join')) throw new CoreError("That isn't an Velwyn invite link.")
+  if (!link?.pathname.endsWith('/join')) throw new CoreError("That isn't a Velwyn invite link.")
   const code = link.hash.slice(1)
   if (!isId(code)) throw new CoreError('This invite link is damaged.')
   return { address: nodeAddress(link.origin), code }
