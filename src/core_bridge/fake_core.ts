@@ -28,7 +28,7 @@ class FakeCore implements CoreLibrary {
   /** Operations that no answer was given for. */
   readonly unanswered: string[] = []
   readonly #operations = new Map<number, { name: string; operation: Operation<unknown, unknown> }>()
-  readonly #posts = new Map<string, (message: Uint8Array) => void>()
+  readonly #listeners = new Set<{ readonly name: string; readonly post: (message: Uint8Array) => void }>()
 
   constructor(readonly answers: Answers) {
     for (const [name, value] of Object.entries(core)) {
@@ -41,9 +41,9 @@ class FakeCore implements CoreLibrary {
     return this.calls.filter((call) => call.name === name).map((call) => call.args)
   }
 
-  /** Sends an event on a stream that the screen listens to. */
+  /** Sends an event to whoever listens to a stream. */
   post(stream: 'eventStream' | 'gameHints', event: string) {
-    this.#posts.get(stream)?.(dataReply(text, event))
+    for (const { name, post } of this.#listeners) if (name === stream) post(dataReply(text, event))
   }
 
   #run(number: number, args: Uint8Array) {
@@ -81,8 +81,9 @@ class FakeCore implements CoreLibrary {
   listen(number: number, post: (message: Uint8Array) => void) {
     const name = this.#operations.get(number)?.name ?? ''
     this.calls.push({ name, args: {} })
-    this.#posts.set(name, post)
-    return () => this.#posts.delete(name)
+    const listener = { name, post }
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
   }
 }
 

@@ -1,37 +1,44 @@
 /** What can be done with a category of channels: making, naming, moving and deleting it. */
 import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
 import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
+import NewIcon from '@mui/icons-material/CreateNewFolderOutlined'
 import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
 import RenameIcon from '@mui/icons-material/EditOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { type Action, actionsOf } from '../../toolkit/actions'
-import { attempt } from '../../toolkit/attempt'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { confirm } from '../parts/confirmation'
 import { askName } from '../parts/name_dialog'
 
-/** Changes the channel list; a refusal leaves it as the core has it. */
-export const changeChannelList = async (home: HomeScreenState, change: () => Promise<unknown>) => {
-  await attempt(change, tr.channelListChangeFailed)
-  await home.data.reload()
-}
-
 const askCategoryName = (title: string, name?: string) =>
   askName({ title, label: tr.categoryNameLabel, name, longest: core.maxCategoryName() })
 
-export const createCategory = async (home: HomeScreenState, communityId: string) => {
+const createCategory = async (home: HomeScreenState, communityId: string) => {
   const name = await askCategoryName(tr.categoryCreate)
-  if (name !== undefined) await changeChannelList(home, () => core.createCategory({ communityId, name }))
+  if (name !== undefined)
+    await home.change(() => core.createCategory({ communityId, name }), tr.channelListChangeFailed)
 }
+
+export const newCategoryAction = (
+  home: HomeScreenState,
+  { communityId, kind, canManage }: core.CommunityView,
+): Action | false =>
+  kind === 'community' &&
+  canManage && {
+    key: 'category',
+    label: tr.categoryCreate,
+    icon: <NewIcon />,
+    run: () => createCategory(home, communityId),
+  }
 
 const renameCategory = async (home: HomeScreenState, communityId: string, category: core.CategoryView) => {
   const { categoryId } = category
   const name = await askCategoryName(tr.categoryRename, category.name)
   if (name === undefined || name === category.name) return
-  await changeChannelList(home, () => core.renameCategory({ communityId, categoryId, name }))
+  await home.change(() => core.renameCategory({ communityId, categoryId, name }), tr.channelListChangeFailed)
 }
 
 const deleteCategory = async (home: HomeScreenState, communityId: string, { categoryId, name }: core.CategoryView) => {
@@ -41,12 +48,13 @@ const deleteCategory = async (home: HomeScreenState, communityId: string, { cate
     yes: tr.categoryDeleteConfirm,
     danger: true,
   })
-  if (sure) await changeChannelList(home, () => core.deleteCategory({ communityId, categoryId }))
+  if (sure) await home.change(() => core.deleteCategory({ communityId, categoryId }), tr.channelListChangeFailed)
 }
 
 export const moveCategory = (home: HomeScreenState, categoryId: number, position: number) => {
   const { community: communityId } = home.place
-  if (communityId !== undefined) changeChannelList(home, () => core.moveCategory({ communityId, categoryId, position }))
+  if (communityId !== undefined)
+    home.change(() => core.moveCategory({ communityId, categoryId, position }), tr.channelListChangeFailed)
 }
 
 /** Moves a category of the open community by one place, unless it is already the first or last. */

@@ -1,18 +1,13 @@
 /** Which categories are folded in each community's channel list, kept over restarts. */
 import { observableShallow } from 'mobx'
 import { recall, remember } from '../../core_bridge/memory'
-import { ViewState } from '../../toolkit/view_state'
-import type { HomeScreenState } from '../home/home_screen_state'
+import { HomePart } from '../home/home_part'
 
 const settingOf = (communityId: string) => `collapsed:${communityId}`
 
-export class ChannelCollapse extends ViewState {
+export class ChannelCollapse extends HomePart {
   /** By community; one that isn't here hasn't been read yet. */
   @observableShallow private accessor collapsed = new Map<string, ReadonlySet<number>>()
-
-  constructor(private readonly home: HomeScreenState) {
-    super()
-  }
 
   override start() {
     this.react(
@@ -25,13 +20,13 @@ export class ChannelCollapse extends ViewState {
   }
 
   /** Nothing until it is known. */
-  of(communityId: string) {
+  folded(communityId: string) {
     return this.collapsed.get(communityId)
   }
 
-  set(communityId: string, categoryId: number, collapsed: boolean) {
-    const others = [...(this.of(communityId) ?? [])].filter((id) => id !== categoryId)
-    const now = collapsed ? [...others, categoryId] : others
+  fold(communityId: string, categoryId: number, folded: boolean) {
+    const others = [...(this.folded(communityId) ?? [])].filter((id) => id !== categoryId)
+    const now = folded ? [...others, categoryId] : others
     this.collapsed.set(communityId, new Set(now))
     remember(settingOf(communityId), now.join(','))
   }

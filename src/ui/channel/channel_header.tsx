@@ -7,14 +7,15 @@ import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
 import { observer } from 'mobx-react-lite'
 import type { ChannelView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { openSearch } from '../chat/search_messages'
 import { ChannelsToggle, MembersButton, PanelButton } from '../home/home_panel_buttons'
 import { MuteButton } from '../parts/mutes'
 import { StatusLine } from '../parts/status_line'
+import { type ChannelContext, placeName } from './channel_context'
 import style from './channel_header.module.css'
-import { muteKeyOf, openSearch } from './channel_header_actions'
 import { showChannelInfo } from './channel_header_info'
 import { durationText, encryptionText, slowModeText } from './channel_header_marks'
-import { type OpenChannel, placeName } from './open_channel'
+import { muteKeyOf } from './channel_mute'
 
 /** A small pill with a short word. */
 const Chip = ({ text, title }: { readonly text: string; readonly title?: string }) => (
@@ -28,7 +29,7 @@ export const ChannelIcon = ({ channel }: { readonly channel: ChannelView }) => {
   return <Icon sx={{ fontSize: 18, color: channel.encrypted ? 'var(--accent)' : 'var(--warning)' }} />
 }
 
-const Marks = ({ community, channel }: OpenChannel) => {
+const Marks = ({ community, channel }: ChannelContext) => {
   const l = useL()
   const { encrypted, serverCanRead, slowModeSeconds } = channel
   const interval = durationText(slowModeSeconds, l)
@@ -49,9 +50,9 @@ const Marks = ({ community, channel }: OpenChannel) => {
   )
 }
 
-export const ChannelHeader = observer((open: OpenChannel) => {
+export const ChannelHeader = observer((context: ChannelContext) => {
   const l = useL()
-  const { home, community, channel } = open
+  const { home, community, channel } = context
   const { notice } = home.place
   const isCommunity = community.kind === 'community'
   const name = isCommunity ? channel.name : community.name
@@ -64,9 +65,9 @@ export const ChannelHeader = observer((open: OpenChannel) => {
         type="button"
         data-key="channel-info"
         className={style.title}
-        aria-label={l.channelInfoLabel(placeName(open))}
+        aria-label={l.channelInfoLabel(placeName(context))}
         title={encryptionText(l, channel)}
-        onClick={() => showChannelInfo(open)}
+        onClick={() => showChannelInfo(context)}
       >
         <ChannelIcon channel={channel} />
         <h1 className={style.name}>{name}</h1>
@@ -76,12 +77,12 @@ export const ChannelHeader = observer((open: OpenChannel) => {
           </span>
         )}
       </button>
-      <Marks {...open} />
+      <Marks {...context} />
       <div className={style.notice}>{notice !== undefined && <StatusLine text={notice} />}</div>
       <PanelButton data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
         <SearchIcon fontSize="small" />
       </PanelButton>
-      <MuteButton muteKey={muteKeyOf(open)} placeName={placeName(open)} />
+      <MuteButton muteKey={muteKeyOf(context)} placeName={placeName(context)} />
       <MembersButton home={home} />
     </header>
   )

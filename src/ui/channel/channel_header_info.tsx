@@ -10,10 +10,10 @@ import { showDialog, showSheet } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { ActionList } from '../../toolkit/menu'
 import { serverName } from '../parts/server_name'
-import { headerActions } from './channel_header_actions'
+import { type ChannelContext, placeName } from './channel_context'
+import { channelHeaderActions } from './channel_header_actions'
 import style from './channel_header_info.module.css'
 import { durationText, encryptionText, slowModeText } from './channel_header_marks'
-import { type OpenChannel, placeName } from './open_channel'
 
 interface FactProps {
   readonly icon: ReactNode
@@ -32,17 +32,17 @@ const Fact = ({ icon, children, detail }: FactProps) => (
 )
 
 interface ChannelInfoProps {
-  readonly open: OpenChannel
+  readonly context: ChannelContext
   readonly choose: (action: Action) => void
 }
 
-const ChannelInfo = ({ open, choose }: ChannelInfoProps) => {
+const ChannelInfo = ({ context, choose }: ChannelInfoProps) => {
   const l = useL()
-  const { community, channel } = open
+  const { community, channel } = context
   const { encrypted, topic, slowModeSeconds } = channel
   return (
     <div data-key="channel-info-panel" className={style.info}>
-      <h2 className={style.title}>{placeName(open)}</h2>
+      <h2 className={style.title}>{placeName(context)}</h2>
       <Fact
         icon={encrypted ? <LockIcon /> : <OpenIcon />}
         detail={encrypted ? undefined : serverName(community.serverAddress)}
@@ -62,15 +62,15 @@ const ChannelInfo = ({ open, choose }: ChannelInfoProps) => {
           {l.slowModeInterval(durationText(slowModeSeconds, l))}
         </Fact>
       )}
-      <ActionList className={style.actions} actions={headerActions(open)} choose={choose} />
+      <ActionList className={style.actions} actions={channelHeaderActions(context)} choose={choose} />
     </div>
   )
 }
 
-export const showChannelInfo = async (open: OpenChannel) => {
-  const draw = (close: (action: Action) => void) => <ChannelInfo open={open} choose={close} />
+export const showChannelInfo = async (context: ChannelContext) => {
+  const draw = (close: (action: Action) => void) => <ChannelInfo context={context} choose={close} />
   const chosen = await (layout.isNarrow
     ? showSheet<Action>(draw)
-    : showDialog<Action>(draw, { label: placeName(open) }))
+    : showDialog<Action>(draw, { label: placeName(context) }))
   chosen?.run()
 }

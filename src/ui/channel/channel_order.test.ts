@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CategoryView, ChannelView, CommunityView } from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
-import { type ChannelPlace, channelsOf, last, placeBeside, placeBeyond } from './channel_order'
+import { type ChannelPosition, channelsOf, last, placeBeside, placeBeyond } from './channel_order'
 
 const channel = (name: string, categoryId?: number, canView = true) =>
   make(ChannelView, { channelId: name, name, categoryId, canView })
@@ -16,7 +16,7 @@ test('a channel of an unknown category stands at the top', () => {
   expect(channelsOf(community, undefined).map(({ name }) => name)).toEqual(['top', 'lost'])
 })
 
-test.each<[name: string, step: 1 | -1, place: ChannelPlace | undefined]>([
+test.each<[name: string, step: 1 | -1, place: ChannelPosition | undefined]>([
   // over the hidden one, which keeps its place
   ['a', 1, { categoryId: 1, position: 2 }],
   ['b', -1, { categoryId: 1, position: 0 }],

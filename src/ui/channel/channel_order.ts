@@ -2,7 +2,7 @@
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 
 /** A place among the channels of a category; without one, among those at the top of the list. */
-export interface ChannelPlace {
+export interface ChannelPosition {
   readonly categoryId: number | undefined
   readonly position: number
 }
@@ -23,7 +23,11 @@ export const shownCategory = (community: CommunityView, channel: ChannelView) =>
   community.categories.find(({ categoryId }) => categoryId === channel.categoryId)?.categoryId
 
 /** The place of the next channel that the person sees in the same category, above or below. */
-export const placeBeside = (community: CommunityView, channel: ChannelView, step: 1 | -1): ChannelPlace | undefined => {
+export const placeBeside = (
+  community: CommunityView,
+  channel: ChannelView,
+  step: 1 | -1,
+): ChannelPosition | undefined => {
   const categoryId = shownCategory(community, channel)
   const siblings = channelsOf(community, categoryId)
   const seen = siblings.filter(({ canView }) => canView)
@@ -32,7 +36,11 @@ export const placeBeside = (community: CommunityView, channel: ChannelView, step
 }
 
 /** The same, going on into the next category where this one ends. */
-export const placeBeyond = (community: CommunityView, channel: ChannelView, step: 1 | -1): ChannelPlace | undefined => {
+export const placeBeyond = (
+  community: CommunityView,
+  channel: ChannelView,
+  step: 1 | -1,
+): ChannelPosition | undefined => {
   const groups = [undefined, ...community.categories.map(({ categoryId }) => categoryId)]
   const at = groups.indexOf(shownCategory(community, channel)) + step
   return (

@@ -16,7 +16,8 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
 import { MutedMark, RowMark } from '../parts/row_mark'
 import { UnreadBadge } from '../parts/unread_badge'
-import { moveWithKeys, showChannelMenu, stepChannel } from './channel_menu'
+import { showChannelMenu } from './channel_menu'
+import { moveWithKeys, stepChannel } from './channel_moves'
 import style from './channel_row.module.css'
 
 interface ChannelRowProps {

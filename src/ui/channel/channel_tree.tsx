@@ -10,15 +10,15 @@ import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { listKeys } from '../../toolkit/list_keys'
 import { atPointer } from '../../toolkit/point'
-import { newChannel } from '../community/community_actions'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
 import { moveCategory, showCategoryMenu, stepCategory } from './channel_categories'
 import { ChannelDragArea, DragItem, type ListItem } from './channel_drag'
-import { moveChannel, moveWithKeys } from './channel_menu'
+import { moveChannel, moveWithKeys } from './channel_moves'
 import { channelsOf } from './channel_order'
 import { ChannelRow } from './channel_row'
 import style from './channel_tree.module.css'
+import { newChannel } from './new_channel'
 
 interface TreeProps {
   readonly home: HomeScreenState
@@ -31,7 +31,7 @@ const mayDrag = ({ canManage }: core.CommunityView) => canManage && !layout.isNa
 export const ChannelTree = observer(({ home, community }: TreeProps) => {
   const l = useL()
   const { communityId, canManage, categories } = community
-  const folded = home.collapse.of(communityId)
+  const folded = home.collapse.folded(communityId)
   const place = (item: ListItem, row: ReactNode) =>
     mayDrag(community) ? (
       <DragItem key={item.id} item={item}>
@@ -122,8 +122,8 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
   const l = useL()
   const { communityId, canManage } = community
   const { categoryId, name } = category
-  const folded = home.collapse.of(communityId)?.has(categoryId) ?? false
-  const fold = (fold: boolean) => home.collapse.set(communityId, categoryId, fold)
+  const folded = home.collapse.folded(communityId)?.has(categoryId) ?? false
+  const fold = (fold: boolean) => home.collapse.fold(communityId, categoryId, fold)
   const Arrow = folded ? FoldedIcon : OpenIcon
   return (
     <div className={style.category}>

@@ -5,7 +5,7 @@ import OpenIcon from '@mui/icons-material/InfoOutlined'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import type { ReactNode } from 'react'
 import { useL } from '../../l10n/use_l'
-import type { OpenChannel } from '../channel/open_channel'
+import type { ChannelContext } from '../channel/channel_context'
 import { serverName } from '../parts/server_name'
 import style from './chat_banner.module.css'
 
@@ -23,7 +23,7 @@ const Banner = ({ icon, color, text }: BannerProps) => (
   </p>
 )
 
-export const ChannelNotices = ({ community, channel }: OpenChannel) => {
+export const ChannelNotices = ({ community, channel }: ChannelContext) => {
   const l = useL()
   const { pendingNames, serverAddress } = community
   const { encrypted, hasKeys, kind, isVoice, canManage, canSend } = channel

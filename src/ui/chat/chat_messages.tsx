@@ -6,7 +6,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { showNotice } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import { type OpenChannel, placeName } from '../channel/open_channel'
+import { type ChannelContext, placeName } from '../channel/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { contentKind, kindText } from '../message/content_kind'
 import type { MessagePlace } from '../message/message_actions'
@@ -60,8 +60,8 @@ class ChatMessagesState extends ViewState {
   }
 }
 
-export const ChatMessages = observer((open: OpenChannel) => {
-  const { home, channel } = open
+export const ChatMessages = observer((context: ChannelContext) => {
+  const { home, channel } = context
   const state = useViewState(() => new ChatMessagesState(home))
   const l = useL()
   const { place, composer } = home
@@ -78,7 +78,7 @@ export const ChatMessages = observer((open: OpenChannel) => {
         }}
         rows={rows}
         place={state.place}
-        label={placeName(open)}
+        label={placeName(context)}
         highlight={place.highlight}
         onOldest={() => place.showOlder()}
         onNewest={() => place.atNewest()}

@@ -27,16 +27,16 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
       </main>
     )
   }
-  const open = { home, community, channel }
+  const context = { home, community, channel }
   const typing = <TypingLine names={data.typers.map((userId) => data.nameOf(userId))} />
   return (
     <FileDrop home={home} className={style.pane}>
-      <ChannelHeader {...open} />
-      <ChannelNotices {...open} />
-      <ChatMessages key={place.key} {...open} />
+      <ChannelHeader {...context} />
+      <ChannelNotices {...context} />
+      <ChatMessages key={place.key} {...context} />
       <div className={style.writing}>
         {layout.isNarrow && typing}
-        <Composer {...open} />
+        <Composer {...context} />
         {!layout.isNarrow && typing}
       </div>
     </FileDrop>

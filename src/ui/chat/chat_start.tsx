@@ -3,7 +3,7 @@ import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
-import { newCommunity, openInvites } from '../community/community_actions'
+import { newCommunity, openInvites } from '../community/ways_in'
 import type { HomeScreenState } from '../home/home_screen_state'
 import style from './chat_start.module.css'
 

@@ -18,9 +18,9 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { useCommunityIcon } from '../parts/pictures'
 import { SizedPicture } from '../parts/sized_picture'
 import { UnreadBadge } from '../parts/unread_badge'
-import { joinByLink, newCommunity, openInvites } from './community_actions'
 import { showCommunityMenu } from './community_menu'
 import style from './community_rail.module.css'
+import { joinByLink, newCommunity, openInvites } from './ways_in'
 
 interface RailProps {
   readonly home: HomeScreenState

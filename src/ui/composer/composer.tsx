@@ -6,7 +6,7 @@ import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
-import type { OpenChannel } from '../channel/open_channel'
+import type { ChannelContext } from '../channel/channel_context'
 import { AttachButton, GifButton } from './attach_menu'
 import { AttachmentPreview } from './attachment_preview'
 import { ComposerField } from './composer_field'
@@ -20,7 +20,7 @@ const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
   return channel.encrypted ? l.composerHintEncrypted(channel.name) : l.composerHintOpen(channel.name)
 }
 
-export const Composer = observer(({ home, community, channel }: OpenChannel) => {
+export const Composer = observer(({ home, community, channel }: ChannelContext) => {
   const l = useL()
   const { composer, place } = home
   const { draft } = composer

@@ -3,8 +3,7 @@ import { computed, runInAction } from 'mobx'
 import type { LineView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
-import { ViewState } from '../../toolkit/view_state'
-import type { HomeScreenState } from '../home/home_screen_state'
+import { HomePart } from '../home/home_part'
 import { mentionsEveryone } from '../message/mentions'
 import type { ChannelIds } from '../message/message_ids'
 import { attachedParts, Outgoing, quoteOf } from '../message/outgoing'
@@ -19,12 +18,8 @@ const confirmEveryone = (memberCount: number) =>
     yes: tr.mentionEveryoneConfirm,
   })
 
-export class HomeComposer extends ViewState {
+export class HomeComposer extends HomePart {
   readonly #drafts = new Map<string, Draft>()
-
-  constructor(private readonly home: HomeScreenState) {
-    super()
-  }
 
   /** The draft of the open channel. */
   @computed get draft(): Draft | undefined {

@@ -11,17 +11,12 @@ import { tr } from '../../l10n/locales'
 import { readPictureHeader } from '../../platform/picture_header'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
-import { ViewState } from '../../toolkit/view_state'
-import type { HomeScreenState } from '../home/home_screen_state'
+import { HomePart } from '../home/home_part'
 import { messageImages } from '../message/message_image'
 import { attachedParts, Outgoing } from '../message/outgoing'
 
-export class HomeOutbox extends ViewState {
+export class HomeOutbox extends HomePart {
   @observableShallow accessor outgoing: Outgoing[] = []
-
-  constructor(private readonly home: HomeScreenState) {
-    super()
-  }
 
   override start() {
     this.refresh()
@@ -106,11 +101,11 @@ export class HomeOutbox extends ViewState {
 
   /** What the person wrote as the line that it becomes. */
   lineOf(written: Pick<core.LineView, 'id' | 'text'> & Partial<core.LineView>) {
-    const { data, me, myName } = this.home
+    const { data, me, ownName } = this.home
     const mentions = data.members.filter(({ userId }) => written.text.includes(`<@${userId}>`))
     return make(core.LineView, {
       authorId: me,
-      authorName: myName,
+      authorName: ownName.shown,
       mine: true,
       sentAt: Date.now(),
       mentions,

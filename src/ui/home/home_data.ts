@@ -1,9 +1,10 @@
 /** What the core knows about the open place, kept through feeds that answer only what changed since their last token. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
+import { HomePart } from './home_part'
 import { pickChannel } from './home_place'
-import type { HomeScreenState } from './home_screen_state'
 
 /** The newest lines of the channels that were open last: going back to one shows them at once. */
 const rememberedChannels = 8
@@ -25,7 +26,7 @@ class Feed {
 
 const nothing: readonly never[] = []
 
-export class HomeData {
+export class HomeData extends HomePart {
   @observableRef accessor communities: readonly core.CommunityView[] = nothing
   @observableRef accessor members: readonly core.MemberView[] = nothing
   @observableRef accessor moderation: core.ModerationView | undefined = undefined
@@ -41,7 +42,9 @@ export class HomeData {
   #membersOf: string | undefined
   #typersTimer: (() => void) | undefined
 
-  constructor(private readonly home: HomeScreenState) {}
+  override start() {
+    this.own(onCoreEvent('typing', () => this.refreshTypers()))
+  }
 
   /** The open channel's lines, oldest first. */
   @computed get lines(): readonly core.LineView[] {
@@ -66,7 +69,7 @@ export class HomeData {
       communities.find(({ communityId }) => communityId === wasCommunity) ?? this.#elsewhere(communities)
     const channel = pickChannel(community, wasChannel)
     const answers = await this.#readPlace(community?.communityId, channel, place.pageSize)
-    if (this.home.ended || place.community !== wasCommunity || place.channel !== wasChannel) return
+    if (this.ended || place.community !== wasCommunity || place.channel !== wasChannel) return
     runInAction(() => {
       place.settle(community?.communityId, channel)
       // a conversation is only found in the list of conversations
@@ -100,7 +103,7 @@ export class HomeData {
         ? nothing
         : core.typingNames({ communityId: community, channelId: channel })
     if (typers.join('|') !== this.typers.join('|')) this.typers = typers
-    if (typers.length > 0) this.#typersTimer = this.home.after(1000, () => this.refreshTypers())
+    if (typers.length > 0) this.#typersTimer = this.after(1000, () => this.refreshTypers())
   }
 
   /** A person's name, as far as the open community knows it. */
@@ -183,6 +186,6 @@ export class HomeData {
   async #resolveAuthors(communityId: string | undefined) {
     if (communityId === undefined) return
     const found = await quietly(core.lazyLines({ communityId }))
-    if (found && !this.home.ended) await this.reload()
+    if (found && !this.ended) await this.reload()
   }
 }

@@ -10,25 +10,22 @@ import { Background } from '../../background/notify_prefs'
 import { amIDoNotDisturb } from '../../background/presence'
 import { newMessageCue, Sounds } from '../../background/sounds'
 import type { CommunityView, NewMessageView } from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
 import { tr } from '../../l10n/locales'
-import { ViewState } from '../../toolkit/view_state'
 import { plainTextOf } from '../message/plain_text'
 import { showInAppNotification } from '../parts/in_app_notification'
-import type { HomeScreenState } from './home_screen_state'
+import { HomePart } from './home_part'
 
-export class HomeNotices extends ViewState {
+export class HomeNotices extends HomePart {
   /** How many members each community had when it was last looked at. */
   readonly #memberCounts = new Map<string, number>()
-
-  constructor(private readonly home: HomeScreenState) {
-    super()
-  }
 
   override start() {
     this.react(
       () => this.home.data.communities,
       (communities) => this.#tellJoins(communities),
     )
+    this.own(onCoreEvent('events', () => this.tellReminders()))
   }
 
   onNewMessages(messages: readonly NewMessageView[]) {

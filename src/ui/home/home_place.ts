@@ -4,11 +4,11 @@ import type { ChannelView, CommunityView, LineView } from '../../core_bridge/cor
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { emojiDrawer } from '../emoji/emoji_picture'
 import type { MessageListState } from '../message/message_list_state'
-import type { HomeScreenState } from './home_screen_state'
+import { HomePart } from './home_part'
 
 const pageOfLines = 100
 
-export class HomePlace {
+export class HomePlace extends HomePart {
   @observable accessor community: string | undefined = undefined
   @observable accessor channel: string | undefined = undefined
   /** The panel lists conversations instead of a community's channels. */
@@ -25,8 +25,6 @@ export class HomePlace {
   list: MessageListState | undefined
   #fading: (() => void) | undefined
   #jumping = false
-
-  constructor(private readonly home: HomeScreenState) {}
 
   @computed get currentCommunity(): CommunityView | undefined {
     return this.home.data.communities.find(({ communityId }) => communityId === this.community)
@@ -127,7 +125,7 @@ export class HomePlace {
     this.#fading?.()
     const line = await this.#load(isWanted)
     this.highlight = line && { messageId: line.id }
-    this.#fading = this.home.after(1600, () => {
+    this.#fading = this.after(1600, () => {
       this.highlight = undefined
       this.#jumping = false
     })

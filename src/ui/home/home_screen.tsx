@@ -20,7 +20,7 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
   const { isNarrow } = layout
   return (
     <div className={style.screen} data-key="home">
-      {home.update && <UpdateStrip update={home.update} />}
+      {home.updates.available && <UpdateStrip update={home.updates.available} />}
       <div className={style.columns}>
         {!isNarrow && <CommunityRail home={home} />}
         {!isNarrow && !home.channelsFolded && <ChannelPanel home={home} />}

@@ -1,11 +1,12 @@
 /**
- * The root of the home screen. Each concern has a state of its own, the only writer of its fields; this one starts and
- * ends them and holds what belongs to the screen as a whole.
+ * The root of the home screen. Each concern is a part of its own, the only writer of its fields; this one starts and ends
+ * them and holds what belongs to the screen as a whole.
  */
-import { computed, observable, observableRef } from 'mobx'
+import { computed, observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { recall, remember } from '../../core_bridge/memory'
 import { lifeCycle } from '../../platform/life_cycle'
+import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { ViewState } from '../../toolkit/view_state'
@@ -13,11 +14,14 @@ import { ChannelCollapse } from '../channel/channel_collapse'
 import { refuseStrayFiles } from '../composer/file_drop'
 import { HomeComposer } from '../composer/home_composer'
 import { HomeOutbox } from '../composer/home_outbox'
+import { OwnName } from '../people/own_name'
 import { HomeData } from './home_data'
 import { followKeys } from './home_keys'
+import { HomeNotices } from './home_notices'
+import type { HomePart } from './home_part'
 import { HomePlace } from './home_place'
 import { HomeSync } from './home_sync'
-import { watchForUpdates } from './home_update'
+import { HomeUpdates } from './home_update'
 
 export interface HomeScreenProps {
   readonly account: core.AccountView
@@ -29,24 +33,27 @@ export interface HomeScreenProps {
 }
 
 export class HomeScreenState extends ViewState {
-  readonly place = new HomePlace(this)
-  readonly data = new HomeData(this)
-  readonly sync = new HomeSync(this)
-  readonly composer = new HomeComposer(this)
-  readonly outbox = new HomeOutbox(this)
-  readonly collapse = new ChannelCollapse(this)
+  readonly #parts: HomePart[] = []
 
-  @observable accessor myName: string
+  // in the order in which they start
+  readonly place = this.#part(new HomePlace(this))
+  readonly data = this.#part(new HomeData(this))
+  readonly notices = this.#part(new HomeNotices(this))
+  readonly sync = this.#part(new HomeSync(this))
+  readonly composer = this.#part(new HomeComposer(this))
+  readonly outbox = this.#part(new HomeOutbox(this))
+  readonly collapse = this.#part(new ChannelCollapse(this))
+  readonly ownName = this.#part(new OwnName(this))
+  readonly updates = this.#part(new HomeUpdates(this))
+
   @observable accessor channelsFolded = false
   @observable accessor membersHidden = false
   @observable accessor switcherOpen = false
   @observable accessor channelDrawerOpen = false
   @observable accessor memberDrawerOpen = false
-  @observableRef accessor update: core.UpdateView | undefined = undefined
 
   constructor(readonly props: HomeScreenProps) {
     super()
-    this.myName = props.account.name
   }
 
   /** The signed-in person's id. */
@@ -87,7 +94,7 @@ export class HomeScreenState extends ViewState {
   }
 
   override start() {
-    for (const part of [this.sync, this.composer, this.outbox, this.collapse]) {
+    for (const part of this.#parts) {
       part.start()
       this.own(() => part.dispose())
     }
@@ -96,8 +103,18 @@ export class HomeScreenState extends ViewState {
     this.loadFolded()
     followKeys(this)
     refuseStrayFiles(this)
-    watchForUpdates(this)
     if (this.props.notice !== undefined) showNotice(this.props.notice)
+  }
+
+  /**
+   * Makes a change that the person asked for: its outcome is told, and the screen follows the core. `failed` words a failure;
+   * the answer is whether it worked.
+   */
+  async change(work: () => Promise<unknown>, failed?: (error: string) => string, done?: string) {
+    const worked = await attempt(work, failed)
+    if (worked && done !== undefined) showNotice(done)
+    if (!this.ended) await this.data.reload()
+    return worked
   }
 
   /** On narrow screens the panel is a drawer. */
@@ -123,6 +140,11 @@ export class HomeScreenState extends ViewState {
   closeDrawers() {
     this.channelDrawerOpen = false
     this.memberDrawerOpen = false
+  }
+
+  #part<P extends HomePart>(part: P) {
+    this.#parts.push(part)
+    return part
   }
 
   private async loadFolded() {

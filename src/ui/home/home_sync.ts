@@ -8,38 +8,32 @@ import { loadNotifyPrefs, notifiableMessages } from '../../background/notify_pre
 import { Presence } from '../../background/presence'
 import { Sounds } from '../../background/sounds'
 import * as core from '../../core_bridge/core'
+import { type EventKind, onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { type LifeState, lifeCycle } from '../../platform/life_cycle'
-import { ViewState } from '../../toolkit/view_state'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { Pictures } from '../parts/pictures'
-import { HomeNotices } from './home_notices'
-import type { HomeScreenState } from './home_screen_state'
+import { HomePart } from './home_part'
 
 const refreshEvery = 60_000
 /** Time to come back before the connections of a hidden window are let go. */
 const letGoAfter = 2_000
 
+/** Kinds of events that say all there is to know, or whose part of the screen asks for the rest. */
+const needNoNews: readonly string[] = ['bots', 'call', 'events', 'status', 'typing'] satisfies readonly EventKind[]
+
 /** Stands for everything among the communities that wait to be fetched. */
 const everything = ''
 
-export class HomeSync extends ViewState {
-  readonly notices: HomeNotices
+export class HomeSync extends HomePart {
   /** Invitations that wait for an answer. */
   @observableRef accessor invites: readonly core.InviteView[] = []
   #fetching = false
   readonly #waiting = new Set<string>()
 
-  constructor(private readonly home: HomeScreenState) {
-    super()
-    this.notices = new HomeNotices(home)
-  }
-
   override start() {
-    this.notices.start()
-    this.own(() => this.notices.dispose())
     Presence.me = this.home.me
     Presence.refresh()
     IdleWatch.touch()
@@ -47,7 +41,8 @@ export class HomeSync extends ViewState {
     for (const input of ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const) {
       this.listen(window, input, () => IdleWatch.touch())
     }
-    this.own(core.eventStream({ onEvent: (event) => this.onCoreEvent(event) }))
+    this.own(core.eventStream({ onEvent: (event) => this.#onCoreEvent(event) }))
+    this.own(onCoreEvent('status', () => Presence.refresh()))
     this.every(refreshEvery, () => this.#tick())
     // another network: the connections of the last one are dead without knowing it
     this.listen(window, 'online', () => {
@@ -68,18 +63,14 @@ export class HomeSync extends ViewState {
     quietly(core.cleanUp())
   }
 
-  /** Each event names what changed; most ask for the news of one community. */
-  onCoreEvent(event: string) {
+  /** Most events ask for the news of one community. */
+  #onCoreEvent(event: string) {
+    const [kind = ''] = event.split(':', 1)
+    if (needNoNews.includes(kind)) return
     const subject = event.slice(event.lastIndexOf(':') + 1)
-    if (event.startsWith('typing:')) this.home.data.refreshTypers()
-    else if (event === 'status') Presence.refresh()
-    else if (event.startsWith('events:')) this.notices.tellReminders()
-    else if (event.startsWith('call:') || event.startsWith('bots:')) return
-    else {
-      if (event === everything) this.refreshInvites()
-      CommunityEmojis.refreshSoon(subject || (this.home.place.community ?? ''))
-      this.fetchUpdates(subject)
-    }
+    if (event === everything) this.refreshInvites()
+    CommunityEmojis.refreshSoon(subject || (this.home.place.community ?? ''))
+    this.fetchUpdates(subject)
   }
 
   /** Brings everything, or one community, up to date; what is asked for meanwhile is fetched afterwards. */
@@ -95,8 +86,8 @@ export class HomeSync extends ViewState {
       const news = await core.newMessages()
       Pictures.forget()
       if (communityId === everything) Presence.refresh()
-      this.notices.onNewMessages(notifiableMessages(news))
-      this.notices.tellReminders()
+      this.home.notices.onNewMessages(notifiableMessages(news))
+      this.home.notices.tellReminders()
       place.notice = undefined
     } catch (error) {
       if (String(error).includes('DEVICE_REMOVED')) {

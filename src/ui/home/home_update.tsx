@@ -1,5 +1,6 @@
 /** Tells of a newer version and where to get it: once in a dialog, from then on in a strip above everything. */
 import UpdateIcon from '@mui/icons-material/SystemUpdateAltRounded'
+import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { useL } from '../../l10n/use_l'
@@ -7,23 +8,28 @@ import { environmentValue } from '../../platform/start_data'
 import { showDialog } from '../../toolkit/launchers'
 import { FormattedText } from '../message/formatted_text'
 import { AppDialog } from '../parts/app_dialog'
-import type { HomeScreenState } from './home_screen_state'
+import { HomePart } from './home_part'
 import style from './home_update.module.css'
 
 const firstCheckAfter = 15_000
 const checkEvery = 4 * 3_600_000
 
-export const watchForUpdates = (home: HomeScreenState) => {
-  if (environmentValue('VELWYN_NO_UPDATES') !== undefined) return
-  const check = async () => {
-    const known = home.update?.version
+export class HomeUpdates extends HomePart {
+  @observableRef accessor available: core.UpdateView | undefined = undefined
+
+  override start() {
+    if (environmentValue('VELWYN_NO_UPDATES') !== undefined) return
+    this.after(firstCheckAfter, () => this.#check())
+    this.every(checkEvery, () => this.#check())
+  }
+
+  async #check() {
+    const known = this.available?.version
     const update = await quietly(core.checkUpdate())
-    if (!update || home.ended) return
-    home.update = update
+    if (!update || this.ended) return
+    this.available = update
     if (update.version !== known) showUpdateDialog(update)
   }
-  home.after(firstCheckAfter, check)
-  home.every(checkEvery, check)
 }
 
 interface UpdateProps {

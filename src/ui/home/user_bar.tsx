@@ -2,23 +2,47 @@
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import LanguageIcon from '@mui/icons-material/TranslateRounded'
 import { observer } from 'mobx-react-lite'
+import type { AccountView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { actionsOf } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
+import { showMenu } from '../../toolkit/menu'
 import { showLanguageSettings } from '../language/language_settings'
+import { renameAction } from '../people/own_name'
+import { changePictureAction, removePictureAction } from '../people/own_picture'
+import { ownStatus, statusActions } from '../people/own_status'
 import { StatusAvatar } from '../people/presence'
 import { PanelButton } from './home_panel_buttons'
 import type { HomeScreenState } from './home_screen_state'
 import style from './user_bar.module.css'
-import { accountAddress, statusMenu } from './user_bar_actions'
+
+/** What people change about themselves. Each entry lives with its feature and says when it applies. */
+const showOwnMenu = async (home: HomeScreenState, at: Element) => {
+  const status = await ownStatus(home.me)
+  if (home.ended) return
+  const actions = actionsOf(
+    ...statusActions(status),
+    renameAction(home),
+    changePictureAction(home),
+    removePictureAction(home),
+  )
+  await showMenu(at, actions, tr.profileSetStatus)
+}
+
+/** How others invite a person: their id and their home server. */
+const accountAddress = ({ id, serverAddress }: AccountView) =>
+  `${id}::${serverAddress.replace(/^https:\/\//, '').replace(/\/$/, '')}`
 
 export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
-  const { myName, props } = home
-  const { id, keyStorage } = props.account
+  const { account } = home.props
+  const { id, keyStorage } = account
+  const name = home.ownName.shown
   const copyAddress = () =>
     attempt(async () => {
-      await navigator.clipboard.writeText(accountAddress(props.account))
+      await navigator.clipboard.writeText(accountAddress(account))
       showNotice(l.accountAddressCopied)
     })
   return (
@@ -29,12 +53,12 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
         className={style.me}
         aria-haspopup="menu"
         title={l.profileSetStatus}
-        onClick={({ currentTarget }) => statusMenu(home, currentTarget)}
+        onClick={({ currentTarget }) => showOwnMenu(home, currentTarget)}
       >
-        <StatusAvatar id={id} name={myName || id} size={36} ring="var(--sidebar)" />
+        <StatusAvatar id={id} name={name || id} size={36} ring="var(--sidebar)" />
         <span className={style.words}>
-          {myName ? (
-            <span className={style.name}>{myName}</span>
+          {name ? (
+            <span className={style.name}>{name}</span>
           ) : (
             <span className={`${style.name} ${style.missing}`}>{l.displayNamePick}</span>
           )}

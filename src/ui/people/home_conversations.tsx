@@ -7,7 +7,6 @@ import { communityMuteKey, isMuted } from '../../background/mutes'
 import { useL } from '../../l10n/use_l'
 import { listKeys } from '../../toolkit/list_keys'
 import { atPointer } from '../../toolkit/point'
-import { newMessage } from '../community/community_actions'
 import { showCommunityMenu } from '../community/community_menu'
 import { PanelButton } from '../home/home_panel_buttons'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -17,6 +16,7 @@ import { UnreadBadge } from '../parts/unread_badge'
 import { type Conversation, conversationsOf } from './home_conversation_order'
 import style from './home_conversations.module.css'
 import { StatusAvatar } from './presence'
+import { newMessage } from './start_conversation'
 
 interface ListProps {
   readonly home: HomeScreenState

@@ -14,9 +14,10 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { tonedRoleColor } from '../palette'
 import list from '../parts/home_list.module.css'
-import { inTimeout, showMemberMenu } from './member_menu'
+import { showMemberMenu } from './member_menu'
 import style from './member_panel.module.css'
 import { memberSections } from './member_sections'
+import { inTimeout } from './member_timeout'
 import { StatusAvatar } from './presence'
 
 interface PanelProps {

@@ -3,8 +3,9 @@ import { page } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import { Presence } from '../../background/presence'
 import { connectFakeCore } from '../../core_bridge/fake_core'
+import { showMenu } from '../../toolkit/menu'
+import { statusActions } from './own_status'
 import { StatusAvatar } from './presence'
-import { showStatusMenu } from './presence_menu'
 
 test('a picture shows its person’s presence as it changes', async () => {
   let status = 'dnd'
@@ -22,11 +23,11 @@ test('a picture shows its person’s presence as it changes', async () => {
   await expect.element(page.getByRole('img', { name: 'Ada: Invisible' })).toBeVisible()
 })
 
-test('the status menu marks the present status and answers the chosen entry', async () => {
+test('the status menu marks the present status and sets the chosen one', async () => {
+  const fake = connectFakeCore({ setStatus: undefined, statuses: [] })
   draw(<main />)
-  const chosen = showStatusMenu({ x: 20, y: 20 }, { status: 'idle', hasPicture: false })
+  showMenu({ x: 20, y: 20 }, statusActions('idle'))
   await expect.element(page.getByTestId('idle')).toHaveAttribute('aria-checked', 'true')
-  await expect.element(page.getByTestId('nopicture')).not.toBeInTheDocument()
   await page.getByTestId('invisible').click()
-  expect(await chosen).toBe('invisible')
+  await expect.poll(() => fake.asked('setStatus')).toEqual([{ status: 'invisible' }])
 })

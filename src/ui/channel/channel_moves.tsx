@@ -1,0 +1,87 @@
+/** Moves channels to where others find them: by a step, by keys, by hand or into another category. */
+import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
+import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
+import CategoryIcon from '@mui/icons-material/DriveFileMoveOutlined'
+import type { KeyboardEvent } from 'react'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { type ChannelContext, channelTitle } from './channel_context'
+import { type ChannelPosition, last, placeBeside, placeBeyond, shownCategory } from './channel_order'
+
+export const moveChannel = (home: HomeScreenState, channelId: string, to: ChannelPosition) => {
+  const { community: communityId } = home.place
+  if (communityId === undefined) return
+  home.change(() => core.moveChannel({ communityId, channelId, ...to }), tr.channelListChangeFailed)
+}
+
+const steps: Readonly<Record<string, 1 | -1>> = { ArrowUp: -1, ArrowDown: 1 }
+
+/** Alt with an arrow key moves a row of the channel list, for whoever may arrange it. */
+export const moveWithKeys = (event: KeyboardEvent, move: (step: 1 | -1) => void) => {
+  const step = steps[event.key]
+  if (!event.altKey || step === undefined) return
+  event.preventDefault()
+  move(step)
+}
+
+/** Moves a channel of the open community up or down, across the borders of categories. */
+export const stepChannel = (home: HomeScreenState, channel: core.ChannelView, step: 1 | -1) => {
+  const { currentCommunity: community } = home.place
+  const to = community?.canManage && placeBeyond(community, channel, step)
+  if (to) moveChannel(home, channel.channelId, to)
+}
+
+export const moveUpAction = ({ home, community, channel }: ChannelContext): Action | undefined => {
+  const above = community.canManage ? placeBeside(community, channel, -1) : undefined
+  return (
+    above && {
+      key: 'up',
+      label: tr.channelMoveUp,
+      icon: <UpIcon />,
+      run: () => moveChannel(home, channel.channelId, above),
+    }
+  )
+}
+
+export const moveDownAction = ({ home, community, channel }: ChannelContext): Action | undefined => {
+  const below = community.canManage ? placeBeside(community, channel, 1) : undefined
+  return (
+    below && {
+      key: 'down',
+      label: tr.channelMoveDown,
+      icon: <DownIcon />,
+      run: () => moveChannel(home, channel.channelId, below),
+    }
+  )
+}
+
+/** The channel goes to the end of the chosen category. */
+const showCategoryChoice = ({ home, community, channel }: ChannelContext, at: Point | Element) => {
+  const inCategory = shownCategory(community, channel)
+  const choices = [{ categoryId: undefined, name: tr.categoryNone }, ...community.categories]
+  return showMenu(
+    at,
+    choices.map(({ categoryId, name }) => ({
+      key: `category-${categoryId ?? 'none'}`,
+      label: name,
+      checked: categoryId === inCategory,
+      run: () => {
+        if (categoryId !== inCategory) moveChannel(home, channel.channelId, { categoryId, position: last })
+      },
+    })),
+    channelTitle(channel),
+  )
+}
+
+export const moveToCategoryAction = (context: ChannelContext, at: Point | Element): Action | false =>
+  context.community.canManage &&
+  context.community.categories.length > 0 && {
+    key: 'category',
+    label: tr.channelMoveToCategory,
+    icon: <CategoryIcon />,
+    run: () => showCategoryChoice(context, at),
+  }

@@ -1,0 +1,24 @@
+/** Makes a channel in the open community and goes there. */
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { last } from './channel_order'
+
+/** The role that every member has; it lets nobody into a private channel. */
+const everyone = 0
+
+export const newChannel = async (home: HomeScreenState) => {
+  const { currentCommunity: community } = home.place
+  if (!community) return
+  const { communityId, name: communityName, serverAddress, categories } = community
+  const roles = home.data.moderation?.roles.filter(({ roleId }) => roleId !== everyone) ?? []
+  const { showCreateChannelDialog } = await import('./create_channel_dialog')
+  const created = await showCreateChannelDialog({ communityId, communityName, serverAddress, categories, roles })
+  if (!created) return
+  const { channelId, categoryId, kind } = created
+  await home.change(async () => {
+    await home.place.open(communityId, channelId, { inDirect: false })
+    if (categoryId !== undefined) await core.moveChannel({ communityId, channelId, categoryId, position: last })
+    if (kind !== 'text') await core.setChannelKind({ communityId, channelId, kind })
+  }, tr.channelCreateFailed)
+}

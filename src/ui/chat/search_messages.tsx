@@ -1,0 +1,25 @@
+/** Finds a message of a community or conversation and goes there, into its thread if it stands in one. */
+import SearchIcon from '@mui/icons-material/SearchRounded'
+import type { CommunityView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { showNotice } from '../../toolkit/launchers'
+import type { ChannelContext } from '../channel/channel_context'
+import type { HomeScreenState } from '../home/home_screen_state'
+
+export const openSearch = async (home: HomeScreenState, { communityId, name }: CommunityView) => {
+  const { showSearchDialog } = await import('../message/search_dialog')
+  const hit = await showSearchDialog({ communityId, name })
+  if (!hit || home.ended) return
+  const { place } = home
+  await place.open(communityId, hit.channelId, { inDirect: place.inDirect })
+  if (hit.threadId) place.openThread(hit.threadId)
+  else if (!(await place.jumpToTime(hit.sentAt))) showNotice(tr.jumpNotLoaded)
+}
+
+export const searchAction = ({ home, community }: ChannelContext): Action => ({
+  key: 'info-search',
+  label: tr.channelSearchMessages,
+  icon: <SearchIcon />,
+  run: () => openSearch(home, community),
+})

@@ -1,0 +1,45 @@
+/** Leaves a community. An owner can't go: somebody else has to own it first. */
+import LeaveIcon from '@mui/icons-material/LogoutRounded'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { showDialog } from '../../toolkit/launchers'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { confirm } from '../parts/confirmation'
+
+const tellOwner = (name: string) =>
+  showDialog(
+    () => (
+      <AppDialog title={tr.communityLeaveConfirm(name)} width={420} focusButton>
+        <p className={dialog.text}>{tr.communityLeaveOwner(name)}</p>
+      </AppDialog>
+    ),
+    { floating: true },
+  )
+
+const leave = async (home: HomeScreenState, { communityId, name }: core.CommunityView) => {
+  const sure = await confirm({
+    title: tr.communityLeaveConfirm(name),
+    explanation: tr.communityLeaveExplain,
+    yes: tr.communityLeave,
+    danger: true,
+  })
+  if (!sure) return
+  await home.change(
+    () => core.leaveCommunity({ communityId }),
+    (error) => tr.communityLeaveFailed({ community: name, error }),
+    tr.communityLeft(name),
+  )
+}
+
+export const leaveAction = (home: HomeScreenState, community: core.CommunityView): Action | false =>
+  community.kind === 'community' && {
+    key: 'menu-leave-community',
+    label: tr.communityLeave,
+    icon: <LeaveIcon />,
+    run: () => (community.isOwner ? tellOwner(community.name) : leave(home, community)),
+    danger: true,
+    startsGroup: true,
+  }

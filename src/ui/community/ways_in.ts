@@ -1,0 +1,51 @@
+/** The ways into communities: making them, joining them, and inviting others. */
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { showNotice } from '../../toolkit/launchers'
+import type { HomeScreenState } from '../home/home_screen_state'
+
+export const newCommunity = async (home: HomeScreenState) => {
+  const { showNewCommunityDialog } = await import('./new_community_dialog')
+  const communityId = await showNewCommunityDialog()
+  if (communityId === undefined) return
+  await home.change(async () => {
+    const firstChannel = { name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
+    const channelId = await core.createChannel({ communityId, ...firstChannel })
+    await home.place.open(communityId, channelId, { inDirect: false })
+  }, tr.communityCreateFailed)
+}
+
+export const joinByLink = async (home: HomeScreenState) => {
+  const { showJoinLinkDialog } = await import('./join_link_dialog')
+  const communityId = await showJoinLinkDialog()
+  if (communityId === undefined) return
+  await home.place.openCommunity(communityId)
+  home.closeDrawers()
+  showNotice(tr.communityJoined)
+}
+
+/** Shows the invitations that wait, after asking for new ones, and accepts the chosen one. */
+export const openInvites = async (home: HomeScreenState) => {
+  await home.sync.refreshInvites()
+  if (home.ended) return
+  const { invites } = home.sync
+  const { showInvitesDialog } = await import('./invites_dialog')
+  const inviteId = await showInvitesDialog(invites)
+  if (inviteId === undefined) return
+  const inDirect = invites.find(({ id }) => id === inviteId)?.kind !== 'community'
+  await home.change(async () => {
+    const communityId = await core.joinInvite({ inviteId })
+    await home.place.open(communityId, undefined, { inDirect })
+    home.closeDrawers()
+  }, tr.communityJoinFailed)
+  await home.sync.refreshInvites()
+}
+
+/** Invites people to the open community, with a link or by their address. */
+export const invite = async (home: HomeScreenState) => {
+  const community = home.place.currentCommunity
+  if (!community) return
+  const { communityId, name } = community
+  const { showInviteDialog } = await import('./invite_dialog')
+  if (await showInviteDialog(communityId, name)) showNotice(tr.inviteSent)
+}

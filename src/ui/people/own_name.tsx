@@ -1,0 +1,98 @@
+/** The signed-in person's own name. */
+import EditIcon from '@mui/icons-material/EditRounded'
+import TextField from '@mui/material/TextField'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { bindText } from '../../toolkit/bind'
+import { runBusy } from '../../toolkit/busy'
+import { showDialog, showNotice } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { HomePart } from '../home/home_part'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { AppDialog } from '../parts/app_dialog'
+
+const longestName = 40
+
+class RenameDialogState extends ViewState {
+  @observable accessor name: string
+  @observable accessor busy = false
+  @observable accessor error: string | undefined = undefined
+
+  constructor(
+    currentName: string,
+    private readonly close: (name: string) => void,
+  ) {
+    super()
+    this.name = currentName
+  }
+
+  async save() {
+    const name = this.name.trim()
+    if (name === '') {
+      this.error = tr.displayNameMissing
+      return
+    }
+    await runBusy(this, async () => {
+      await core.setDisplayName({ name })
+      this.close(name)
+    })
+  }
+}
+
+interface RenameDialogProps {
+  readonly currentName: string
+  readonly close: (name: string) => void
+}
+
+const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
+  const state = useViewState(() => new RenameDialogState(currentName, close))
+  const l = useL()
+  return (
+    <AppDialog
+      title={l.displayNameTitle}
+      width={372}
+      action={{ key: 'display-name-save', label: l.actionSave, run: () => state.save() }}
+      busy={state.busy}
+    >
+      <TextField
+        data-key="display-name"
+        label={l.displayNameLabel}
+        {...bindText(state, 'name')}
+        error={state.error !== undefined}
+        helperText={state.error ?? l.displayNameExplain}
+        autoFocus
+        autoComplete="off"
+        slotProps={{ htmlInput: { maxLength: longestName } }}
+      />
+    </AppDialog>
+  )
+})
+
+/** What the signed-in person is called, which the core tells only when the account is opened. */
+export class OwnName extends HomePart {
+  @observable private accessor changed: string | undefined = undefined
+
+  get shown() {
+    return this.changed ?? this.home.props.account.name
+  }
+
+  async change() {
+    const name = await showDialog<string>((close) => <RenameDialog currentName={this.shown} close={close} />)
+    if (name === undefined || this.ended) return
+    this.changed = name
+    showNotice(tr.displayNameChanged)
+    await this.home.data.reload()
+  }
+}
+
+export const renameAction = (home: HomeScreenState): Action => ({
+  key: 'name',
+  label: tr.displayNameChange,
+  icon: <EditIcon />,
+  run: () => home.ownName.change(),
+  startsGroup: true,
+})

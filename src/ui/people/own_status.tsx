@@ -1,0 +1,38 @@
+/** What others see of the signed-in person's presence. */
+import { Presence, presenceOf } from '../../background/presence'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { attempt } from '../../toolkit/attempt'
+import { StatusDot, statusText } from './presence'
+
+const statuses = ['online', 'idle', 'dnd', 'invisible'] as const
+
+/** What is in force: an online person who does nothing for a while is idle. */
+export const ownStatus = async (me: string) => {
+  const set = (await quietly(core.statusOwn())) ?? 'online'
+  return set === 'online' && presenceOf(me) === 'idle' ? 'idle' : set
+}
+
+const setStatus = async (status: string) => {
+  await attempt(() => core.setStatus({ status }), tr.actionFailed)
+  await Presence.refresh()
+}
+
+export const statusActions = (current: string): readonly Action[] => {
+  const explanations = {
+    online: undefined,
+    idle: tr.statusIdleExplain,
+    dnd: tr.statusDndExplain,
+    invisible: tr.statusInvisibleExplain,
+  }
+  return statuses.map((status) => ({
+    key: status,
+    label: statusText(tr, status),
+    detail: explanations[status],
+    icon: <StatusDot status={status === 'invisible' ? 'offline' : status} size={12} />,
+    checked: status === current,
+    run: () => setStatus(status),
+  }))
+}

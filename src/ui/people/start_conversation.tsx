@@ -1,0 +1,31 @@
+/** Starts conversations: with a member of the open community, or with people whose addresses are known. */
+import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import type { HomeScreenState } from '../home/home_screen_state'
+
+export const newMessage = async (home: HomeScreenState) => {
+  const { showNewMessageDialog } = await import('./new_message_dialog')
+  const conversationId = await showNewMessageDialog()
+  if (conversationId !== undefined) await home.place.openConversation(conversationId)
+}
+
+/** Opens the conversation with a member, made if there is none. */
+const messageMember = (home: HomeScreenState, communityId: string, userId: string) =>
+  home.change(async () => {
+    const { conversationId } = await core.messageMember({ communityId, userId })
+    await home.place.openConversation(conversationId)
+  }, tr.conversationStartFailed)
+
+export const messageAction = (
+  home: HomeScreenState,
+  { communityId }: core.CommunityView,
+  { userId, botKind }: core.MemberView,
+): Action | false =>
+  botKind !== 'webhook' && {
+    key: 'message',
+    label: tr.memberMessage,
+    icon: <MessageIcon />,
+    run: () => messageMember(home, communityId, userId),
+  }
