@@ -1,0 +1,173 @@
+/**
+ * How values stand in sentences. A form prints a value and reads it back, unchanged; sentences are forms themselves, made
+ * from a pattern and the forms of its values.
+ */
+import { inQuotes, type LineReader } from './line_reader'
+import { problems } from './problems'
+
+export interface Form<T> {
+  is(value: unknown): value is T
+  print(value: T): string
+  read(line: LineReader): T | undefined
+  /** Stands for it in an example. */
+  readonly sample: string
+  /** Its brackets are left out for this. */
+  readonly none?: T
+  /** Why rules with this value can't run. */
+  problem?(value: T): string | undefined
+}
+
+export type ValueOf<F> = F extends Form<infer T> ? T : never
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+const isWhole = (value: unknown): value is number => Number.isSafeInteger(value)
+
+const lengthProblem = (text: string, most: number) => {
+  if (text.trim() === '') return problems.empty
+  return text.length > most ? problems.tooLong(most) : undefined
+}
+
+/** Stands in quotes. */
+export const text = (most: number): Form<string> => ({
+  is: isText,
+  print: inQuotes,
+  read: (line) => line.quoted(),
+  sample: '"…"',
+  none: '',
+  problem: (value) => lengthProblem(value, most),
+})
+
+const bareWord = /[^\s"“”„‟]+/y
+const isBareWord = (value: string) => /^[^\s"“”„‟]+$/.test(value)
+
+/** Needs no quotes. */
+export const word = (sample: string): Form<string> => ({
+  is: isText,
+  print: (value) => (isBareWord(value) ? value : inQuotes(value)),
+  read: (line) => line.find(bareWord) ?? line.quoted(),
+  sample,
+  problem: (value) => lengthProblem(value, 32) ?? (/^[\p{L}\p{N}_-]+$/u.test(value) ? undefined : problems.noWord),
+})
+
+/** Its brackets may be left out, which stands for any. */
+export const orNone = <T>(form: Form<T>): Form<T | null> => ({
+  is: (value) => value === null || form.is(value),
+  print: (value) => (value === null ? '' : form.print(value)),
+  read: (line) => form.read(line),
+  sample: form.sample,
+  none: null,
+  problem: (value) => (value === null ? undefined : form.problem?.(value)),
+})
+
+export const emoji: Form<string> = {
+  is: (value): value is string => isText(value) && value !== '',
+  print: (value) => (isBareWord(value) ? value : inQuotes(value)),
+  read: (line) => line.find(bareWord) ?? line.quoted(),
+  sample: '👍',
+  problem: (value) => lengthProblem(value, 40) ?? (isBareWord(value) ? undefined : problems.noWord),
+}
+
+const wholeNumber = /-?\d{1,16}(?!\d)/y
+const readWhole = (line: LineReader) => {
+  const at = line.at
+  const found = Number(line.find(wholeNumber) ?? Number.NaN)
+  if (isWhole(found)) return found
+  line.at = at
+  return undefined
+}
+
+const notBetween = (value: number, least: number, most: number) =>
+  value < least || value > most ? problems.notBetween(least, most) : undefined
+
+export const whole = (least: number, most: number, digits = 1): Form<number> => ({
+  is: isWhole,
+  print: (value) => String(value).padStart(digits, '0'),
+  read: readWhole,
+  sample: String(Math.max(least, 10)),
+  problem: (value) => notBetween(value, least, most),
+})
+
+/** "1 minute", "5 minutes". */
+const counted = <T>(count: Form<T>, unit: string): Form<T> => ({
+  ...count,
+  print: (value) => `${count.print(value)} ${unit}${String(value) === '1' ? '' : 's'}`,
+  read: (line) => {
+    const value = count.read(line)
+    return line.words(` ${unit}s`) || line.words(` ${unit}`) ? value : undefined
+  },
+  sample: `${count.sample} ${unit}s`,
+})
+
+export const spanOf = (unit: string, least: number, most: number) => counted(whole(least, most), unit)
+
+const placeholder = /\{[^{}\s"]+\}/y
+const isPlaceholder = (value: string) => /^\{[^{}\s"]+\}$/.test(value)
+
+/** A number, or a text; a placeholder alone needs no quotes. */
+export const amount: Form<number | string> = {
+  is: (value) => isWhole(value) || isText(value),
+  print: (value) => (typeof value === 'number' || isPlaceholder(value) ? String(value) : inQuotes(value)),
+  read: (line) => readWhole(line) ?? line.find(placeholder) ?? line.quoted(),
+  sample: '10',
+  problem: (value) => (String(value).length > 200 ? problems.tooLong(200) : undefined),
+}
+
+const digits = /\d+/y
+
+/** Minutes that somebody may name, which is why they are a text. */
+export const namedMinutes = counted<string>(
+  {
+    is: isText,
+    print: (value) => (/^\d+$/.test(value) || isPlaceholder(value) ? value : inQuotes(value)),
+    read: (line) => line.find(digits) ?? line.find(placeholder) ?? line.quoted(),
+    sample: '30',
+    problem: (value) => lengthProblem(value, 100),
+  },
+  'minute',
+)
+
+/** Roles and channels go by their ids: a name may change, and the rules know no community. */
+const chosen = (sign: '@' | '#'): Form<string> => ({
+  is: (value): value is string => isText(value) && value.length > 1 && value.startsWith(sign) && isBareWord(value),
+  print: (value) => value,
+  read: (line) => (line.text[line.at] === sign ? line.find(/[@#][^\s"“”„‟]+/y) : undefined),
+  sample: `${sign}choose`,
+  problem: (value) => (value === `${sign}choose` ? problems.unchosen : undefined),
+})
+
+export const role = chosen('@')
+export const channel = chosen('#')
+
+/** Several texts, with commas between them. */
+export const texts = (least: number, most: number, longest: number): Form<readonly string[]> => {
+  const one = text(longest)
+  return {
+    is: (value) => Array.isArray(value) && value.every(isText),
+    print: (values) => values.map(inQuotes).join(', '),
+    read: (line) => {
+      const found: string[] = []
+      do {
+        const next = line.quoted()
+        if (next === undefined) return undefined
+        found.push(next)
+      } while (line.words(', ') || line.words(','))
+      return found
+    },
+    sample: '"…", "…"',
+    none: [],
+    problem: (values) =>
+      values.length < least || values.length > most
+        ? problems.notSoMany(least, most)
+        : values.map((value) => one.problem?.(value)).find(Boolean),
+  }
+}
+
+/** One of a few words, such as "at least" for ">=". */
+export const choice = <const T extends string | boolean>(
+  choices: readonly (readonly [value: T, words: string])[],
+): Form<T> => ({
+  is: (value): value is T => choices.some(([known]) => known === value),
+  print: (value) => choices.find(([known]) => known === value)?.[1] ?? '',
+  read: (line) => choices.find(([, words]) => line.words(words))?.[0],
+  sample: choices[0]?.[1] ?? '',
+})

@@ -1,0 +1,66 @@
+/**
+ * Reads one line of rules from left to right. What doesn't fit leaves the place where it was; nothing is ever tried at
+ * more than one length, so that no line costs more than its own.
+ */
+const isBlank = (sign: string | undefined) => sign !== undefined && /\s/.test(sign)
+
+/** Phones write these in place of straight ones. */
+const curlyQuotes = '“”„‟'
+
+const isSame = (written: string | undefined, expected: string) =>
+  written === expected ||
+  written?.toLowerCase() === expected.toLowerCase() ||
+  (expected === "'" && (written === '’' || written === '‘'))
+
+export class LineReader {
+  at = 0
+
+  constructor(readonly text: string) {}
+
+  get isAtEnd() {
+    return this.at === this.text.length
+  }
+
+  /** The words of a sentence, in any case; a blank stands for several too. */
+  words(expected: string) {
+    let at = this.at
+    for (const sign of expected) {
+      if (sign === ' ') {
+        if (!isBlank(this.text[at])) return false
+        while (isBlank(this.text[at])) at++
+      } else if (!isSame(this.text[at++], sign)) return false
+    }
+    this.at = at
+    return true
+  }
+
+  /** What a pattern finds just here; it is sticky. */
+  find(pattern: RegExp) {
+    pattern.lastIndex = this.at
+    const [found] = pattern.exec(this.text) ?? []
+    if (found !== undefined) this.at += found.length
+    return found
+  }
+
+  /** A text in quotes. */
+  quoted() {
+    const opened = this.text[this.at] ?? ''
+    const closing = opened === '"' ? opened : curlyQuotes
+    if (opened === '' || !closing.includes(opened)) return undefined
+    let found = ''
+    for (let at = this.at + 1; at < this.text.length; at++) {
+      const sign = this.text[at] ?? ''
+      if (sign === '\\') {
+        const escaped = this.text[++at] ?? ''
+        found += escaped === 'n' ? '\n' : escaped
+      } else if (closing.includes(sign)) {
+        this.at = at + 1
+        return found
+      } else found += sign
+    }
+    return undefined
+  }
+}
+
+export const inQuotes = (text: string) =>
+  `"${text.replaceAll('\\', '\\\\').replaceAll('"', '\\"').replaceAll('\n', '\\n')}"`

@@ -1,0 +1,110 @@
+/** Tries rules on made-up events: nothing is posted, and what the bot remembers is forgotten with this. */
+import type { TestRunView } from '../../../../src/core_bridge/core'
+import { CoreError, messageOf } from '../../../../src/core_bridge/native_core'
+import { block, type Scope } from './blocks'
+import { type Flow, lineOf, readRules } from './flow'
+import { run } from './run'
+import { triggersOf } from './triggers'
+import type { BotEvent, BotWorld, Deed, KeptValue } from './world'
+
+/** Whoever tries it, and where. */
+export interface Stage {
+  readonly memberId: string
+  readonly name: string
+  readonly roleIds: readonly number[]
+  readonly joinedAt: number
+  readonly channelId: string
+  readonly channelName: string
+}
+
+interface Attempt {
+  readonly eventKind: string
+  readonly text: string
+  /** The selected one. */
+  readonly line: number
+}
+
+const eventKinds = ['message', 'join', 'leave', 'reaction', 'button', 'time', 'every'] as const
+
+/** The repeated trigger that a line belongs to. */
+const timerAt = ({ lines }: Flow, line: number) => {
+  const index = lines.findLastIndex((_, at) => lineOf(at) <= line && lines[at]?.depth === 0)
+  if (lines[index]?.block.kind !== 'when_every') throw new CoreError('no such line')
+  return index
+}
+
+const timeOfDay = (text: string) => {
+  const [, hour = '', minute = ''] = /^\s*(\d{1,2}):(\d\d)\s*$/.exec(text) ?? []
+  if (hour === '' || Number(hour) > 23 || Number(minute) > 59) throw new CoreError('a time is HH:MM')
+  return `${hour.padStart(2, '0')}:${minute}`
+}
+
+export class Rehearsal {
+  readonly #values = new Map<string, Map<string, KeptValue>>()
+
+  async try(rules: string, { eventKind, text, line }: Attempt, stage: Stage): Promise<TestRunView> {
+    const { flow, unreadable } = readRules(rules)
+    const [problem] = unreadable
+    if (!flow) throw new CoreError(`its definition has problems: ${problem?.message}`)
+    const kind = eventKinds.find((known) => known === eventKind)
+    if (!kind) throw new CoreError('unknown test event')
+    const event: BotEvent = {
+      kind,
+      memberId: kind === 'time' || kind === 'every' ? '' : stage.memberId,
+      channelId: kind === 'message' || kind === 'reaction' || kind === 'button' ? stage.channelId : '',
+      messageId: '',
+      text: kind === 'time' ? timeOfDay(text) : text.trim(),
+      ...(kind === 'every' && { index: timerAt(flow, line) }),
+    }
+    const matched = new Set<number>()
+    const actions: string[] = []
+    const world = this.#worldOf(stage, actions)
+    const pass = (index: number) => matched.add(lineOf(index))
+    let note: string | undefined
+    try {
+      for (const trigger of triggersOf(flow, event)) {
+        pass(trigger)
+        let waiting = await run(flow, trigger + 1, event, world, pass)
+        while (waiting) {
+          actions.push(block.print({ kind: 'wait', seconds: waiting.seconds }))
+          waiting = await run(flow, waiting.index, waiting.event, world, pass)
+        }
+      }
+    } catch (error) {
+      note = messageOf(error)
+    }
+    return { matched: [...matched], actions, note }
+  }
+
+  #worldOf(stage: Stage, actions: string[]): BotWorld {
+    const valuesOf = (scope: Scope, key: string) => {
+      const name = `${scope} ${key}`
+      const known = this.#values.get(name) ?? new Map<string, KeptValue>()
+      this.#values.set(name, known)
+      return known
+    }
+    const owner = (scope: Scope, memberId: string) => (scope === 'member' ? memberId : '')
+    return {
+      now: () => Date.now(),
+      random: () => Math.random(),
+      mention: () => `@${stage.name}`,
+      nameOf: () => stage.name,
+      channelName: () => `#${stage.channelName}`,
+      hasRole: (_memberId, roleId) => stage.roleIds.includes(roleId),
+      joinedAt: () => stage.joinedAt,
+      value: (scope, memberId, key) => valuesOf(scope, key).get(owner(scope, memberId)) ?? 0,
+      setValue: (scope, memberId, key, value) => valuesOf(scope, key).set(owner(scope, memberId), value),
+      clear: (key) => {
+        valuesOf('member', key).clear()
+        valuesOf('community', key).clear()
+      },
+      holders: (key) => [...valuesOf('member', key)].flatMap(([memberId, value]) => (value === 0 ? [] : [memberId])),
+      act: async (deed: Deed) => {
+        actions.push(block.print(deed))
+      },
+      remind: (text, minutes) => {
+        actions.push(block.print({ kind: 'remind', text, minutes: String(minutes) }))
+      },
+    }
+  }
+}

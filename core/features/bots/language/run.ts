@@ -1,0 +1,120 @@
+/**
+ * Runs rules. There are no loops, so a run's place is one line: where it waits, that line and the event are all that has
+ * to be kept.
+ */
+import { CoreError } from '../../../../src/core_bridge/native_core'
+import { type BlockKind, type BlockOf, isTrigger } from './blocks'
+import { holdTogether } from './conditions'
+import type { Flow, FlowLine } from './flow'
+import { asNumber, fill, filledValue } from './placeholders'
+import type { BotEvent, BotWorld, Deed } from './world'
+
+/** Longer rows of messages are somebody's mistake. */
+const mostSent = 5
+const sends: ReadonlySet<BlockKind> = new Set(['send', 'reply', 'dm', 'poll'])
+
+type Memory = BlockOf<'set' | 'add' | 'clear' | 'pick' | 'remind'>
+
+export interface Waiting {
+  readonly seconds: number
+  /** The line to go on with. */
+  readonly index: number
+  readonly event: BotEvent
+}
+
+const filledDeed = (deed: Deed, event: BotEvent, world: BotWorld): Deed => {
+  const set = (text: string) => fill(text, event, world)
+  switch (deed.kind) {
+    case 'send':
+    case 'reply':
+      return { ...deed, text: set(deed.text), buttons: deed.buttons.map(set) }
+    case 'dm':
+      return { ...deed, text: set(deed.text) }
+    case 'poll':
+      return { ...deed, question: set(deed.question), options: deed.options.map(set) }
+    default:
+      return deed
+  }
+}
+
+/** The last line that stands inside of the one at `index`, or that one itself. */
+const lastInside = (lines: readonly FlowLine[], index: number) => {
+  const depth = lines[index]?.depth ?? 0
+  const next = lines.findIndex((line, at) => at > index && line.depth <= depth)
+  return (next < 0 ? lines.length : next) - 1
+}
+
+/** What only the bot notices. Answers whom the next blocks are about. */
+const remember = (said: Memory, event: BotEvent, world: BotWorld): BotEvent => {
+  const { memberId } = event
+  switch (said.kind) {
+    case 'set':
+      world.setValue(said.scope, memberId, said.key, filledValue(said.value, event, world))
+      return event
+    case 'add': {
+      const before = asNumber(world.value(said.scope, memberId, said.key)) ?? 0
+      world.setValue(said.scope, memberId, said.key, before + said.amount)
+      return event
+    }
+    case 'clear':
+      world.clear(said.key)
+      return event
+    case 'pick': {
+      const holders = world.holders(said.key)
+      return { ...event, memberId: holders[Math.floor(world.random() * holders.length)] ?? '' }
+    }
+    case 'remind': {
+      const minutes = asNumber(fill(said.minutes, event, world).trim()) ?? 0
+      if (minutes > 0) world.remind(fill(said.text, event, world), minutes, event)
+      return event
+    }
+  }
+}
+
+/** Goes on from a line to the end of its trigger, or to where it waits. `passed` hears of each condition that holds. */
+export const run = async (
+  { lines }: Flow,
+  start: number,
+  begun: BotEvent,
+  world: BotWorld,
+  passed: (index: number) => void = () => {},
+): Promise<Waiting | undefined> => {
+  let event = begun
+  let sent = 0
+  for (let index = start; index < lines.length; index++) {
+    const line = lines[index]
+    if (!line || isTrigger(line.block)) return undefined
+    const said = line.block
+    switch (said.kind) {
+      case 'if': {
+        if (holdTogether(said, event, world)) {
+          passed(index)
+          break
+        }
+        index = lastInside(lines, index)
+        const next = lines[index + 1]
+        if (next?.block.kind === 'else' && next.depth === line.depth) passed(++index)
+        break
+      }
+      case 'else':
+        // reached from above: the blocks of its "if" have just run
+        index = lastInside(lines, index)
+        break
+      case 'stop':
+        return undefined
+      case 'wait':
+        return { seconds: said.seconds, index: index + 1, event }
+      case 'set':
+      case 'add':
+      case 'clear':
+      case 'pick':
+      case 'remind':
+        event = remember(said, event, world)
+        break
+      default:
+        if (sends.has(said.kind) && ++sent > mostSent) throw new CoreError('the bot is sending too many messages')
+        await world.act(filledDeed(said, event, world), event)
+    }
+  }
+  return undefined
+}

@@ -1,0 +1,101 @@
+/** Sentences with values in them, and tables of sentences: printer, parser and checks of rules all follow from these. */
+import type { Form, ValueOf } from './forms'
+
+type Values = Readonly<Record<string, unknown>>
+type ValuesOf<F> = { readonly [K in keyof F]: ValueOf<F[K]> }
+
+export const isRecord = (value: unknown): value is Values => typeof value === 'object' && value !== null
+
+/** Some words of a sentence and the value that follows them; in brackets both may be left out. */
+interface Step {
+  readonly words: string
+  readonly field: string
+  readonly optional: boolean
+}
+
+const stepsOf = (pattern: string): readonly Step[] =>
+  Array.from(pattern.matchAll(/(\[)?([^[\]{}]+|(?=\{))(?:\{(\w+)\})?\]?/g), ([, bracket, words = '', field = '']) => ({
+    words,
+    field,
+    optional: bracket !== undefined,
+  }))
+
+const saysNothing = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
+
+/** A pattern such as "send {text}[ in {channel}]". The values keep the order of their forms. */
+export const sentence = <const F extends Readonly<Record<string, Form<unknown>>>>(
+  pattern: string,
+  forms: F,
+): Form<ValuesOf<F>> => {
+  const steps = stepsOf(pattern)
+
+  /** What of a sentence is said, with the form of each value. */
+  const said = (values: Values) =>
+    steps
+      .filter(({ field, optional }) => !optional || !saysNothing(values[field]))
+      .map(({ words, field }) => ({ words, form: forms[field], value: values[field] }))
+
+  const is = (value: unknown): value is ValuesOf<F> =>
+    isRecord(value) && Object.entries(forms).every(([name, form]) => form.is(value[name]))
+
+  return {
+    is,
+    print: (values) =>
+      said(values)
+        .map(({ words, form, value }) => words + (form?.print(value) ?? ''))
+        .join(''),
+    read: (line) => {
+      const found: Record<string, unknown> = {}
+      for (const { words, field, optional } of steps) {
+        const at = line.at
+        const form = forms[field]
+        const value = line.words(words) ? (form ? form.read(line) : null) : undefined
+        if (value === undefined) {
+          if (!optional) return undefined
+          line.at = at
+        }
+        found[field] = value === undefined ? form?.none : value
+      }
+      const values: unknown = Object.fromEntries(Object.keys(forms).map((name) => [name, found[name]]))
+      return is(values) ? values : undefined
+    },
+    sample: steps.map(({ words, field, optional }) => (optional ? '' : words + (forms[field]?.sample ?? ''))).join(''),
+    problem: (values) =>
+      said(values)
+        .map(({ form, value }) => form?.problem?.(value))
+        .find(Boolean),
+  }
+}
+
+type Tagged<Tag extends string, Table> = {
+  [K in keyof Table]: { readonly [T in Tag]: K } & ValueOf<Table[K]>
+}[keyof Table]
+
+/** A table of sentences, each under the name that a value of it carries in `tag`. */
+export const oneOf = <const Tag extends string, const Table extends Readonly<Record<string, Form<object>>>>(
+  tag: Tag,
+  table: Table,
+): Form<Tagged<Tag, Table>> => {
+  const formOf = (value: unknown) => {
+    const name = isRecord(value) ? value[tag] : undefined
+    return typeof name === 'string' && Object.hasOwn(table, name) ? table[name] : undefined
+  }
+  const is = (value: unknown): value is Tagged<Tag, Table> => formOf(value)?.is(value) ?? false
+  return {
+    is,
+    print: (value) => formOf(value)?.print(value) ?? '',
+    read: (line) => {
+      const { at } = line
+      for (const [name, form] of Object.entries(table)) {
+        line.at = at
+        const values = form.read(line)
+        const found: unknown = values && { [tag]: name, ...values }
+        if (is(found)) return found
+      }
+      line.at = at
+      return undefined
+    },
+    sample: Object.values(table)[0]?.sample ?? '',
+    problem: (value) => formOf(value)?.problem?.(value),
+  }
+}

@@ -1,0 +1,97 @@
+/** The blocks that a bot's rules are made of, as the editor builds them: their kinds, and what a new one holds. */
+
+export type Fields = Readonly<Record<string, unknown>>
+
+/** Its kind comes first, then what it holds, in the order in which the dialog shows it. */
+export interface BotBlock extends Fields {
+  readonly kind: string
+}
+
+export interface BotFlowLine {
+  /** How many blocks it stands inside of. */
+  readonly depth: number
+  readonly block: BotBlock
+}
+
+export const deepestLevel = 8
+
+export interface BotTest extends Fields {
+  readonly test: string
+}
+
+export interface BotCondition {
+  readonly not: boolean
+  readonly test: BotTest
+}
+
+const conditions = {
+  text_contains: { text: 'hello' },
+  text_matches: { pattern: '*hello*' },
+  text_has_link: {},
+  has_role: { role: '@choose' },
+  joined_within: { days: 7 },
+  channel_is: { channel: '#choose' },
+  compare: { scope: 'member', key: 'points', op: '>=', value: 10 },
+  chance: { percent: 50 },
+} as const satisfies Readonly<Record<string, Fields>>
+export type ConditionKind = keyof typeof conditions
+
+export const conditionKinds = Object.keys(conditions) as readonly ConditionKind[]
+
+export const newCondition = (kind: ConditionKind): BotTest => ({ test: kind, ...conditions[kind] })
+
+const blocks = {
+  when: {
+    when_message: { channel: null },
+    when_command: { name: 'hello', description: '', args: '' },
+    when_join: {},
+    when_leave: {},
+    when_reaction: { removed: false, emoji: null, channel: null },
+    when_button: { id: 'OK' },
+    when_time: { hour: 9, minute: 0 },
+    when_every: { minutes: 60 },
+    when_event_starts: {},
+  },
+  if: {
+    if: { any: false, conds: [{ not: false, test: newCondition('text_contains') }] },
+    else: {},
+  },
+  do: {
+    send: { text: 'Hello!', channel: null, buttons: [] },
+    reply: { text: 'Hello, {user}!', buttons: [] },
+    react: { emoji: '👍' },
+    dm: { text: 'Hello!' },
+    add_role: { role: '@choose' },
+    remove_role: { role: '@choose' },
+    timeout: { minutes: 10 },
+    delete_message: {},
+    set: { scope: 'member', key: 'points', value: 0 },
+    add: { scope: 'member', key: 'points', amount: 1 },
+    clear: { key: 'points' },
+    pick: { key: 'points' },
+    poll: { question: 'Yes or no?', options: ['Yes', 'No'] },
+    remind: { text: 'Reminder!', minutes: '30' },
+    wait: { seconds: 5 },
+    stop: {},
+  },
+} as const satisfies Readonly<Record<string, Readonly<Record<string, Fields>>>>
+
+/** The kinds in their groups, in the order in which they are offered. */
+export const blockGroups = Object.entries(blocks).map(([group, kinds]) => ({ group, kinds: Object.keys(kinds) }))
+
+const allBlocks: Readonly<Record<string, Fields>> = { ...blocks.when, ...blocks.if, ...blocks.do }
+
+export const newBlock = (kind: string): BotBlock => ({ kind, ...allBlocks[kind] })
+
+const isTrigger = ({ kind }: BotBlock) => kind.startsWith('when')
+
+/** Where a new block stands after the one above it. */
+export const depthAfter = (above: BotFlowLine | undefined, block: BotBlock) => {
+  if (isTrigger(block)) return 0
+  if (!above) return 1
+  const holdsOthers = isTrigger(above.block) || above.block.kind === 'if' || above.block.kind === 'else'
+  return above.depth + (holdsOthers ? 1 : 0)
+}
+
+/** The line of the rules in which a block stands: two about the bot come first. */
+export const lineOf = (index: number) => index + 3
