@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { Reserve } from './system/reserve'
 import { allowNotifications, windowProfile, writeStartPage } from './window_profile'
 
 const names = [
@@ -73,7 +74,7 @@ export const showWindow = (address: string, dataDirectory: string) =>
     allowNotifications(profile)
     let page: string
     try {
-      page = writeStartPage(profile, address)
+      page = new Reserve(dataDirectory).spend(() => writeStartPage(profile, address))
     } catch {
       return resolve('failed') // it couldn't write there either
     }

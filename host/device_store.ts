@@ -7,13 +7,16 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { CoreError } from '../src/core_bridge/native_core'
-import type { KeyRange, StoredChange, StoredValue } from '../src/platform/host_operations'
+import { diskFull, type KeyRange, type StoredChange, type StoredValue } from '../src/platform/host_operations'
 import { replaceFile } from './system/files'
+import { isDiskFull, Reserve } from './system/reserve'
 
 const schemaVersion = 1
 const nonceLength = 12
 const tagLength = 16
 const emptyPagesKept = 5000
+/** So many at once need less room than the reserve has. */
+const pagesGivenBackAtOnce = 500
 
 const seal = (key: Uint8Array, name: string, value: Uint8Array) => {
   const nonce = randomBytes(nonceLength)
@@ -31,11 +34,13 @@ const unseal = (key: Uint8Array, name: string, sealed: Buffer) => {
 
 export class DeviceStore {
   readonly #directory: string
+  readonly #reserve: Reserve
   #database: Database.Database
   #key: Uint8Array | undefined
 
   constructor(dataDirectory: string) {
     this.#directory = dataDirectory
+    this.#reserve = new Reserve(dataDirectory)
     this.#database = this.#openDatabase()
   }
 
@@ -67,13 +72,20 @@ export class DeviceStore {
     const put = this.#database.prepare(
       'INSERT INTO entries (key, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value',
     )
-    this.#database.transaction(() => {
+    const change = this.#database.transaction(() => {
       for (const { from, to } of erased) erase.run(from, to)
       for (const { key, value } of changes) {
         if (value) put.run(key, seal(deviceKey, key, value))
         else remove.run(key)
       }
-    })()
+    })
+    const makesRoom = erased.length > 0 || changes.some(({ value }) => !value)
+    try {
+      if (makesRoom) this.#reserve.spend(change)
+      else change()
+    } catch (error) {
+      throw isDiskFull(error) ? new CoreError(diskFull) : error
+    }
   }
 
   keepLockedCopy(secret: Uint8Array) {
@@ -96,8 +108,15 @@ export class DeviceStore {
   size() {
     const read = (name: string) => this.#database.pragma(name, { simple: true }) as number
     const empty = read('freelist_count')
-    if (empty > emptyPagesKept && empty * 2 > read('page_count')) this.#database.exec('VACUUM')
+    if (empty > emptyPagesKept && empty * 2 > read('page_count')) this.#giveBack(empty)
     return (read('page_count') - read('freelist_count')) * read('page_size')
+  }
+
+  #giveBack(pages: number) {
+    for (let left = pages; left > 0; left -= pagesGivenBackAtOnce) {
+      this.#reserve.spend(() => this.#database.exec(`PRAGMA incremental_vacuum(${pagesGivenBackAtOnce})`))
+      this.#database.pragma('wal_checkpoint(TRUNCATE)')
+    }
   }
 
   erase() {
@@ -125,14 +144,18 @@ export class DeviceStore {
     const database = new Database(join(this.#directory, 'store.db'))
     // one host a directory, also when two start at the same moment
     database.pragma('locking_mode = EXCLUSIVE')
-    database.pragma('journal_mode = WAL')
-    database.pragma('synchronous = FULL')
     const version = database.pragma('user_version', { simple: true }) as number
     if (version > schemaVersion) {
       throw new Error(`The data in ${this.#directory} was written by a newer Velwyn. Update Velwyn to open it.`)
     }
-    database.exec('CREATE TABLE IF NOT EXISTS entries (key TEXT PRIMARY KEY, value BLOB NOT NULL) WITHOUT ROWID')
-    database.pragma(`user_version = ${schemaVersion}`)
+    // written once: opening a file needs no room on a full disk. It can shrink a piece at a time, which needs little.
+    if (version === 0) database.pragma('auto_vacuum = INCREMENTAL')
+    database.pragma('journal_mode = WAL')
+    database.pragma('synchronous = FULL')
+    if (version < schemaVersion) {
+      database.exec('CREATE TABLE IF NOT EXISTS entries (key TEXT PRIMARY KEY, value BLOB NOT NULL) WITHOUT ROWID')
+      database.pragma(`user_version = ${schemaVersion}`)
+    }
     return database
   }
 

@@ -9,7 +9,10 @@ import { PageServer } from './page_server'
 import { announceServing, dataDirectory, whoAnswers } from './system/data_directory'
 import { readFileIfThere } from './system/files'
 import { findHomeNode, keepHomeNode } from './system/node_process'
+import { Reserve } from './system/reserve'
 import { runProgram, StartProblem } from './system/start_problem'
+
+const reserveEveryMs = 60_000
 
 const built = join(import.meta.dirname, '..')
 
@@ -71,7 +74,9 @@ await runProgram(async () => {
     }),
   })
   await server.start()
-  announceServing(directory, server.address, server.port)
+  const reserve = new Reserve(directory)
+  reserve.spend(() => announceServing(directory, server.address, server.port))
+  setInterval(() => reserve.keep(), reserveEveryMs)
   keepHomeNode(nodeProgram)
 
   const stop = () => {

@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -66,8 +68,21 @@ test('nothing outside of the page can be read', async () => {
   expect((await get('..%2f..%2f..%2f..%2fetc%2fpasswd')).status).toBe(404)
 })
 
+test('what is no request ends nothing but its own connection', async () => {
+  for (const line of ['GET //[ HTTP/1.1', 'GET http://[/ HTTP/1.1', 'GET %%% HTTP/1.1', 'OPTIONS * HTTP/1.1', '\0']) {
+    const call = connect(server.port, '127.0.0.1')
+    call.end(`${line}\r\nHost: ${new URL(server.address).host}\r\n\r\n`)
+    await once(call.resume(), 'close')
+  }
+  const page = new WebSocket(new URL('host', server.address).href.replace('http', 'ws'))
+  await once(page, 'open')
+  page.send('short')
+  expect((await once(page, 'close'))[0]).toBe(1002)
+  expect((await get('')).status).toBe(200)
+})
+
 test('only the page itself may connect', async () => {
-  const connect = (origin: string) =>
+  const connectFrom = (origin: string) =>
     new Promise<string>((resolve) => {
       const address = new URL('host', server.address).href.replace('http', 'ws')
       const socket = new WebSocket(address, { origin })
@@ -77,6 +92,6 @@ test('only the page itself may connect', async () => {
       })
       socket.on('error', () => resolve('refused'))
     })
-  expect(await connect('http://velwyn.example')).toBe('refused')
-  expect(await connect(new URL(server.address).origin)).toBe('open')
+  expect(await connectFrom('http://velwyn.example')).toBe('refused')
+  expect(await connectFrom(new URL(server.address).origin)).toBe('open')
 })

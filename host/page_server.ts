@@ -96,7 +96,11 @@ export class PageServer {
     this.#page = page
     const { operations } = this.options
     page.on('message', async (message: Buffer) => {
-      page.send(await answerLink(message, (operation, args) => operations.answer(operation, args)))
+      try {
+        page.send(await answerLink(message, (operation, args) => operations.answer(operation, args)))
+      } catch {
+        page.close(1002, 'not a request') // too short to name an operation
+      }
     })
     page.on('error', () => page.close())
   }
@@ -110,7 +114,8 @@ export class PageServer {
     response.setHeader('Cache-Control', 'no-store')
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Referrer-Policy', 'no-referrer')
-    const path = new URL(request.url ?? '/', 'http://host').pathname
+    // whatever stands in a request line: much of it is no address
+    const [path = ''] = (request.url ?? '').split('?')
     const prefix = `/${this.#secret}/`
     if (request.method !== 'GET' || !this.#allowed(request) || !path.startsWith(prefix)) {
       response.writeHead(403).end()

@@ -2,12 +2,22 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
 
+const holds = (path: string, content: Buffer) => {
+  try {
+    return readFileSync(path).equals(content)
+  } catch {
+    return false
+  }
+}
+
 export const replaceFile = (path: string, content: Uint8Array | string) => {
+  const whole = Buffer.from(content)
+  // what stays as it is needs no room on a full disk
+  if (holds(path, whole)) return
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const fresh = `${path}.new`
   const file = openSync(fresh, 'w', 0o600)
   try {
-    const whole = Buffer.from(content)
     for (let at = 0; at < whole.length; ) at += writeSync(file, whole, at)
     fsyncSync(file)
   } catch (error) {

@@ -13,14 +13,23 @@ export const nodeDirectory = () =>
 const patienceMs = 15_000
 const checkEveryMs = 2_000
 
+/** A full disk may have no room for a log. */
+const openLog = (path: string) => {
+  try {
+    return openSync(path, 'w', 0o600)
+  } catch {
+    return 'ignore'
+  }
+}
+
 export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
   const running = await whoAnswers(directory)
   if (running) return running.address
   const log = join(directory, 'node.log')
-  const output = openSync(log, 'w', 0o600)
+  const output = openLog(log)
   const started = spawn(process.execPath, [program], { detached: true, stdio: ['ignore', output, output] })
-  closeSync(output)
+  if (output !== 'ignore') closeSync(output)
   started.unref()
   let failedAt: number | undefined
   started.on('exit', (code) => {
@@ -39,10 +48,13 @@ export const findHomeNode = async (program: string) => {
 export const keepHomeNode = (program: string) => {
   let starting = false
   setInterval(async () => {
-    if (starting || whoServes(nodeDirectory())) return
+    if (starting) return
     starting = true
-    // the page tells that the connection is lost; the next round tries again
-    await findHomeNode(program).catch(() => {})
+    try {
+      if (!whoServes(nodeDirectory())) await findHomeNode(program)
+    } catch {
+      // the page tells that the connection is lost; the next round tries again
+    }
     starting = false
   }, checkEveryMs)
 }

@@ -46,6 +46,9 @@ export const storeRange = remoteOperation(
   list(storedValue),
 )
 
+/** Refuses what would need more room than there is. */
+export const diskFull = 'the disk is full'
+
 /** Erases the ranges, then writes the changes (an absent value erases its key), all or nothing. */
 export const storeWrite = remoteOperation(
   12,

@@ -1,0 +1,51 @@
+/**
+ * Some megabytes of the disk that a program keeps to give up: when the disk is full it can still start, and people can still
+ * delete what fills it.
+ */
+import { randomBytes } from 'node:crypto'
+import { existsSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const size = 8 * 1024 ** 2
+/** Taken only where others are left as much again and more. */
+const leftToOthers = 4 * size
+
+export const isDiskFull = (error: unknown) =>
+  error instanceof Error && 'code' in error && ['ENOSPC', 'EDQUOT', 'SQLITE_FULL'].includes(String(error.code))
+
+export class Reserve {
+  readonly #file: string
+
+  constructor(private readonly directory: string) {
+    this.#file = join(directory, 'reserve')
+  }
+
+  /** Takes the room, or takes it back once there is enough again. */
+  keep() {
+    try {
+      if (statSync(this.#file, { throwIfNoEntry: false })?.size === size) return
+      const { bavail, bsize } = statfsSync(this.directory)
+      // random, because some disks keep what repeats in no room at all
+      if (bavail * bsize > size + leftToOthers) writeFileSync(this.#file, randomBytes(size), { mode: 0o600 })
+    } catch {
+      this.#giveUp() // others were quicker
+    }
+  }
+
+  /** Does what has to work on a full disk too. It is done a second time in the room of the reserve. */
+  spend<T>(action: () => T): T {
+    try {
+      return action()
+    } catch (error) {
+      if (!isDiskFull(error) || !this.#giveUp()) throw error
+      return action()
+    }
+  }
+
+  /** False where there was none. */
+  #giveUp() {
+    const isThere = existsSync(this.#file)
+    rmSync(this.#file, { force: true })
+    return isThere
+  }
+}
