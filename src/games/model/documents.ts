@@ -1,10 +1,10 @@
 /** A game that somebody made in the builder: its pictures, the pieces cut from them, and the table it starts with. */
 import type { GameAssetBytes } from '../../core_bridge/api/games'
-import { filledText, flag, list, place, shape, text, type Value, whole, word } from './json'
+import { filledText, flag, list, place, requiredText, shape, text, type Value, whole, word } from './json'
 import { type GamePicture, objectList, wholePicture } from './objects'
 
 const sentAsset = shape({
-  id: text(),
+  id: requiredText,
   name: text(), // of its file
   width: whole(), // pixels
   height: whole(),
@@ -17,7 +17,7 @@ export const mostCopies = 400
 export const mostPlayers = 10
 
 const BuilderPiece = shape({
-  id: text(),
+  id: requiredText,
   kind: word(['board', 'cards', 'card', 'token', 'die', 'chips'], 'token'), // "cards" are cut from a sheet
   name: text(),
   asset: filledText,
@@ -103,5 +103,8 @@ export const pieceImage = (doc: BuilderDoc, reference: string): GamePicture | un
   const asset = findAsset(doc, part === 'back' ? piece.back : piece.asset)
   if (!asset) return undefined
   if (part === undefined || part === 'back') return wholePicture(asset.bytes)
-  return { bytes: asset.bytes, cols: piece.cols, rows: piece.rows, index: /^\d{1,9}$/.test(part) ? Number(part) : 0 }
+  const { cols, rows } = piece
+  const cell = /^\d{1,9}$/.test(part) ? Number(part) : 0
+  // copies of a single card have a number each, and one picture
+  return { bytes: asset.bytes, cols, rows, index: cell % (cols * rows) }
 }

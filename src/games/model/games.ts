@@ -1,6 +1,5 @@
 /** The games there are, the rooms where people play them, and the lists in which both are found. */
-import { CoreError } from '../../core_bridge/native_core'
-import { filledText, flag, list, readText, shape, text, type Value, whole, word } from './json'
+import { filledText, flag, list, readText, requiredText, shape, text, type Value, whole, word } from './json'
 
 /** The kinds of tables with the names that JSON and window arguments know them by. */
 const wireNames = {
@@ -44,13 +43,7 @@ export const roomText = ({ community, channel }: RoomKey) => `${community}:${cha
 export const tableText = ({ id, room }: TableKey) => `${roomText(room)}:${id}`
 
 export const GameInfo = shape({
-  id: {
-    read(value) {
-      if (typeof value !== 'string') throw new CoreError('missing id')
-      return text().read(value)
-    },
-    write: (id) => id,
-  },
+  id: requiredText,
   name: text(),
   kind: kindForm,
   category: word(['cards', 'board', 'rpg'], 'board'), // its tab in the start dialog, which hides role-play

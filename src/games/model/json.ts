@@ -48,6 +48,12 @@ export const text = (otherwise = ''): Form<string> => ({
   write: (value) => value,
 })
 
+/** Nothing works without it. */
+export const requiredText: Form<string> = {
+  read: (value) => (typeof value === 'string' ? text().read(value) : wrong('id')),
+  write: (value) => value,
+}
+
 /** Where the default is on, only a clear `false` turns it off; otherwise only `true` turns it on. */
 export const flag = (otherwise = false): Form<boolean> => ({
   read: (value) => (otherwise ? value !== false : value === true),

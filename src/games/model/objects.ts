@@ -6,6 +6,7 @@
  */
 import { CoreError } from '../../core_bridge/native_core'
 import {
+  converted,
   extent,
   type Form,
   flag,
@@ -118,6 +119,13 @@ export const Obj = shape({
 export type Obj = Value<typeof Obj>
 
 export const objectList = list(Obj)
+
+/** By id, in the order in which they came to the table. */
+export const objectMap = converted(
+  objectList,
+  (objects): ReadonlyMap<number, Obj> => new Map(objects.map((object) => [object.id, object])),
+  (objects) => [...objects.values()],
+)
 
 /** An object of a certain kind. */
 export type ObjOf<Tag> = Obj & { readonly kind: KindOf<Tag> }

@@ -1,8 +1,8 @@
 /** The state of a table as one person may see it. Whoever runs the table makes it; screens only read it. */
 import { BackgammonView, CheckersView, ChessView } from './board_views'
 import { kindForm, type RoomKey, type TableKey } from './games'
-import { converted, flag, ifObject, list, readText, shape, text, type Value, whole } from './json'
-import { isKind, type Obj, type ObjOf, objectList } from './objects'
+import { flag, ifObject, list, readText, shape, text, type Value, whole } from './json'
+import { isKind, type Obj, type ObjOf, objectMap } from './objects'
 import { PokerView } from './poker_view'
 import { DndView } from './role_play_view'
 
@@ -10,20 +10,13 @@ import { DndView } from './role_play_view'
 export const Player = shape({ slot: whole(), account: text(), name: text() })
 export type Player = Value<typeof Player>
 
-/** By id, in the order in which they came to the table. */
-const objectsById = converted(
-  objectList,
-  (objects): ReadonlyMap<number, Obj> => new Map(objects.map((object) => [object.id, object])),
-  (objects) => [...objects.values()],
-)
-
 const sent = {
   name: text(),
   kind: kindForm,
   host: whole(), // slots of the host and of the person whose view this is
   you: whole(),
   seats: list(ifObject(Player), 100), // in order; an empty seat is absent
-  objects: objectsById,
+  objects: objectMap,
   seq: whole(), // grows with every change
   encrypted: flag(true),
   hostAway: flag(),

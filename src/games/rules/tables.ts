@@ -1,9 +1,16 @@
 /** The rules of every kind of table. A game joins with a line here. */
 import { CoreError } from '../../core_bridge/native_core'
 import type { GameKind } from '../model/games'
+import { CustomTable } from './custom_table'
+import { FreeTable } from './free_table'
 import type { GameTable, TableSetting } from './table'
 
-const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>> = {}
+const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>> = {
+  crazyEights: FreeTable,
+  freeCards: FreeTable,
+  freeDice: FreeTable,
+  custom: CustomTable,
+}
 
 /** A table that isn't set up yet: `open` it anew, or `reopen` a saved one. */
 export const makeTable = (setting: TableSetting): GameTable => {

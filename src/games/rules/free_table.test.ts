@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import { type BuilderDoc, emptyDoc } from '../model/documents'
+import type { GameKind } from '../model/games'
+import type { GameIntent } from '../model/intents'
+import { type Kind, type Obj, tokenColor } from '../model/objects'
+import { seededRandom } from '../model/random'
+import { backOf, laidOut } from './free_table'
+import type { TableSetting } from './table'
+import { makeTable } from './tables'
+
+const people = [1, 2].map((slot) => ({ slot, account: `${slot}`, name: `${slot}` }))
+
+const setting = (kind: GameKind, doc?: BuilderDoc): TableSetting => ({
+  key: { id: 1, room: { community: 'a', channel: 'b' } },
+  kind,
+  name: '',
+  host: 1,
+  seats: [...people, undefined],
+  encrypted: true,
+  practice: true,
+  random: seededRandom(7),
+  doc,
+  changed() {},
+})
+
+const open = (kind: GameKind, doc?: BuilderDoc) => {
+  const table = makeTable(setting(kind, doc))
+  table.open()
+  const kindOf = (id: number, slot = 1) => table.viewFor(slot).objects.get(id)?.kind
+  const act = (intent: GameIntent, slot = 1) => table.act(slot, intent, 0)
+  const objects = (slot = 1) => [...table.viewFor(slot).objects.values()]
+  return { table, kindOf, act, objects }
+}
+
+const hidden = (count: number) => Array(count).fill(undefined)
+
+test('crazy eights is dealt, and hands are seen by those who hold them alone', () => {
+  const { table, kindOf, act } = open('crazyEights')
+  expect(kindOf(1)).toMatchObject({ t: 'deck', cards: hidden(41) })
+  expect(kindOf(2)).toMatchObject({ t: 'card', up: true, face: expect.stringMatching(/^card:..$/) })
+  const mine = kindOf(100)
+  expect(mine).toMatchObject({ cards: Array(5).fill(expect.stringMatching(/^card:/)) })
+  for (const stranger of [2, 9]) expect(kindOf(100, stranger)).toMatchObject({ cards: hidden(5) })
+  expect(() => act({ t: 'play', index: 5, x: 0, y: 0, up: true })).toThrow('no such card')
+  expect(() => act({ t: 'draw', deck: 1, n: 1 }, 9)).toThrow('take a seat first')
+  expect(() => act({ t: 'lock', id: 100, locked: false })).toThrow('no such entry')
+
+  // who leaves takes no cards along and leaves none for the next
+  table.leave(1)
+  table.join({ slot: 5, account: '5', name: '' })
+  expect(kindOf(100, 5)).toMatchObject({ cards: [] })
+  expect(kindOf(1)).toMatchObject({ cards: hidden(46) })
+})
+
+test('a card goes from the deck over the table into a hand, back out and onto the deck', () => {
+  const { kindOf, act, objects } = open('freeCards')
+  const last = () => objects().at(-1) as Obj
+  act({ t: 'take', deck: 1, x: 10, y: 20, up: true })
+  expect(last()).toMatchObject({ id: 2, x: 10, y: 20, z: 2, kind: { up: true } })
+  const face = (last().kind as Extract<Kind, { t: 'card' }>).face
+  act({ t: 'flip', id: 2 })
+  expect(last().kind).toEqual({ t: 'card', face: undefined, back: 'card:back', up: false })
+  act({ t: 'tohand', card: 2 })
+  expect(kindOf(100)).toMatchObject({ cards: [face] })
+  act({ t: 'play', index: 0, x: 300, y: 300, up: true })
+  expect(last()).toMatchObject({ id: 3, kind: { face } })
+  act({ t: 'move', id: 3, x: 490, y: 240, done: true })
+  expect(last().id).toBe(3)
+  act({ t: 'move', id: 3, x: 431, y: 201, done: true })
+  expect(last().id).not.toBe(3)
+  act({ t: 'flip', id: 1 })
+  expect(kindOf(1)).toMatchObject({ up: true, cards: [...hidden(51), expect.any(String)] })
+  act({ t: 'draw', deck: 1, n: 1 })
+  expect(kindOf(100)).toMatchObject({ cards: [expect.any(String)] })
+})
+
+test('locked things stay, turns are kept in a circle, dice roll', () => {
+  const { kindOf, act, table } = open('freeDice')
+  act({ t: 'lock', id: 6, locked: true })
+  expect(() => act({ t: 'move', id: 6, x: 0, y: 0, done: true })).toThrow("That move isn't allowed.")
+  act({ t: 'rotate', id: 6, rot: -90 })
+  expect(table.viewFor(1).objects.get(6)).toMatchObject({ rot: 270, locked: true, x: 380 })
+  act({ t: 'counter', id: 9, value: 4 })
+  expect(kindOf(9)).toEqual({ t: 'counter', value: 4, label: 'Score' })
+  act({ t: 'roll', id: 6 })
+  expect(() => act({ t: 'roll', id: 9 })).toThrow()
+})
+
+const piece = { cols: 8, rows: 5, shuffle: true, faceDown: true, dealEach: 2, color: 0, icon: '', name: '' }
+const token: Kind = { t: 'token', image: '', size: 40, label: '', color: tokenColor, disc: true }
+
+test('a made game fills its decks, keeps the numbers of hands free, and its zones work', () => {
+  const doc: BuilderDoc = {
+    ...emptyDoc,
+    pieces: [{ ...piece, id: 'p1', kind: 'cards', count: 10 }],
+    objects: [
+      laidOut(101, 0, 0, 0, { t: 'deck', cards: [], back: 'piece:p1', up: false }),
+      laidOut(3, 500, 500, 0, { t: 'zone', w: 100, h: 100, label: '', rule: { t: 'pile', deck: 101 } }),
+      laidOut(4, 800, 500, 0, { t: 'zone', w: 100, h: 100, label: '', rule: { t: 'snap', step: 50 } }),
+      laidOut(5, 0, 0, 0, token),
+      laidOut(100, 0, 0, 0, { t: 'hand', owner: 1, cards: ['card:AS'], shown: true }),
+    ],
+  }
+  const { table, kindOf, act } = open('custom', doc)
+  expect(kindOf(101)).toMatchObject({ t: 'hand', cards: hidden(2) })
+  expect(kindOf(110)).toMatchObject({ back: 'piece:p1#back', cards: hidden(6) })
+  expect(kindOf(100)).toMatchObject({ cards: Array(2).fill(expect.stringMatching(/^piece:p1#\d$/)) })
+  act({ t: 'play', index: 0, x: 200, y: 200, up: true })
+  expect(kindOf(111)).toMatchObject({ t: 'card', back: 'piece:p1#back' })
+  act({ t: 'move', id: 111, x: 460, y: 540, done: true })
+  expect(kindOf(110)).toMatchObject({ cards: hidden(7) })
+  act({ t: 'move', id: 5, x: 770, y: 549, done: true })
+  expect(table.viewFor(1).objects.get(5)).toMatchObject({ x: 775, y: 525 })
+
+  const saved = JSON.parse(JSON.stringify(table.save()))
+  const again = makeTable(setting('custom', doc))
+  again.reopen(saved)
+  expect(again.viewFor(2)).toEqual(table.viewFor(2))
+
+  const huge = { ...doc, pieces: [{ ...piece, id: 'p1', kind: 'cards' as const, count: 999 }] }
+  expect(() => open('custom', huge)).toThrow('too large')
+})
+
+test('a card keeps the back of its own sheet', () => {
+  expect([backOf('piece:p1#4'), backOf('card:2C')]).toEqual(['piece:p1#back', 'card:back'])
+})

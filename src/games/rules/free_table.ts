@@ -1,0 +1,301 @@
+/**
+ * Tables without rules: cards, dice and pieces that lie where people put them. Every seat has a hand, an object of its own
+ * that nobody moves; what a hand, a deck or a card face down hides leaves the table for nobody who may not see it.
+ */
+import { CoreError } from '../../core_bridge/native_core'
+import { type GameIntent, type IntentOf, moveNotAllowed } from '../model/intents'
+import { shape, type Value, whole } from '../model/json'
+import { type DeckKind, isKind, type Kind, type Obj, type ObjOf, objectMap } from '../model/objects'
+import { shuffleList, standardDeck } from './cards'
+import { GameTable } from './table'
+
+const FreeState = shape({ objects: objectMap, nextId: whole(1) })
+type FreeState = Value<typeof FreeState>
+
+type Card = string | undefined
+
+const firstHand = 100
+const lastHand = 109
+export const isHandId = (id: number) => id >= firstHand && id <= lastHand
+
+/** An object as it lies on a new table. */
+export const laidOut = (id: number, x: number, y: number, z: number, kind: Kind): Obj => ({
+  id,
+  x,
+  y,
+  z,
+  rot: 0,
+  locked: false,
+  layer: 'all',
+  kind,
+})
+
+export const backOf = (card: Card) =>
+  card?.startsWith('piece:') ? `piece:${card.slice('piece:'.length).split('#')[0]}#back` : 'card:back'
+
+const concealedKind = (kind: Kind): Kind => {
+  switch (kind.t) {
+    case 'card':
+      return kind.up ? kind : { ...kind, face: undefined }
+    case 'deck':
+      return {
+        ...kind,
+        cards: kind.cards.map((card, at) => (kind.up && at === kind.cards.length - 1 ? card : undefined)),
+      }
+    case 'hand':
+      return kind.shown ? kind : { ...kind, cards: kind.cards.map(() => undefined) }
+    default:
+      return kind
+  }
+}
+
+/** What everybody may see of an object: the same value as long as the object is, so that nothing unchanged is drawn again. */
+const concealed = new WeakMap<Obj, Obj>()
+const conceal = (object: Obj) => {
+  let known = concealed.get(object)
+  if (!known) {
+    const kind = concealedKind(object.kind)
+    known = kind === object.kind ? object : { ...object, kind }
+    concealed.set(object, known)
+  }
+  return known
+}
+
+export class FreeTable extends GameTable<FreeState> {
+  protected readonly stateForm = FreeState
+  protected state: FreeState = { objects: new Map(), nextId: 1 }
+
+  protected override begin() {
+    this.layHands()
+    if (this.setting.kind === 'freeDice') return this.#layDice()
+    const cards = standardDeck()
+    shuffleList(cards, this.setting.random)
+    const deck = laidOut(1, 460, 240, 1, { t: 'deck', cards, back: 'card:back', up: false })
+    this.lay([deck])
+    if (this.setting.kind === 'crazyEights') {
+      this.deal(1, 5)
+      const face = this.#takeTop(1)
+      this.lay([laidOut(2, 580, 240, 2, { t: 'card', face, back: 'card:back', up: true })])
+    }
+  }
+
+  #layDice() {
+    const die = (id: number, x: number, y: number, sides: number, value: number) =>
+      laidOut(id, x, y, 2, { t: 'die', sides, value })
+    this.lay([
+      ...[1, 2, 3, 4, 5].map((value) => die(value, 310 + 70 * value, 260, 6, value)),
+      die(6, 380, 360, 20, 20),
+      die(7, 460, 360, 8, 8),
+      laidOut(8, 560, 380, 1, { t: 'chips', amount: 500, owner: 0 }),
+      laidOut(9, 120, 120, 0, { t: 'counter', value: 0, label: 'Score' }),
+    ])
+  }
+
+  protected layHands() {
+    this.put(
+      this.seats.map((_, seat) => ({
+        ...laidOut(firstHand + seat, 0, 0, 0, { t: 'hand', owner: seat, cards: [], shown: false }),
+        locked: true,
+      })),
+    )
+  }
+
+  /** Objects that were there from the start; later ones get numbers after theirs. */
+  protected lay(objects: readonly Obj[]) {
+    this.put(objects)
+    this.state = { ...this.state, nextId: Math.max(this.state.nextId, ...objects.map(({ id }) => id + 1)) }
+  }
+
+  protected put(objects: readonly Obj[]) {
+    const all = new Map(this.state.objects)
+    for (const object of objects) all.set(object.id, object)
+    this.state = { ...this.state, objects: all }
+  }
+
+  #remove(id: number) {
+    const objects = new Map(this.state.objects)
+    objects.delete(id)
+    this.state = { ...this.state, objects }
+  }
+
+  #find(id: number) {
+    const object = this.state.objects.get(id)
+    if (!object || object.kind.t === 'hand') throw new CoreError('no such entry')
+    return object
+  }
+
+  #findKind<Tag extends Kind['t']>(id: number, tag: Tag): ObjOf<Tag> {
+    const object = this.state.objects.get(id)
+    if (!isKind(object, tag)) throw new CoreError(tag === 'card' ? 'no such card' : 'no such entry')
+    return object
+  }
+
+  #hand(seat: number) {
+    return this.#findKind(firstHand + seat, 'hand')
+  }
+
+  #setHand(seat: number, cards: readonly Card[]) {
+    const hand = this.#hand(seat)
+    this.put([{ ...hand, kind: { ...hand.kind, cards, shown: false } }])
+  }
+
+  #setDeck(deck: ObjOf<'deck'>, changes: Partial<DeckKind>) {
+    this.put([{ ...deck, kind: { ...deck.kind, ...changes } }])
+  }
+
+  #takeTop(id: number) {
+    const deck = this.#findKind(id, 'deck')
+    this.#setDeck(deck, { cards: deck.kind.cards.slice(0, -1) })
+    return deck.kind.cards.at(-1)
+  }
+
+  /** Rounds of one card to everybody who sits, as long as there are any. */
+  protected deal(id: number, rounds: number) {
+    for (let round = 0; round < rounds; round++) {
+      this.seats.forEach((player, seat) => {
+        if (player && this.#findKind(id, 'deck').kind.cards.length > 0) this.#draw(id, seat)
+      })
+    }
+  }
+
+  #draw(id: number, seat: number) {
+    if (this.#findKind(id, 'deck').kind.cards.length === 0) return
+    this.#setHand(seat, [...this.#hand(seat).kind.cards, this.#takeTop(id)])
+  }
+
+  #topZ() {
+    let highest = 0
+    for (const { z } of this.state.objects.values()) highest = Math.max(highest, z)
+    return highest + 1
+  }
+
+  #putCard(face: Card, x: number, y: number, back: string, up = true) {
+    let id = this.state.nextId
+    while (isHandId(id)) id++
+    this.put([laidOut(id, x, y, this.#topZ(), { t: 'card', face, back, up })])
+    this.state = { ...this.state, nextId: id + 1 }
+  }
+
+  protected play(seat: number, intent: GameIntent) {
+    switch (intent.t) {
+      case 'move':
+        return this.#move(intent)
+      case 'flip':
+        return this.#flip(intent.id)
+      case 'rotate':
+        return this.put([{ ...this.#find(intent.id), rot: ((intent.rot % 360) + 360) % 360 }])
+      case 'lock':
+        return this.put([{ ...this.#find(intent.id), locked: intent.locked }])
+      case 'roll': {
+        const die = this.#findKind(intent.id, 'die')
+        return this.put([{ ...die, kind: { ...die.kind, value: this.setting.random.below(die.kind.sides) + 1 } }])
+      }
+      case 'counter': {
+        const counter = this.#findKind(intent.id, 'counter')
+        return this.put([{ ...counter, kind: { ...counter.kind, value: intent.value } }])
+      }
+      case 'shuffle': {
+        const deck = this.#findKind(intent.deck, 'deck')
+        const cards = [...deck.kind.cards]
+        shuffleList(cards, this.setting.random)
+        return this.#setDeck(deck, { cards, up: false })
+      }
+      case 'deal':
+        return this.deal(intent.deck, 1)
+      case 'draw':
+        return this.#draw(intent.deck, seat)
+      case 'take': {
+        const { back, cards } = this.#findKind(intent.deck, 'deck').kind
+        if (cards.length === 0) throw new CoreError('no such card')
+        return this.#putCard(this.#takeTop(intent.deck), intent.x, intent.y, back)
+      }
+      case 'tohand': {
+        const { face } = this.#findKind(intent.card, 'card').kind
+        this.#remove(intent.card)
+        return this.#setHand(seat, [...this.#hand(seat).kind.cards, face])
+      }
+      case 'play': {
+        const { cards } = this.#hand(seat).kind
+        if (intent.index < 0 || intent.index >= cards.length) throw new CoreError('no such card')
+        const face = cards[intent.index]
+        this.#setHand(seat, cards.toSpliced(intent.index, 1))
+        return this.#putCard(face, intent.x, intent.y, backOf(face))
+      }
+      default:
+        throw new CoreError(moveNotAllowed)
+    }
+  }
+
+  #flip(id: number) {
+    const object = this.#find(id)
+    if (isKind(object, 'card')) this.put([{ ...object, kind: { ...object.kind, up: !object.kind.up } }])
+    else if (isKind(object, 'deck'))
+      this.#setDeck(object, { cards: object.kind.cards.toReversed(), up: !object.kind.up })
+  }
+
+  #move({ id, x, y, done }: IntentOf<'move'>) {
+    const object = this.#find(id)
+    if (object.locked) throw new CoreError(moveNotAllowed)
+    if (!done) return this.put([{ ...object, x, y, z: this.#topZ() }])
+    const deck = isKind(object, 'card') ? this.#deckAt(x, y) : undefined
+    if (deck && isKind(object, 'card')) {
+      this.#remove(id)
+      return this.#setDeck(deck, { cards: [...deck.kind.cards, object.kind.face] })
+    }
+    this.put([{ ...object, ...this.#snapped(x, y) }])
+  }
+
+  /** The deck that a card released here goes onto: one that lies there, or one that a zone there collects into. */
+  #deckAt(x: number, y: number) {
+    for (const object of this.state.objects.values())
+      if (isKind(object, 'deck') && Math.abs(object.x - x) < 30 && Math.abs(object.y - y) < 40) return object
+    for (const { kind } of this.#zonesAt(x, y)) {
+      const deck = kind.rule.t === 'pile' ? this.state.objects.get(kind.rule.deck) : undefined
+      if (isKind(deck, 'deck')) return deck
+    }
+    return undefined
+  }
+
+  /** To the middle of a cell, where a zone has any. */
+  #snapped(x: number, y: number) {
+    for (const zone of this.#zonesAt(x, y)) {
+      const { w, h, rule } = zone.kind
+      if (rule.t !== 'snap') continue
+      const middle = (at: number, start: number) => start + (Math.floor((at - start) / rule.step) + 0.5) * rule.step
+      return { x: middle(x, zone.x - w / 2), y: middle(y, zone.y - h / 2) }
+    }
+    return { x, y }
+  }
+
+  #zonesAt(x: number, y: number) {
+    return [...this.state.objects.values()].filter(
+      (object): object is ObjOf<'zone'> =>
+        isKind(object, 'zone') &&
+        Math.abs(object.x - x) <= object.kind.w / 2 &&
+        Math.abs(object.y - y) <= object.kind.h / 2,
+    )
+  }
+
+  /** Whoever sits down next finds an empty hand: the cards go under the deck that they came from, or stay on the table. */
+  protected override seatLeft(seat: number) {
+    const { cards } = this.#hand(seat).kind
+    this.#setHand(seat, [])
+    for (const card of cards) {
+      const back = backOf(card)
+      const deck = [...this.state.objects.values()].find(
+        (object): object is ObjOf<'deck'> => isKind(object, 'deck') && object.kind.back === back,
+      )
+      if (deck) this.#setDeck(deck, { cards: [card, ...deck.kind.cards] })
+      else this.#putCard(card, 460, 240, back, false)
+    }
+  }
+
+  protected gameView(seat: number | undefined) {
+    const objects = new Map<number, Obj>()
+    for (const [id, object] of this.state.objects) {
+      const own = isKind(object, 'hand') && object.kind.owner === seat
+      objects.set(id, own ? object : conceal(object))
+    }
+    return { objects }
+  }
+}
