@@ -1,6 +1,7 @@
 /** The program that a person starts: it serves the application to this machine and opens its window. */
 import { join } from 'node:path'
 import { messageOf } from '../src/core_bridge/native_core'
+import { showCalls } from '../src/core_bridge/trace'
 import type { StartData } from '../src/platform/start_data'
 import { showWindow, type WindowEnd } from './browser'
 import { DeviceStore } from './device_store'
@@ -39,6 +40,7 @@ const showRunning = async (directory: string) => {
 }
 
 await runProgram(async () => {
+  showCalls(process.env.VELWYN_LOG)
   const directory = dataDirectory()
   if (await showRunning(directory)) return
 

@@ -4,10 +4,11 @@ import { openCore } from '../core/page/main'
 import * as core from './core_bridge/core'
 import { NativeCore } from './core_bridge/native_core'
 import { contentHash } from './core_bridge/operations'
+import { showCalls } from './core_bridge/trace'
 import { LanguageChoice } from './l10n/language_choice'
 import { logFrames } from './platform/frame_log'
 import { callHost, connectHost } from './platform/host'
-import { startData } from './platform/start_data'
+import { environmentValue, startData } from './platform/start_data'
 import { ElsewhereScreen } from './ui/elsewhere_screen'
 import { applyPalette, paletteFor } from './ui/palette'
 import { appearance } from './ui/settings/appearance_prefs'
@@ -23,6 +24,7 @@ const leave = () => {
 }
 
 const start = async () => {
+  showCalls(environmentValue('VELWYN_LOG'))
   await Promise.all([connectHost(leave), LanguageChoice.instance.load()])
   logFrames()
   const { version, accountStored, dataDirectory } = startData()

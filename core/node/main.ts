@@ -9,6 +9,7 @@ import { announceServing, whoAnswers } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
 import { nodeDirectory } from '../../host/system/node_process'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
+import { showCalls } from '../../src/core_bridge/trace'
 import { openDatabase, takeDirectory } from './database'
 import { HomeNode } from './home_node'
 import { NodeServer } from './server'
@@ -40,6 +41,7 @@ await runProgram(async () => {
   }
   replaceFile(portFile, String(port))
 
+  showCalls(process.env.VELWYN_LOG)
   const settings = settingsFrom(process.env)
   const address = settings.publicAddress || `http://127.0.0.1:${port}`
   server.serve(new HomeNode(openDatabase(directory), address, settings))

@@ -2,8 +2,9 @@
 import * as core from '../../src/core_bridge/core'
 import { errorReply } from '../../src/core_bridge/link'
 import { CoreError, type CoreLibrary } from '../../src/core_bridge/native_core'
-import { contentHash } from '../../src/core_bridge/operations'
+import { contentHash, operationName } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
+import { showInConsole, timed, traceFault } from '../../src/core_bridge/trace'
 import { decode, text } from '../../src/core_bridge/wire'
 import { sessionOperations } from '../features/in_page'
 import { isId } from '../model/ids'
@@ -76,8 +77,10 @@ class PageCore {
       const session = this.#session
       if (!session) throw new CoreError('not signed in')
       if (this.#ofSession.serves(operation)) return await this.#ofSession.answer(operation, args, session)
-      return await passOn(session, operation, args)
+      const answered = timed(operationName(operation), args)
+      return answered(await passOn(session, operation, args))
     } catch (error) {
+      traceFault(operationName(operation), error)
       return errorReply(error)
     }
   }
@@ -94,6 +97,7 @@ class PageCore {
   async #enter(account: Account) {
     this.#accountStored = true
     this.#session = await Session.start(account, this.#store, this.#events)
+    showInConsole({ core, session: this.#session })
     return account.view
   }
 }

@@ -27,12 +27,12 @@ class FakeCore implements CoreLibrary {
   readonly calls: Call[] = []
   /** Operations that no answer was given for. */
   readonly unanswered: string[] = []
-  readonly #operations = new Map<number, { name: string; operation: Operation<unknown, unknown> }>()
+  readonly #operations = new Map<number, Operation<unknown, unknown>>()
   readonly #listeners = new Set<{ readonly name: string; readonly post: (message: Uint8Array) => void }>()
 
   constructor(readonly answers: Answers) {
-    for (const [name, value] of Object.entries(core)) {
-      if ('number' in value) this.#operations.set(value.number, { name, operation: value })
+    for (const value of Object.values(core)) {
+      if ('number' in value) this.#operations.set(value.number, value)
     }
   }
 
@@ -47,9 +47,9 @@ class FakeCore implements CoreLibrary {
   }
 
   #run(number: number, args: Uint8Array) {
-    const known = this.#operations.get(number)
-    if (!known) throw new Error(`There is no operation ${number}.`)
-    const { name, operation } = known
+    const operation = this.#operations.get(number)
+    if (!operation) throw new Error(`There is no operation ${number}.`)
+    const { name } = operation
     const values = decode(operation.args, args)
     this.calls.push({ name, args: values })
     if (!(name in this.answers)) {

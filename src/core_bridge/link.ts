@@ -4,6 +4,7 @@
  */
 import { CoreError, messageOf } from './native_core'
 import { Action, decodeReply, type Operation } from './operations'
+import { timed } from './trace'
 import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer } from './wire'
 
 export type RemoteOperation<A, R> = Omit<Operation<A, R>, 'fails'> & { readonly name: string }
@@ -92,7 +93,9 @@ export class Link {
   }
 
   async call<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
-    const reply = await this.forward(operation.number, encode(operation.args, args))
+    const bytes = encode(operation.args, args)
+    const answered = timed(operation.name, bytes)
+    const reply = answered(await this.forward(operation.number, bytes))
     return decodeReply({ result: operation.result, fails: true }, reply)
   }
 

@@ -9,6 +9,8 @@ import { type Codec, decode, encode, type Fields, type FieldValues, fields, text
 export const Action = { data: 0, error: 1, end: 2, panic: 3 } as const
 
 export interface Operation<A, R> {
+  /** The name it is exported under. */
+  readonly name: string
   readonly number: number
   readonly args: Codec<A>
   readonly result: Codec<R>
@@ -31,13 +33,28 @@ export interface Listener {
 /** Starts the stream and answers the function that ends it. */
 type StreamOperation = Operation<Record<never, never>, string> & ((listener: Listener) => () => void)
 
-const declared = new Map<number, Operation<unknown, unknown>>()
+type Declaration<A, R> = Omit<Operation<A, R>, 'name'>
 
-const declare = <A, R>(operation: Operation<A, R>) => {
+const declared = new Map<number, Declaration<unknown, unknown>>()
+
+const declare = <A, R>(operation: Declaration<A, R>) => {
   if (declared.has(operation.number)) throw new Error(`operation ${operation.number} is declared twice`)
   declared.set(operation.number, operation)
   return operation
 }
+
+const names = new Map<number, string>()
+
+/** Operations learn their names from a module's exports, so that nobody writes them twice. */
+export const nameOperations = (exported: Readonly<Record<string, object>>) => {
+  for (const [name, value] of Object.entries(exported)) {
+    if (!('number' in value) || typeof value.number !== 'number') continue
+    Object.defineProperty(value, 'name', { value: name, enumerable: true })
+    names.set(value.number, name)
+  }
+}
+
+export const operationName = (number: number) => names.get(number) ?? `operation ${number}`
 
 export const decodeReply = <R>(
   { result, fails }: Pick<Operation<unknown, R>, 'result' | 'fails'>,

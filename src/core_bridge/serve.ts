@@ -4,12 +4,14 @@
  */
 import { dataReply, errorReply } from './link'
 import { CoreError } from './native_core'
-import type { Operation } from './operations'
+import { type Operation, operationName } from './operations'
+import { timed, traceFault } from './trace'
 import { type Codec, decode, Reader, Writer } from './wire'
 
-type Declared<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
+type Declared<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'> & { readonly name?: string }
 
 interface Served<C> {
+  readonly name: string
   readonly result: Codec<unknown>
   run(args: Uint8Array, context: C): unknown
 }
@@ -21,6 +23,7 @@ export class OperationTable<C = void> {
   serve<A, R>(operation: Declared<A, R>, handler: (args: A, context: C) => R | Promise<R>) {
     if (this.#served.has(operation.number)) throw new Error(`operation ${operation.number} is served twice`)
     this.#served.set(operation.number, {
+      name: operation.name ?? operationName(operation.number),
       result: operation.result,
       run: (args, context) => handler(decode(operation.args, args), context),
     })
@@ -31,21 +34,32 @@ export class OperationTable<C = void> {
   }
 
   async answer(number: number, args: Uint8Array, context: C): Promise<Uint8Array> {
+    const answered = timed(this.#nameOf(number), args)
     try {
       const served = this.#find(number)
-      return dataReply(served.result, await served.run(args, context))
+      return answered(dataReply(served.result, await served.run(args, context)))
     } catch (error) {
-      return errorReply(error)
+      return answered(this.#refuse(number, error))
     }
   }
 
   answerSync(number: number, args: Uint8Array, context: C): Uint8Array {
+    const answered = timed(this.#nameOf(number), args)
     try {
       const served = this.#find(number)
-      return dataReply(served.result, served.run(args, context))
+      return answered(dataReply(served.result, served.run(args, context)))
     } catch (error) {
-      return errorReply(error)
+      return answered(this.#refuse(number, error))
     }
+  }
+
+  #nameOf(number: number) {
+    return this.#served.get(number)?.name ?? `unknown operation ${number}`
+  }
+
+  #refuse(number: number, error: unknown) {
+    traceFault(this.#nameOf(number), error)
+    return errorReply(error)
   }
 
   #find(number: number) {
