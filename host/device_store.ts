@@ -164,7 +164,7 @@ export class DeviceStore {
     try {
       return unseal(deviceKey, key, sealed)
     } catch {
-      throw new CoreError('KEY_UNAVAILABLE: wrong key')
+      throw new CoreError('KEY_UNAVAILABLE: bad device key')
     }
   }
 

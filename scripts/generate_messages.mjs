@@ -1,12 +1,15 @@
 /**
- * Makes the message set's classes from the texts in src/l10n/messages: `L` with a member for every message, and one
- * class a locale. A text that a locale lacks falls back to its language, then to English.
+ * Makes the message set's classes from the texts in src/l10n: `L` with a member for every message, and one class a
+ * locale. A text that a locale lacks falls back to its language, then to English. The messages of the catalogue have
+ * their texts in `messages`, one file a locale; those of our own stand in `page_messages`, one file a subject, each with
+ * all its texts. What a home node's own pages say is written for the node as well.
  */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 const source = join(import.meta.dirname, '../src/l10n')
 const target = join(source, 'gen')
+const nodeTarget = join(import.meta.dirname, '../core/node/gen')
 
 const locales =
   'bg cs da de el en en_GB es es_419 fi fr hi hr hu it ja ko lt nb nl pl pt pt_BR ro ru sv th tr uk vi zh zh_TW'.split(
@@ -14,7 +17,13 @@ const locales =
   )
 
 const read = (path) => JSON.parse(readFileSync(path, 'utf8'))
-const messages = read(join(source, 'messages.json'))
+const pageMessages = readdirSync(join(source, 'page_messages')).flatMap((file) =>
+  Object.entries(read(join(source, 'page_messages', file))).map(([name, message]) => ({ name, ...message })),
+)
+const messages = [...read(join(source, 'messages.json')), ...pageMessages]
+const names = messages.map(({ name }) => name)
+const twice = names.filter((name, index) => names.indexOf(name) !== index)
+if (twice.length > 0) throw new Error(`There are two messages called ${twice}`)
 
 const className = (locale) =>
   `L${locale
@@ -90,14 +99,18 @@ const typography = {
 
 const textsOf = (locale) => {
   const path = join(source, 'messages', `${locale}.json`)
-  if (!existsSync(path)) return {}
   const set = typography[locale] ?? ((text) => text)
-  return Object.fromEntries(Object.entries(read(path)).map(([name, text]) => [name, set(text)]))
+  const texts = [
+    ...(existsSync(path) ? Object.entries(read(path)) : []),
+    ...pageMessages.filter(({ texts }) => locale in texts).map(({ name, texts }) => [name, texts[locale]]),
+  ]
+  return Object.fromEntries(texts.map(([name, text]) => [name, set(text)]))
 }
 
-const write = (name, lines) => writeFileSync(join(target, name), `${lines.join('\n')}\n`)
-
-mkdirSync(target, { recursive: true })
+const write = (name, lines, folder = target) => {
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, name), `${lines.join('\n')}\n`)
+}
 
 const english = textsOf('en')
 
@@ -112,6 +125,12 @@ write('l.ts', [
     return `  /** ${says.replaceAll('\n', ' ')} */\n  ${declaration}`
   }),
   '}',
+  '/** What the page half of the core or the host refuses in words that the error catalogue lacks. */',
+  'export const pageErrors: readonly { text: string; message: keyof L; counted?: boolean }[] = [',
+  ...pageMessages
+    .filter(({ error }) => error)
+    .map(({ name }) => `  { text: ${JSON.stringify(english[name])}, message: ${JSON.stringify(name)} },`),
+  ']',
 ])
 
 for (const locale of locales) {
@@ -129,3 +148,29 @@ for (const locale of locales) {
     '}',
   ])
 }
+
+/** A text, or a function that takes the arguments as `L` does. */
+const nodeText = (texts, { name, args }) =>
+  args ? `(${parameters(args)}) => ${expression(texts[name], args)}` : JSON.stringify(texts[name])
+
+const nodeMessages = pageMessages.filter(({ node }) => node)
+
+write(
+  'texts.ts',
+  [
+    "/** What the node's own pages say, by locale. */",
+    'export const texts = {',
+    ...locales
+      .filter((locale) => nodeMessages.some(({ texts }) => locale in texts))
+      .flatMap((locale) => {
+        const texts = { ...english, ...textsOf(locale.split('_')[0]), ...textsOf(locale) }
+        return [
+          `  ${locale}: {`,
+          ...nodeMessages.map((message) => `    ${message.name}: ${nodeText(texts, message)},`),
+          '  },',
+        ]
+      }),
+    '}',
+  ],
+  nodeTarget,
+)

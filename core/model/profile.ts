@@ -81,8 +81,7 @@ export const openProfile = async ({ content, signature }: SignedProfile) => {
   const profile = decode(Profile, content)
   const { accountKey, name, devices } = profile
   const isSound = content.length <= largestProfile && name.length <= longestName && devices.every(({ id }) => isId(id))
-  if (!isSound || !(await isSigned(accountKey, purpose, content, signature)))
-    throw new CoreError('bad account document')
+  if (!isSound || !(await isSigned(accountKey, purpose, content, signature))) throw new CoreError('no account document')
   return { id: await accountIdOf(profile.accountKey), profile }
 }
 

@@ -52,6 +52,7 @@ const kinds = {
   'with one part': ['opening velwyn.db', ['velwyn.db']],
   'with two parts': ['VELWYN_BOTS=maybe: not a number', ['VELWYN_BOTS', 'maybe']],
   'with three parts': ['example.org answered 503: busy', ['example.org', '503', 'busy']],
+  'of the page alone': ['A poll needs a question and 2 to 10 alternatives.', ['10']],
   counted: ['Wrong passphrase. 4 tries left.', ['4']],
   'with a time': ['slow mode is on; you can send again in 5 minutes', ['5']],
 } as const

@@ -1,10 +1,10 @@
 /**
  * Turns what the core reports, always in English, into the person's language: line by line, causes included, through the
- * catalogue of everything a core or a home node may say.
+ * catalogue of everything a core or a home node may say, and the page's own errors.
  */
 import { messageOf } from '../core_bridge/native_core'
 import catalog from './error_catalog.json'
-import type { L } from './gen/l'
+import { type L, pageErrors } from './gen/l'
 import { tr } from './locales'
 
 type MessageName = keyof L
@@ -25,7 +25,7 @@ let entries: readonly Entry[] | undefined
 
 /** Made whole with the first error that is shown. */
 const errorCatalog = () => {
-  entries ??= catalog.map(({ text, message, counted = false }) => [
+  entries ??= [...catalog, ...pageErrors].map(({ text, message, counted = false }) => [
     patternOf(text, counted),
     message as MessageName,
     counted,

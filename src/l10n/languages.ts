@@ -1,4 +1,5 @@
 /** The languages that a person can choose, in the order of the pickers, each with its own name and flag. */
+import { localeOfTag } from '../platform/language_tag'
 import type { L } from './gen/l'
 
 type Color = string
@@ -110,36 +111,9 @@ export const languages: readonly Language[] = [
 
 export const languageByCode = (code: string | undefined) => languages.find((language) => language.code === code)
 
-const britishEnglish = new Set(['GB', 'IE', 'AU', 'NZ'])
-const traditionalChinese = new Set(['TW', 'HK'])
-
 /** The language that suits the system's preferred locale, English when none does. */
-export const systemLanguage = (preferred: readonly string[]): Language => {
-  let locale: Intl.Locale
-  try {
-    locale = new Intl.Locale(preferred[0] ?? 'und')
-  } catch {
-    locale = new Intl.Locale('und')
-  }
-  const { language, region = '', script } = locale
-  const code = () => {
-    switch (language) {
-      case 'no':
-      case 'nn':
-        return 'nb'
-      case 'zh':
-        return traditionalChinese.has(region) || script === 'Hant' ? 'zh_TW' : 'zh'
-      case 'pt':
-        return 'pt_BR'
-      case 'es':
-        return region && region !== 'ES' ? 'es_419' : 'es'
-      case 'en':
-        return britishEnglish.has(region) ? 'en_GB' : 'en'
-      default:
-        return language
-    }
-  }
-  const found = languageByCode(code()) ?? languageByCode('en')
+export const systemLanguage = ([preferred = '']: readonly string[]): Language => {
+  const found = languageByCode(localeOfTag(preferred)) ?? languageByCode('en')
   if (!found) throw new Error('English is missing from the languages.')
   return found
 }

@@ -3,6 +3,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 
+type Texts = Readonly<Record<string, string>>
+
 interface Message {
   readonly name: string
   readonly args?: Readonly<Record<string, 'text' | 'number'>>
@@ -15,8 +17,24 @@ interface Message {
 
 const folder = import.meta.dirname
 const read = <T>(path: string): T => JSON.parse(readFileSync(join(folder, path), 'utf8'))
-const messages = read<readonly Message[]>('messages.json')
+const catalogue = read<readonly Message[]>('messages.json')
 const written = new Set(readdirSync(join(folder, 'messages')))
+
+/** Messages that the catalogue lacks: Chinese has texts of its own for Taiwan, other regions only where they differ. */
+const pageMessages = readdirSync(join(folder, 'page_messages'))
+  .flatMap((file) =>
+    Object.entries(read<Record<string, Omit<Message, 'name'> & { texts: Texts }>>(`page_messages/${file}`)),
+  )
+  .map(([name, message]) => ({ ...message, name, regions: ['zh_TW'] }))
+
+const messages: readonly Message[] = [...catalogue, ...pageMessages]
+
+const textsOf = (locale: string): Texts => ({
+  ...read<Texts>(`messages/${locale}.json`),
+  ...Object.fromEntries(
+    pageMessages.flatMap(({ name, texts: { [locale]: text } }) => (text === undefined ? [] : [[name, text]])),
+  ),
+})
 
 /** The forms of each plural in a text; a form's own text may hold placeholders. */
 const pluralForms = (text: string) =>
@@ -43,7 +61,7 @@ const languages = 'bg cs da de el en es fi fr hi hr hu it ja ko lt nb nl pl pt r
 describe.each([...languages, 'en_GB', 'es_419', 'zh_TW'])('%s', (locale) => {
   const file = `${locale}.json`
   test.runIf(written.has(file))('is complete and well formed', () => {
-    const texts = read<Readonly<Record<string, string>>>(`messages/${file}`)
+    const texts = textsOf(locale)
     const isRegion = locale.includes('_')
     const categories = new Set(new Intl.PluralRules(locale.replace('_', '-')).resolvedOptions().pluralCategories)
     const faults = messages.flatMap((message) => {

@@ -1,11 +1,13 @@
-/** What stays of a browser's tab when Velwyn was opened in another one: the way to have it here again. */
+/** What stays of a browser's tab when Velwyn was opened in another one: why, and the way to have it here again. */
 import { tr } from '../l10n/locales'
 import style from './elsewhere_screen.module.css'
 
 export const ElsewhereScreen = () => (
   <main className={style.screen}>
+    <h1 className={style.title}>{tr.elsewhereTitle}</h1>
+    <p className={style.reason}>{tr.elsewhereExplain}</p>
     <a data-key="open-here" href="./" className={style.open}>
-      {tr.notifyOpenApp}
+      {tr.elsewhereOpenHere}
     </a>
   </main>
 )

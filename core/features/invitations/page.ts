@@ -35,7 +35,7 @@ const lookUp = async (userId: string, server: string): Promise<Person> => {
   const found = await link.call(findProfile, { accountId: userId }).finally(() => link.close())
   if (!found) throw new CoreError('There is no such account on that node.')
   const { id } = await openProfile(found)
-  if (id !== userId) throw new CoreError('bad account document')
+  if (id !== userId) throw new CoreError('There is no such account on that node.')
   return { id, known: withContent(found) }
 }
 
