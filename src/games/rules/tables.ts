@@ -3,12 +3,14 @@ import { CoreError } from '../../core_bridge/native_core'
 import type { GameKind } from '../model/games'
 import { CustomTable } from './custom_table'
 import { FreeTable } from './free_table'
+import { RolePlayTable } from './role_play_table'
 import type { GameTable, TableSetting } from './table'
 
 const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>> = {
   crazyEights: FreeTable,
   freeCards: FreeTable,
   freeDice: FreeTable,
+  dnd: RolePlayTable,
   custom: CustomTable,
 }
 
