@@ -4,6 +4,7 @@ import { StyledEngineProvider, ThemeProvider } from '@mui/material/styles'
 import type { ReactNode } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeAll, beforeEach } from 'vitest'
+import { page } from 'vitest/browser'
 import { closeLayers, LayerHost } from '../src/toolkit/launchers'
 import { layout } from '../src/toolkit/layout'
 import { setReduceMotion } from '../src/toolkit/motion'
@@ -12,6 +13,12 @@ import { theme } from '../src/ui/theme'
 // lets states be changed by plain assignments, as in the application
 import '../src/toolkit/view_state'
 import '../src/ui/base.css'
+
+/** An element by its `data-key`. */
+export const key = (name: string) => page.getByTestId(name)
+
+/** The text field under a key. */
+export const field = (name: string) => key(name).getByRole('textbox')
 
 let root: Root | undefined
 

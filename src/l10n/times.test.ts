@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import { loadL } from './locales'
 import { formatAudioLength, whenTextFor } from './times'
 
+// where clocks change: the 29th of March has 23 hours
+process.env.TZ = 'Europe/Berlin'
+
 const now = new Date(2026, 2, 10, 0, 5)
 
 test.each([
@@ -13,6 +16,15 @@ test.each([
 ])('in %s, %s reads "%s"', async (locale, at, text) => {
   const l = await loadL(locale)
   expect(whenTextFor(l, at.getTime(), now).replaceAll('\u202f', ' ')).toBe(text)
+})
+
+test('the day before is yesterday, however long it was', async () => {
+  const l = await loadL('en')
+  const spring = [new Date(2026, 2, 29, 0, 30), new Date(2026, 2, 30, 0, 5)] as const
+  const autumn = [new Date(2026, 9, 25, 0, 30), new Date(2026, 9, 26, 23, 30)] as const
+  for (const [at, now] of [spring, autumn]) {
+    expect(whenTextFor(l, at.getTime(), now).replaceAll('\u202f', ' ')).toBe('Yesterday at 12:30 AM')
+  }
 })
 
 test('a part of a second of sound counts as a whole one', () => {

@@ -30,7 +30,8 @@ export const formatDateTime = (at: number, l = tr) => joinDateAndTime(l, formatD
 
 const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
 
-const dayBefore = (date: Date) => new Date(date.getTime() - 86_400_000)
+/** A day may have 23 or 25 hours. */
+const dayBefore = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate() - 1)
 
 /** "Today at 14:05", "Yesterday at 9:30", else the day with the time. */
 export const whenTextFor = (l: L, at: number, now = new Date()) => {

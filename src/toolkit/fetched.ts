@@ -14,8 +14,14 @@ export class Fetched<T> {
   /** Older questions no longer count. */
   #since = 0
 
-  /** `ask` is given the last answer, for questions such as "what has changed?". */
-  constructor(private readonly ask: (known: T | undefined) => Promise<T>) {}
+  /**
+   * `ask` is given the last answer, for questions such as "what has changed?". `failed` words a failure; without it the
+   * error speaks for itself.
+   */
+  constructor(
+    private readonly ask: (known: T | undefined) => Promise<T>,
+    private readonly failed = (error: string) => error,
+  ) {}
 
   /** Asks for somebody who waits. Answers nothing when it fails or a later question has taken its place. */
   async load() {
@@ -31,7 +37,7 @@ export class Fetched<T> {
       if (asked >= this.#since) {
         runInAction(() => {
           this.waiting = false
-          this.error = errorText(error)
+          this.error = this.failed(errorText(error))
         })
       }
       return undefined

@@ -7,22 +7,18 @@ import type { Language } from '../l10n/languages'
 import { tr } from '../l10n/locales'
 import { environmentValue, startData } from '../platform/start_data'
 import { attempt } from '../toolkit/attempt'
-import { runBusy } from '../toolkit/busy'
+import { FormState } from '../toolkit/form_state'
 import { closeLayers } from '../toolkit/launchers'
 import { setReduceMotion } from '../toolkit/motion'
-import { ViewState } from '../toolkit/view_state'
 import { applyPalette, paletteFor } from './palette'
 import { appearance } from './settings/appearance_prefs'
 
-export class VelwynAppState extends ViewState {
+export class VelwynAppState extends FormState {
   @observableRef accessor account: core.AccountView | undefined = undefined
   /** Recovery words that are still to be written down. */
   @observableRef accessor words: readonly string[] | undefined = undefined
-  /** The last failure of an account action. */
-  @observable accessor error: string | undefined = undefined
   /** Said once, on the home screen. */
   @observable accessor notice: string | undefined = undefined
-  @observable accessor busy = false
   /** Why opening the stored account failed. */
   @observable accessor lockError: string | undefined = undefined
   @observable accessor removed = false
@@ -60,7 +56,7 @@ export class VelwynAppState extends ViewState {
    * the first one ended.
    */
   open(server: string, name: string) {
-    return runBusy(this, async () => {
+    return this.run(async () => {
       const stored = core.hasAccount({ dataDirectory: this.dataDirectory })
       await this.enter(stored ? '' : server, stored ? '' : name)
     })
@@ -80,7 +76,7 @@ export class VelwynAppState extends ViewState {
   }
 
   restore(server: string, words: string) {
-    return runBusy(this, async () => {
+    return this.run(async () => {
       const { account, warnings } = await core.restoreAccount({
         dataDirectory: this.dataDirectory,
         serverAddress: server,
@@ -93,7 +89,7 @@ export class VelwynAppState extends ViewState {
   }
 
   unlock(server: string, words: string) {
-    return runBusy(this, async () => {
+    return this.run(async () => {
       const { account, warnings } = await core.unlockAccount({
         dataDirectory: this.dataDirectory,
         serverAddress: server,
@@ -106,7 +102,7 @@ export class VelwynAppState extends ViewState {
   }
 
   wordsWrittenDown() {
-    return runBusy(this, async () => {
+    return this.run(async () => {
       await core.confirmRecoveryWords()
       this.words = undefined
     })

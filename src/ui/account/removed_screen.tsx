@@ -4,23 +4,21 @@ import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { runBusy } from '../../toolkit/busy'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { FormState } from '../../toolkit/form_state'
+import { useViewState } from '../../toolkit/view_state'
 import { RecoveryWordsField } from './account_fields'
 import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
 
-class RemovedScreenState extends ViewState {
+class RemovedScreenState extends FormState {
   @observable accessor words = ''
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(private readonly onReadded: () => void) {
     super()
   }
 
   readd() {
-    return runBusy(this, async () => {
+    return this.run(async () => {
       await core.readdDevice({ recoveryWords: this.words.trim() })
       // also when the screen went away meanwhile: the device is back
       this.onReadded()

@@ -1,8 +1,7 @@
 /** What somebody decides about a new channel, and what follows from it. */
 import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
-import { runBusy } from '../../toolkit/busy'
-import { ViewState } from '../../toolkit/view_state'
+import { FormState } from '../../toolkit/form_state'
 import type { ChannelKind } from './channel_kind_picker'
 
 export interface NewChannel {
@@ -16,9 +15,7 @@ export interface NewChannel {
   readonly kind: ChannelKind
 }
 
-export class CreateChannelState extends ViewState {
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
+export class CreateChannelState extends FormState {
   @observable accessor name = ''
   @observable accessor isPrivate = false
   /** Chosen for public text channels; nobody gets a readable channel without having asked for one. */
@@ -40,7 +37,7 @@ export class CreateChannelState extends ViewState {
     const { channel, communityId } = this
     if (!channel) return
     const { name, encrypted, isPrivate, roleIds } = channel
-    await runBusy(this, async () => {
+    await this.run(async () => {
       const channelId = await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
       this.close({ ...channel, channelId })
     })

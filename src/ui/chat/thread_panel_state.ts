@@ -1,9 +1,9 @@
 /** The conversation under one message: read again when something may have changed, and answered at its end. */
-import { computed, observableRef } from 'mobx'
+import { computed } from 'mobx'
 import * as core from '../../core_bridge/core'
-import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
+import { Fetched } from '../../toolkit/fetched'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import type { Attached } from '../composer/attachments'
@@ -18,11 +18,13 @@ const refreshEvery = 4000
 
 export class ThreadPanelState extends ViewState {
   /** The message that the thread is about, then its replies. */
-  @observableRef accessor lines: readonly core.LineView[] = []
+  readonly #lines = new Fetched<core.LinesUpdate>(async (known) => {
+    const answer = await core.threadLines({ ...this.#thread, token: known?.token ?? '' })
+    return answer.lines || !known ? answer : known
+  })
   readonly reply: ComposerText
   list: MessageListState | undefined
   readonly #thread: ChannelIds & { readonly threadId: string }
-  #token = ''
 
   constructor(
     private readonly home: HomeScreenState,
@@ -45,7 +47,7 @@ export class ThreadPanelState extends ViewState {
   }
 
   @computed get shown(): readonly core.LineView[] {
-    const [about, ...replies] = this.lines
+    const [about, ...replies] = this.#lines.value?.lines ?? []
     return about ? [about, ...withoutBlocked(replies, this.home.data.blocked)] : []
   }
 
@@ -57,13 +59,8 @@ export class ThreadPanelState extends ViewState {
   }
 
   /** A thread that can't be read now is asked for again soon. */
-  async load() {
-    const asked = this.#token
-    const answer = await quietly(core.threadLines({ ...this.#thread, token: asked }))
-    // an answer that was overtaken by another one may be the older of the two
-    if (!answer?.lines || this.ended || asked !== this.#token) return
-    this.#token = answer.token
-    this.lines = answer.lines
+  load() {
+    return this.#lines.refresh()
   }
 
   /** Replies take one picture or GIF, and no files. */

@@ -7,9 +7,9 @@ import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { runBusy } from '../../toolkit/busy'
+import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { InviteLinkSection } from './invite_link_section'
@@ -20,11 +20,9 @@ interface InviteDialogProps {
   readonly close: (invited: boolean) => void
 }
 
-class InviteDialogState extends ViewState {
+class InviteDialogState extends FormState {
   /** A person's address: "id::server". */
   @observable accessor person = ''
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(
     private readonly communityId: string,
@@ -41,7 +39,7 @@ class InviteDialogState extends ViewState {
     if (separator < 0) this.error = tr.addressOnlyId
     else if (userId === '') this.error = tr.addressIdMissing
     else {
-      await runBusy(this, async () => {
+      await this.run(async () => {
         const serverAddress = core.checkNode({ serverAddress: person.slice(separator + 2).trim() })
         await core.invitePerson({ communityId: this.communityId, userId, serverAddress })
         this.close(true)
@@ -63,7 +61,7 @@ const InviteDialog = observer(({ communityId, communityName, close }: InviteDial
         run: () => state.invite(),
         disabled: state.person.trim() === '',
       }}
-      busy={state.busy}
+      {...state.progress}
     >
       <InviteLinkSection communityId={communityId} />
       <Divider />
@@ -73,8 +71,6 @@ const InviteDialog = observer(({ communityId, communityName, close }: InviteDial
         label={l.inviteTheirAddress}
         placeholder={l.friendAddressExample}
         {...bindText(state, 'person')}
-        error={state.error !== undefined}
-        helperText={state.error}
         slotProps={{ htmlInput: { autoCapitalize: 'none', autoComplete: 'off', spellCheck: false } }}
       />
     </AppDialog>

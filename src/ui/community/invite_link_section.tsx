@@ -9,18 +9,16 @@ import { observer } from 'mobx-react-lite'
 import { useId } from 'react'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { runBusy } from '../../toolkit/busy'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { FormState } from '../../toolkit/form_state'
+import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 import style from './invite_link_section.module.css'
 
 const validities = [1, 7, 30] as const
 
-class InviteLinkSectionState extends ViewState {
+class InviteLinkSectionState extends FormState {
   @observable accessor expiryDays = 7
   @observable accessor link: string | undefined = undefined
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
   @observable accessor copied = false
 
   constructor(private readonly communityId: string) {
@@ -35,13 +33,13 @@ class InviteLinkSectionState extends ViewState {
 
   createLink() {
     this.copied = false
-    return runBusy(this, async () => {
+    return this.run(async () => {
       this.link = await core.createInvite({ communityId: this.communityId, validDays: this.expiryDays })
     })
   }
 
   copy() {
-    return runBusy(this, async () => {
+    return this.run(async () => {
       await navigator.clipboard.writeText(this.link ?? '')
       this.copied = true
     })

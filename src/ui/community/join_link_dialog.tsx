@@ -5,33 +5,31 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { runBusy } from '../../toolkit/busy'
+import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 
 type Close = (communityId: string) => void
 
 const exampleLink = 'https://home.velwyn.example/join#…'
 
-class JoinLinkDialogState extends ViewState {
+class JoinLinkDialogState extends FormState {
   @observable accessor link = ''
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(private readonly close: Close) {
     super()
   }
 
   join() {
-    return runBusy(this, async () => this.close(await core.joinLink({ joinAddress: this.link.trim() })))
+    return this.run(async () => this.close(await core.joinLink({ joinAddress: this.link.trim() })))
   }
 }
 
 const JoinLinkDialog = observer(({ close }: { readonly close: Close }) => {
   const state = useViewState(() => new JoinLinkDialogState(close))
   const l = useL()
-  const { busy, error } = state
+  const { busy } = state
   return (
     <AppDialog
       title={l.inviteLinkJoin}
@@ -42,8 +40,7 @@ const JoinLinkDialog = observer(({ close }: { readonly close: Close }) => {
         run: () => state.join(),
         disabled: state.link.trim() === '',
       }}
-      busy={busy}
-      error={error}
+      {...state.progress}
     >
       <TextField
         data-key="join-address"

@@ -1,18 +1,18 @@
 /** Moves a community to another node, chosen by how near it is. */
-import CircularProgress from '@mui/material/CircularProgress'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
-import { observable, observableRef } from 'mobx'
+import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { Fetched } from '../../toolkit/fetched'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { WhenFetched } from '../parts/when_fetched'
 
 interface MoveDialogProps {
   readonly communityName: string
@@ -22,25 +22,18 @@ interface MoveDialogProps {
 }
 
 class MoveDialogState extends ViewState {
-  /** Absent until the core has answered. */
-  @observableRef accessor nodes: readonly core.NodeLatencyView[] | undefined = undefined
+  readonly nodes = new Fetched(core.nodeLatencies, tr.loadFailed)
   @observable accessor chosen: string | undefined = undefined
-  @observable accessor error: string | undefined = undefined
 
-  override async start() {
-    try {
-      this.nodes = await core.nodeLatencies()
-    } catch (error) {
-      this.nodes = []
-      this.error = tr.loadFailed(errorText(error))
-    }
+  override start() {
+    this.nodes.load()
   }
 }
 
 const MoveDialog = observer(({ communityName, serverAddress, close }: MoveDialogProps) => {
   const state = useViewState(() => new MoveDialogState())
   const l = useL()
-  const { nodes, chosen, error } = state
+  const { chosen } = state
   const here = serverAddress.trim().replace(/\/+$/, '')
   const title = l.communityMoveTitle(communityName)
   return (
@@ -53,42 +46,41 @@ const MoveDialog = observer(({ communityName, serverAddress, close }: MoveDialog
         run: () => chosen !== undefined && close(chosen),
         disabled: chosen === undefined,
       }}
-      error={error}
     >
       <p className={dialog.text}>{l.communityMoveExplain}</p>
-      {nodes ? (
-        <RadioGroup
-          aria-label={title}
-          sx={{ gap: 1 }}
-          value={chosen ?? ''}
-          onChange={({ target }) => {
-            state.chosen = target.value
-          }}
-        >
-          {nodes.map(({ address, latencyMs }) => (
-            <FormControlLabel
-              key={address}
-              value={address}
-              disabled={address === here || latencyMs === undefined}
-              control={<Radio />}
-              label={
-                <>
-                  <div>{address.replace('https://', '')}</div>
-                  <p className={dialog.note}>
-                    {address === here
-                      ? l.communityMoveHere
-                      : latencyMs === undefined
-                        ? l.communityMoveNoAnswer
-                        : l.communityMoveLatency(latencyMs)}
-                  </p>
-                </>
-              }
-            />
-          ))}
-        </RadioGroup>
-      ) : (
-        <CircularProgress sx={{ alignSelf: 'center' }} />
-      )}
+      <WhenFetched fetched={state.nodes}>
+        {(nodes) => (
+          <RadioGroup
+            aria-label={title}
+            sx={{ gap: 1 }}
+            value={chosen ?? ''}
+            onChange={({ target }) => {
+              state.chosen = target.value
+            }}
+          >
+            {nodes.map(({ address, latencyMs }) => (
+              <FormControlLabel
+                key={address}
+                value={address}
+                disabled={address === here || latencyMs === undefined}
+                control={<Radio />}
+                label={
+                  <>
+                    <div>{address.replace('https://', '')}</div>
+                    <p className={dialog.note}>
+                      {address === here
+                        ? l.communityMoveHere
+                        : latencyMs === undefined
+                          ? l.communityMoveNoAnswer
+                          : l.communityMoveLatency(latencyMs)}
+                    </p>
+                  </>
+                }
+              />
+            ))}
+          </RadioGroup>
+        )}
+      </WhenFetched>
     </AppDialog>
   )
 })

@@ -5,25 +5,23 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { runBusy } from '../../toolkit/busy'
+import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 
 type Close = (communityId: string) => void
 
-class NewCommunityDialogState extends ViewState {
+class NewCommunityDialogState extends FormState {
   @observable accessor name = ''
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(private readonly close: Close) {
     super()
   }
 
   create() {
-    return runBusy(this, async () => this.close(await core.createCommunity({ name: this.name.trim() })))
+    return this.run(async () => this.close(await core.createCommunity({ name: this.name.trim() })))
   }
 }
 
@@ -40,15 +38,13 @@ const NewCommunityDialog = observer(({ close }: { readonly close: Close }) => {
         run: () => state.create(),
         disabled: state.name.trim() === '',
       }}
-      busy={state.busy}
+      {...state.progress}
     >
       <p className={dialog.text}>{l.communityCreateExplain}</p>
       <TextField
         data-key="community-name"
         label={l.thingNameLabel}
         {...bindText(state, 'name')}
-        error={state.error !== undefined}
-        helperText={state.error}
         autoFocus
         autoComplete="off"
       />

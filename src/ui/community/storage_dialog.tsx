@@ -1,5 +1,4 @@
 /** How much room the files of a community take, and what happens when it is used up. */
-import CircularProgress from '@mui/material/CircularProgress'
 import LinearProgress from '@mui/material/LinearProgress'
 import MenuItem from '@mui/material/MenuItem'
 import Switch from '@mui/material/Switch'
@@ -11,6 +10,8 @@ import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { WhenFetched } from '../parts/when_fetched'
 import style from './storage_dialog.module.css'
 import { StorageDialogState } from './storage_dialog_state'
 
@@ -94,13 +95,13 @@ const Settings = observer(({ state, storage }: SettingsProps) => {
 const StorageDialog = observer(({ communityId, name, close }: StorageDialogProps) => {
   const state = useViewState(() => new StorageDialogState(communityId, close))
   const l = useL()
-  const { storage, loaded, busy, error } = state
+  const { stored, busy } = state
   return (
     <AppDialog
       title={l.storageTitle}
       width={480}
       action={
-        storage?.canEdit
+        stored?.canEdit
           ? {
               key: 'storage-save',
               label: busy ? l.actionSaving : l.actionSave,
@@ -109,19 +110,22 @@ const StorageDialog = observer(({ communityId, name, close }: StorageDialogProps
             }
           : undefined
       }
-      busy={busy}
-      error={error}
+      {...state.progress}
     >
       <p className={style.name}>{name}</p>
-      {!loaded && <CircularProgress className={style.loading} />}
-      {storage && (
-        <>
-          <p className={style.explanation}>{l.communityStorageExplain}</p>
-          <Usage storage={storage} />
-          <Settings state={state} storage={storage} />
-        </>
-      )}
-      {loaded && !storage && error === undefined && <p className={style.explanation}>{l.communityStorageOldServer}</p>}
+      <WhenFetched fetched={state.storage}>
+        {(storage) =>
+          storage === 'unknown' ? (
+            <p className={dialog.text}>{l.communityStorageOldServer}</p>
+          ) : (
+            <>
+              <p className={dialog.text}>{l.communityStorageExplain}</p>
+              <Usage storage={storage} />
+              <Settings state={state} storage={storage} />
+            </>
+          )
+        }
+      </WhenFetched>
     </AppDialog>
   )
 })

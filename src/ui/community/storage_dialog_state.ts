@@ -1,21 +1,19 @@
 /** What is chosen for the stored files of a community, until it is saved. */
-import { computed, observable, observableRef, runInAction } from 'mobx'
+import { computed, observable } from 'mobx'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
-import { runBusy } from '../../toolkit/busy'
-import { ViewState } from '../../toolkit/view_state'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
 
 /** In days; 0 keeps files for ever. */
 const usualChoices = [0, 30, 90, 180, 365]
 
-export class StorageDialogState extends ViewState {
-  /** Absent where the community's server tells nothing of it. */
-  @observableRef accessor storage: core.CommunityStorageView | undefined = undefined
-  @observable accessor loaded = false
+export class StorageDialogState extends FormState {
+  /** "unknown" where the community's server tells nothing of it. */
+  readonly storage = new Fetched(
+    async () => (await core.communityStorage({ communityId: this.communityId })) ?? 'unknown',
+  )
   @observable accessor oldestFirst = false
   @observable accessor keepDays = 0
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(
     private readonly communityId: string,
@@ -24,33 +22,36 @@ export class StorageDialogState extends ViewState {
     super()
   }
 
-  override async start() {
-    try {
-      const storage = await core.communityStorage({ communityId: this.communityId })
-      runInAction(() => {
-        this.storage = storage
-        this.oldestFirst = storage?.oldestFirst ?? false
-        this.keepDays = storage?.keepDays ?? 0
-      })
-    } catch (error) {
-      this.error = errorText(error)
-    }
-    this.loaded = true
+  override start() {
+    this.react(
+      () => this.stored,
+      (stored) => {
+        this.oldestFirst = stored?.oldestFirst ?? false
+        this.keepDays = stored?.keepDays ?? 0
+      },
+    )
+    this.storage.load()
+  }
+
+  /** What is in force, where that is known. */
+  get stored() {
+    const { value } = this.storage
+    return value === 'unknown' ? undefined : value
   }
 
   /** The usual ones, and the one in force. */
   @computed get keepChoices() {
-    return [...new Set([...usualChoices, this.storage?.keepDays ?? 0])].sort((a, b) => a - b)
+    return [...new Set([...usualChoices, this.stored?.keepDays ?? 0])].sort((a, b) => a - b)
   }
 
   @computed get changed() {
-    const { storage, oldestFirst, keepDays } = this
-    return storage !== undefined && (oldestFirst !== storage.oldestFirst || keepDays !== storage.keepDays)
+    const { stored, oldestFirst, keepDays } = this
+    return stored !== undefined && (oldestFirst !== stored.oldestFirst || keepDays !== stored.keepDays)
   }
 
   save() {
     const { communityId, oldestFirst, keepDays } = this
-    return runBusy(this, async () => {
+    return this.run(async () => {
       await core.setCommunityStorage({ communityId, oldestFirst, keepDays })
       this.close(true)
     })

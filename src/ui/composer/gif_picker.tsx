@@ -1,55 +1,46 @@
 /** Finds a GIF or a sticker of the GIF service for a message. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
-import CircularProgress from '@mui/material/CircularProgress'
 import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
 import { observer } from 'mobx-react-lite'
 import type { GifItemView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import type { Fetched } from '../../toolkit/fetched'
 import { showDialog, useIsPage } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { GifPictureView } from '../message/gif_picture'
 import { IconAction } from '../parts/icon_action'
 import { SearchField } from '../parts/search_field'
+import { WhenFetched } from '../parts/when_fetched'
 import style from './gif_picker.module.css'
 import { GifPickerState } from './gif_picker_state'
 
 interface ResultsProps {
-  readonly state: GifPickerState
+  readonly results: Fetched<readonly GifItemView[]>
   readonly onPick: (gif: GifItemView) => void
 }
 
-const Results = observer(({ state, onPick }: ResultsProps) => {
-  const l = useL()
-  const { error, loading, results } = state
-  if (error !== undefined) {
-    return (
-      <p role="alert" className={style.note}>
-        {error}
-      </p>
-    )
-  }
-  if (results.length === 0) {
-    return <div className={style.note}>{loading ? <CircularProgress /> : <p role="status">{l.gifPickerEmpty}</p>}</div>
-  }
-  return (
-    <div className={style.results} aria-busy={loading}>
-      {results.map((gif) => (
-        <button
-          key={gif.preview}
-          type="button"
-          data-key="gif"
-          className={style.tile}
-          title={gif.title}
-          onClick={() => onPick(gif)}
-        >
-          <GifPictureView address={gif.preview} width={gif.width} height={gif.height} mostSide={150} />
-        </button>
-      ))}
-    </div>
-  )
-})
+const Results = observer(({ results, onPick }: ResultsProps) => (
+  <WhenFetched fetched={results} empty={useL().gifPickerEmpty}>
+    {(gifs) => (
+      <div className={style.results} aria-busy={results.waiting}>
+        {gifs.map((gif) => (
+          <button
+            key={gif.preview}
+            type="button"
+            data-key="gif"
+            className={style.tile}
+            title={gif.title}
+            onClick={() => onPick(gif)}
+          >
+            <GifPictureView address={gif.preview} width={gif.width} height={gif.height} mostSide={150} />
+          </button>
+        ))}
+      </div>
+    )}
+  </WhenFetched>
+))
 
 const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => void }) => {
   const state = useViewState(() => new GifPickerState())
@@ -78,10 +69,10 @@ const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => 
         hint={stickers ? l.stickerPickerSearch : l.gifPickerSearch}
         value={query}
         onChange={({ target }) => state.type(target.value)}
-        onKeyDown={({ key }) => key === 'Enter' && state.load()}
+        onKeyDown={({ key }) => key === 'Enter' && state.search()}
         autoFocus
       />
-      <Results state={state} onPick={close} />
+      <Results results={state.results} onPick={close} />
       <p className={style.credit}>{l.gifPickerCredit}</p>
     </div>
   )

@@ -11,9 +11,9 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { runBusy } from '../../toolkit/busy'
+import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { useViewState } from '../../toolkit/view_state'
 import type { ChannelIds } from '../message/message_ids'
 import { AppDialog } from '../parts/app_dialog'
 import { IconAction } from '../parts/icon_action'
@@ -28,12 +28,10 @@ class Option {
   constructor(readonly id: number) {}
 }
 
-class PollDialogState extends ViewState {
+class PollDialogState extends FormState {
   @observable accessor question = ''
   @observableShallow accessor options = [new Option(0), new Option(1)]
   @observable accessor multiple = false
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
   #next = fewestOptions
 
   constructor(
@@ -55,7 +53,7 @@ class PollDialogState extends ViewState {
   post() {
     const { question, multiple, channel } = this
     const options = this.options.map(({ text }) => text)
-    return runBusy(this, async () => {
+    return this.run(async () => {
       await core.sendPoll({ ...channel, question, options, multiple })
       this.close(true)
     })
@@ -70,14 +68,13 @@ interface PollDialogProps {
 const PollDialog = observer(({ channel, close }: PollDialogProps) => {
   const state = useViewState(() => new PollDialogState(channel, close))
   const l = useL()
-  const { options, busy, error } = state
+  const { options } = state
   return (
     <AppDialog
       title={l.pollNewTitle}
       width={440}
       action={{ key: 'poll-post', label: l.pollPost, run: () => state.post() }}
-      busy={busy}
-      error={error}
+      {...state.progress}
     >
       <TextField data-key="poll-question" label={l.botFieldQuestion} {...bindText(state, 'question')} autoFocus />
       {options.map((option, index) => (

@@ -2,8 +2,9 @@
  * The emoji, stickers and sounds of the communities that were opened, as the core last told them. Messages read from here
  * and never wait: whoever looked draws again when the answer has come.
  */
-import { observableShallow } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { Fetched } from '../../toolkit/fetched'
 
 /** A burst of changes ends in one question. */
 const settleTime = 700
@@ -15,20 +16,30 @@ export const itemsOfKind = (view: core.CommunityEmojiView | undefined, kind: str
   (view?.items ?? []).filter((item) => item.kind === kind).sort(byName)
 
 class Emojis {
-  @observableShallow private accessor views = new Map<string, core.CommunityEmojiView>()
+  readonly #fetched = new Map<string, Fetched<core.CommunityEmojiView>>()
   readonly #followed = new Set<string>()
-  readonly #loading = new Map<string, Promise<core.CommunityEmojiView>>()
   readonly #soon = new Map<string, ReturnType<typeof setTimeout>>()
 
+  of(communityId: string) {
+    const fetched =
+      this.#fetched.get(communityId) ??
+      new Fetched(
+        () => core.communityEmojis({ communityId }),
+        () => tr.emojiLoadFailed,
+      )
+    this.#fetched.set(communityId, fetched)
+    return fetched
+  }
+
   view(communityId: string) {
-    return this.views.get(communityId)
+    return this.of(communityId).value
   }
 
   /** From now on this community's emoji are known. */
   follow(communityId: string) {
     if (this.#followed.has(communityId)) return
     this.#followed.add(communityId)
-    this.#refresh(communityId)
+    this.of(communityId).refresh()
   }
 
   /** Something may have changed there. */
@@ -37,23 +48,8 @@ class Emojis {
     clearTimeout(this.#soon.get(communityId))
     this.#soon.set(
       communityId,
-      setTimeout(() => this.#refresh(communityId), settleTime),
+      setTimeout(() => this.of(communityId).refresh(), settleTime),
     )
-  }
-
-  /** Asks the core anew. Of several questions only the last one's answer is kept. */
-  load(communityId: string) {
-    const loading = core.communityEmojis({ communityId }).then((view) => {
-      if (this.#loading.get(communityId) === loading) this.views.set(communityId, view)
-      return view
-    })
-    this.#loading.set(communityId, loading)
-    return loading
-  }
-
-  /** Without an answer what was known stays, until the next change there. */
-  #refresh(communityId: string) {
-    this.load(communityId).catch(() => {})
   }
 
   /** Those that can be named. */

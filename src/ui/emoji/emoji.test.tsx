@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { chooseFiles } from '../../../tests/choose_files'
 import { drawPicture } from '../../../tests/pictures'
@@ -22,18 +22,6 @@ const viewOf = (...items: readonly EmojiItemView[]): CommunityEmojiView => ({
   limits: [1, 2, 1, 5],
 })
 
-test('of two questions for the emoji the later one counts, whichever is answered last', async () => {
-  const answers: ((view: CommunityEmojiView) => void)[] = []
-  connectFakeCore({ communityEmojis: () => new Promise((resolve) => answers.push(resolve)) })
-  const loads = [CommunityEmojis.load('race'), CommunityEmojis.load('race')]
-  await vi.waitFor(() => expect(answers).toHaveLength(2))
-  answers[1]?.(viewOf(item('emoji', 'newer')))
-  await loads[1]
-  answers[0]?.(viewOf(item('emoji', 'older')))
-  await loads[0]
-  expect(CommunityEmojis.itemsOfKind('race', 'emoji').map(({ name }) => name)).toEqual(['newer'])
-})
-
 test("a text shows the community's own emoji and leaves other names as they are", async () => {
   connectFakeCore({ emojiPicture: await drawPicture(8, 8) })
   const emojiOf = emojiDrawer('c', viewOf(item('emoji', 'wave'), item('sticker', 'hello')))
@@ -41,12 +29,12 @@ test("a text shows the community's own emoji and leaves other names as they are"
     <FormattedText text="**:wave:** x:wave:y :Wave: :hello: https://a.example/:wave:" ownId="me" emojiOf={emojiOf} />,
   )
   await expect.poll(() => page.getByRole('img', { name: ':wave:' }).elements().length).toBe(2)
-  expect(document.body.textContent).toBe(' xy :Wave: :hello: https://a.example/:wave:')
+  expect(document.getElementById('root')?.textContent).toBe(' xy :Wave: :hello: https://a.example/:wave:')
 })
 
 test('a sticker that the community no longer has is named', async () => {
   connectFakeCore({ communityEmojis: viewOf(item('sticker', 'hello')), emojiPicture: await drawPicture(8, 8) })
-  await CommunityEmojis.load('stickers')
+  await CommunityEmojis.of('stickers').load()
   draw(
     <main>
       <MessageSticker communityId="stickers" sticker={{ id: 'sticker-hello', name: 'hello' }} />
@@ -128,7 +116,7 @@ test('what is full takes no more; a list that can not be had is said', async () 
   await expect.element(page.getByRole('alert')).toHaveTextContent("Couldn't load the community's emoji.")
   await expect.element(page.getByRole('progressbar')).not.toBeInTheDocument()
   reachable = true
-  await CommunityEmojis.load('full')
+  await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(page.getByTestId('emoji-add-emoji')).toBeEnabled()
   await page.getByRole('tab', { name: 'Stickers' }).click()
   await expect.element(page.getByTestId('emoji-add-sticker')).toBeDisabled()

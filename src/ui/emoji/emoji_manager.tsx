@@ -6,7 +6,6 @@ import LockIcon from '@mui/icons-material/LockOutlined'
 import PlayIcon from '@mui/icons-material/PlayArrowRounded'
 import UploadIcon from '@mui/icons-material/UploadRounded'
 import Button from '@mui/material/Button'
-import CircularProgress from '@mui/material/CircularProgress'
 import LinearProgress from '@mui/material/LinearProgress'
 import Tab from '@mui/material/Tab'
 import Tabs from '@mui/material/Tabs'
@@ -18,6 +17,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import { IconAction } from '../parts/icon_action'
+import { WhenFetched } from '../parts/when_fetched'
 import { itemsOfKind } from './community_emojis'
 import style from './emoji_manager.module.css'
 import { type EmojiKind, EmojiManagerState } from './emoji_manager_state'
@@ -176,12 +176,13 @@ interface ManagedCommunity {
 const EmojiManager = observer(({ communityId, name }: ManagedCommunity) => {
   const state = useViewState(() => new EmojiManagerState(communityId))
   const l = useL()
-  const { view, busy, error } = state
+  const { emojis, busy, error } = state
   return (
     <AppDialog title={l.emojiManagerTitle(name)} width={520} height={480} error={error}>
       {busy && <LinearProgress className={style.progress} />}
-      {view && <Items communityId={communityId} state={state} view={view} />}
-      {!view && error === undefined && <CircularProgress className={style.loading} />}
+      <WhenFetched fetched={emojis}>
+        {(view) => <Items communityId={communityId} state={state} view={view} />}
+      </WhenFetched>
     </AppDialog>
   )
 })

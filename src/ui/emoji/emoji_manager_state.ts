@@ -3,8 +3,8 @@ import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { bytesOf, pickFiles } from '../../platform/pick_files'
-import { runBusy } from '../../toolkit/busy'
-import { ViewState } from '../../toolkit/view_state'
+import type { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
 import { confirm } from '../parts/confirmation'
 import { askName } from '../parts/name_dialog'
 import { CommunityEmojis } from './community_emojis'
@@ -28,25 +28,18 @@ const acceptedFiles: Readonly<Record<EmojiKind, string>> = {
   sound: '.ogg,.opus,.wav',
 }
 
-export class EmojiManagerState extends ViewState {
+export class EmojiManagerState extends FormState {
   @observable accessor kind: EmojiKind = 'emoji'
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
+
+  readonly emojis: Fetched<core.CommunityEmojiView>
 
   constructor(private readonly communityId: string) {
     super()
+    this.emojis = CommunityEmojis.of(communityId)
   }
 
-  get view() {
-    return CommunityEmojis.view(this.communityId)
-  }
-
-  override async start() {
-    try {
-      await CommunityEmojis.load(this.communityId)
-    } catch {
-      this.error = tr.emojiLoadFailed
-    }
+  override start() {
+    this.emojis.load()
   }
 
   async add() {
@@ -75,13 +68,13 @@ export class EmojiManagerState extends ViewState {
   }
 
   hear({ id }: core.EmojiItemView) {
-    return runBusy(this, () => core.soundboardPreview({ communityId: this.communityId, soundId: id }))
+    return this.run(() => core.soundboardPreview({ communityId: this.communityId, soundId: id }))
   }
 
   #change(change: () => Promise<unknown>) {
-    return runBusy(this, async () => {
+    return this.run(async () => {
       await change()
-      await CommunityEmojis.load(this.communityId)
+      await this.emojis.refresh()
     })
   }
 }

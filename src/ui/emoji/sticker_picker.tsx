@@ -23,6 +23,6 @@ const StickerPicker = ({ communityId, close }: StickerPickerProps) => {
 /** Nothing when the person chose none. */
 export const showStickerPicker = (communityId: string) => {
   // what is known shows at once, and is right soon after
-  CommunityEmojis.load(communityId).catch(() => {})
+  CommunityEmojis.of(communityId).refresh()
   return showDialog<EmojiItemView>((close) => <StickerPicker communityId={communityId} close={close} />)
 }

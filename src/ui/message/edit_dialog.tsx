@@ -5,9 +5,9 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { runBusy } from '../../toolkit/busy'
+import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import style from './edit_dialog.module.css'
@@ -18,11 +18,9 @@ interface EditedMessage extends ChannelIds {
   readonly message: Pick<core.LineView, 'id' | 'text' | 'mentions'>
 }
 
-class EditDialogState extends ViewState {
+class EditDialogState extends FormState {
   readonly #mentionIds: MentionIds = new Map()
   @observable accessor text: string
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(
     private readonly edited: EditedMessage,
@@ -36,7 +34,7 @@ class EditDialogState extends ViewState {
   save() {
     const { communityId, channelId, message } = this.edited
     const text = encodeMentions(this.text.trim(), this.#mentionIds, mentionsEveryone(message.text))
-    return runBusy(this, async () => {
+    return this.run(async () => {
       await core.editMessage({ communityId, channelId, messageId: message.id, text })
       this.close(true)
     })
@@ -51,15 +49,14 @@ interface EditDialogProps {
 const EditDialog = observer(({ edited, close }: EditDialogProps) => {
   const state = useViewState(() => new EditDialogState(edited, close))
   const l = useL()
-  const { text, busy, error } = state
+  const { text, busy } = state
   const longest = core.maxMessageLength()
   return (
     <AppDialog
       title={l.messageEditTitle}
       width={520}
       action={{ key: 'edit-save', label: busy ? l.actionSaving : l.actionSave, run: () => state.save() }}
-      busy={busy}
-      error={error}
+      {...state.progress}
     >
       <TextField
         {...bindText(state, 'text')}

@@ -32,13 +32,8 @@ const shownSizes = () =>
   })
 
 test('pictures have their place before they come, whatever size they claim', async () => {
-  let deliver = (_bytes: Uint8Array) => {}
-  connectFakeCore({
-    lineImage: () =>
-      new Promise((resolve) => {
-        deliver = resolve
-      }),
-  })
+  const asked: ((picture: Uint8Array) => void)[] = []
+  connectFakeCore({ lineImage: () => new Promise((resolve) => asked.push(resolve)) })
   drawImages([1000, 500], [200, 100], [500, 2000], [0, 0], [4_000_000_000, 1])
   const places = [
     [360, 180],
@@ -48,7 +43,8 @@ test('pictures have their place before they come, whatever size they claim', asy
     [360, 24],
   ]
   await expect.poll(shownSizes).toEqual(places)
-  deliver(await drawPicture(30, 30))
+  await expect.poll(() => asked.length).toBe(places.length)
+  asked[0]?.(await drawPicture(30, 30))
   await expect.poll(() => document.querySelectorAll('img').length).toBe(1)
   expect(shownSizes()).toEqual(places)
 })
@@ -122,7 +118,7 @@ test('of several GIF searches only the last one shows, also when it is answered 
   expect(page.getByTestId('gif').elements()).toHaveLength(1)
   await page.getByTestId('gif').click()
   expect((await choice)?.address).toBe('large')
-  expect(fake.asked('gifSearch')).toHaveLength(3)
+  expect(fake.asked('gifSearch').at(-1)).toMatchObject({ query: 'wave', stickers: true })
 })
 
 test('a GIF search that is refused says why', async () => {

@@ -18,7 +18,7 @@ export const MessageTime = observer(({ at, timeOnly = false }: MessageTimeProps)
   return (
     <time className={timeOnly ? style.timeOnly : style.time} title={full}>
       <span className="visually-hidden">{full}</span>
-      <span aria-hidden>{timeOnly ? formatTime(at, l) : whenTextFor(l, at, new Date(today.noon))}</span>
+      <span aria-hidden>{timeOnly ? formatTime(at, l) : whenTextFor(l, at, new Date(today.start))}</span>
     </time>
   )
 })

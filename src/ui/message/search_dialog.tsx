@@ -1,12 +1,12 @@
 /** Finds messages of a community while the person types, and answers the chosen one. */
 import { observer } from 'mobx-react-lite'
-import { VList } from 'virtua'
 import type { SearchHitView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
-import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { ListDialog } from '../parts/list_dialog'
 import { SearchField } from '../parts/search_field'
 import { MessageTime } from './message_time'
 import { plainTextOf } from './plain_text'
@@ -43,26 +43,26 @@ const SearchDialog = observer(({ communityId, name, close }: SearchDialogProps) 
   const state = useViewState(() => new SearchDialogState(communityId))
   const l = useL()
   return (
-    <AppDialog title={l.searchTitle(name)} width={560} height={480} error={state.error}>
-      <SearchField
-        data-key="search-query"
-        hint={l.searchHint}
-        value={state.text}
-        onChange={({ target }) => state.type(target.value)}
-        onKeyDown={({ key }) => key === 'Enter' && state.type(state.text)}
-        autoFocus
-      />
-      <p className={dialog.note}>{l.searchExplain}</p>
-      {state.foundNothing ? (
-        <p role="status" className={style.nothing}>
-          {l.searchEmpty}
-        </p>
-      ) : (
-        <VList data={state.hits}>
-          {(hit, index) => <SearchHit key={index} hit={hit} onChoose={() => close(hit)} />}
-        </VList>
-      )}
-    </AppDialog>
+    <ListDialog
+      title={l.searchTitle(name)}
+      width={560}
+      fetched={state.hits}
+      empty={state.query === '' ? undefined : l.searchEmpty}
+      above={
+        <>
+          <SearchField
+            data-key="search-query"
+            hint={l.searchHint}
+            {...bindText(state, 'text')}
+            onKeyDown={({ key }) => key === 'Enter' && state.hits.load()}
+            autoFocus
+          />
+          <p className={dialog.note}>{l.searchExplain}</p>
+        </>
+      }
+    >
+      {(hit) => <SearchHit hit={hit} onChoose={() => close(hit)} />}
+    </ListDialog>
   )
 })
 

@@ -2,17 +2,17 @@
 import { observable } from 'mobx'
 
 class Today {
-  /** A day before noon is always yesterday, also when the clocks changed in between. */
-  @observable accessor noon = this.#noon()
+  /** Its first moment: what reads it draws once a day. */
+  @observable accessor start = this.#start()
 
   constructor() {
     setInterval(() => {
-      this.noon = this.#noon()
+      this.start = this.#start()
     }, 30_000)
   }
 
-  #noon() {
-    return new Date().setHours(12, 0, 0, 0)
+  #start() {
+    return new Date().setHours(0, 0, 0, 0)
   }
 }
 

@@ -12,7 +12,7 @@ interface ListDialogProps<T> extends Omit<AppDialogProps, 'children'> {
   readonly empty?: string
   /** Stays above the list: an explanation, a field to search with. */
   readonly above?: ReactNode
-  /** Draws a row; its `key` is what tells it from the others. */
+  /** Draws a row; its `key` says which one it is, where others may come or go. */
   readonly children: (item: T) => ReactElement
 }
 

@@ -2,11 +2,11 @@
  * People's pictures and communities' icons. Each is fetched once for all who show it, and what was known stays on the
  * screen while it is fetched again.
  */
-import { observableRef } from 'mobx'
 import { useEffect } from 'react'
 import * as core from '../../core_bridge/core'
 import { bytesOf, pickFiles } from '../../platform/pick_files'
 import { isHarmlessPicture } from '../../platform/picture_header'
+import { Fetched } from '../../toolkit/fetched'
 
 type Bytes = Uint8Array | undefined
 
@@ -15,12 +15,21 @@ const sameBytes = (a: Bytes, b: Bytes) =>
 
 /** One picture as it was last received; equal bytes stay the same object, so that nothing blinks. */
 class Picture {
-  @observableRef accessor bytes: Bytes = undefined
+  readonly #fetched: Fetched<Bytes>
   #viewers = 0
   #current = false
-  #asked = 0
 
-  constructor(private readonly fetch: () => Promise<Bytes>) {}
+  constructor(fetch: () => Promise<Bytes>) {
+    this.#fetched = new Fetched(async (known) => {
+      const fetched = await fetch()
+      const bytes = fetched && isHarmlessPicture(fetched) ? fetched : undefined
+      return sameBytes(bytes, known) ? known : bytes
+    })
+  }
+
+  get bytes() {
+    return this.#fetched.value
+  }
 
   get isShown() {
     return this.#viewers > 0
@@ -40,14 +49,10 @@ class Picture {
     if (this.isShown) this.#load()
   }
 
-  async #load() {
+  #load() {
     if (this.#current) return
     this.#current = true
-    const asked = ++this.#asked
-    // without an answer, what was known stays until it is forgotten
-    const fetched = await this.fetch().catch(() => this.bytes)
-    const bytes = fetched && isHarmlessPicture(fetched) ? fetched : undefined
-    if (asked === this.#asked && !sameBytes(bytes, this.bytes)) this.bytes = bytes
+    this.#fetched.refresh()
   }
 }
 

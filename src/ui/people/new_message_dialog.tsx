@@ -5,20 +5,18 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { runBusy } from '../../toolkit/busy'
+import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 
 type Close = (conversationId: string) => void
 
-class NewMessageDialogState extends ViewState {
+class NewMessageDialogState extends FormState {
   @observable accessor people = ''
   /** Of a group; may be empty. */
   @observable accessor name = ''
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(private readonly close: Close) {
     super()
@@ -30,7 +28,7 @@ class NewMessageDialogState extends ViewState {
 
   begin() {
     const { addresses, name } = this
-    return runBusy(this, async () => {
+    return this.run(async () => {
       const { conversationId } = await core.startConversation({ addresses, name: name.trim() })
       this.close(conversationId)
     })
@@ -40,7 +38,7 @@ class NewMessageDialogState extends ViewState {
 const NewMessageDialog = observer(({ close }: { readonly close: Close }) => {
   const state = useViewState(() => new NewMessageDialogState(close))
   const l = useL()
-  const { addresses, busy, error } = state
+  const { addresses } = state
   return (
     <AppDialog
       title={l.conversationNewTitle}
@@ -51,8 +49,7 @@ const NewMessageDialog = observer(({ close }: { readonly close: Close }) => {
         run: () => state.begin(),
         disabled: addresses.length === 0,
       }}
-      busy={busy}
-      error={error}
+      {...state.progress}
     >
       <TextField
         data-key="conversation-addresses"

@@ -8,9 +8,9 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { runBusy } from '../../toolkit/busy'
+import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 
@@ -21,12 +21,10 @@ interface Reported {
   readonly communityId: string
 }
 
-class ReportDialogState extends ViewState {
+class ReportDialogState extends FormState {
   /** One of the fixed words that operators read, whatever language the reporter speaks. */
   @observable accessor reason = 'Spam'
   @observable accessor text = ''
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(
     private readonly reported: Reported,
@@ -37,7 +35,7 @@ class ReportDialogState extends ViewState {
 
   send() {
     const { userId, communityId } = this.reported
-    return runBusy(this, async () => {
+    return this.run(async () => {
       await core.report({ userId, communityId, reason: this.reason, text: this.text.trim() })
       this.close(true)
     })
@@ -52,7 +50,6 @@ interface ReportDialogProps {
 const ReportDialog = observer(({ reported, close }: ReportDialogProps) => {
   const state = useViewState(() => new ReportDialogState(reported, close))
   const l = useL()
-  const { busy, error } = state
   const reasons = [
     ['Spam', l.reportReasonSpam],
     ['Harassment', l.reportReasonHarassment],
@@ -66,8 +63,7 @@ const ReportDialog = observer(({ reported, close }: ReportDialogProps) => {
       title={title}
       width={372}
       action={{ key: 'report-send', label: l.reportSend, run: () => state.send() }}
-      busy={busy}
-      error={error}
+      {...state.progress}
     >
       <RadioGroup aria-label={title} {...bindText(state, 'reason')}>
         {reasons.map(([key, label]) => (

@@ -1,15 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, field, key } from '../../../tests/views'
 import { ConversationView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
 import { showNewMessageDialog } from './new_message_dialog'
-import { showReportDialog } from './report_dialog'
-
-const key = (name: string) => page.getByTestId(name)
-const field = (name: string) => key(name).getByRole('textbox')
 
 test('a conversation that can not start says why, and nobody types the addresses again', async () => {
   const startConversation = vi
@@ -29,15 +25,4 @@ test('a conversation that can not start says why, and nobody types the addresses
     addresses: ['a::x', 'b::x', 'c::x', 'd::x', 'e::x'],
     name: 'Five',
   })
-})
-
-test('a report says who, where and why', async () => {
-  const fake = connectFakeCore({ report: undefined })
-  draw(<main />)
-  const reported = showReportDialog({ userId: 'ada', name: 'Ada', communityId: 'books' })
-  await page.getByLabelText('Scam or fraud').click()
-  await key('report-send').click()
-  expect(await reported).toBe(true)
-  const report = { userId: 'ada', communityId: 'books', reason: 'Scam or fraud', text: '' }
-  expect(fake.asked('report')).toEqual([report])
 })

@@ -1,0 +1,49 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw, field, key } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { showInviteDialog } from './invite_dialog'
+
+test('a person is invited by their whole address, everybody else by a link', async () => {
+  const links = ['first', 'second']
+  const invitePerson = vi.fn().mockRejectedValueOnce(new CoreError('the invite has expired'))
+  const fake = connectFakeCore({
+    invitePerson: (person) => invitePerson(person),
+    createInvite: () => links.shift() ?? '',
+    checkNode: ({ serverAddress }) => {
+      if (!serverAddress.includes('.')) throw new CoreError(`not a node address: ${serverAddress}`)
+      return `https://${serverAddress}`
+    },
+  })
+  draw(<main />)
+  const invited = showInviteDialog('books', 'Books')
+  await key('invite-link-create').click()
+  await expect.element(key('invite-link')).toHaveTextContent('first')
+  await key('invite-link-days').getByRole('combobox').click()
+  await page.getByRole('option', { name: '30 days' }).click()
+  await expect.element(key('invite-link')).not.toBeInTheDocument()
+  await key('invite-link-create').click()
+  await expect.element(key('invite-link')).toHaveTextContent('second')
+  expect(fake.asked('createInvite')).toEqual([
+    { communityId: 'books', validDays: 7 },
+    { communityId: 'books', validDays: 30 },
+  ])
+
+  for (const [typed, answer] of [
+    ['ada', "That's only an account ID."],
+    [' :: home.example', 'The account ID is missing'],
+    ['ada::home', 'Not a node address: home'],
+  ] as const) {
+    await field('invite-address').fill(typed)
+    await key('invite-person').click()
+    await expect.element(page.getByText(answer)).toBeVisible()
+  }
+  await field('invite-address').fill(' ada :: home.example ')
+  await key('invite-person').click()
+  await expect.element(page.getByText('The invite has expired')).toBeVisible()
+  await key('invite-person').click()
+  expect(await invited).toBe(true)
+  const person = { communityId: 'books', userId: 'ada', serverAddress: 'https://home.example' }
+  expect(invitePerson.mock.calls).toEqual([[person], [person]])
+})

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw, key } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { showInvitesDialog } from './invites_dialog'
+
+test('every invitation says what it is for; accepting one answers its number', async () => {
+  connectFakeCore({ avatar: undefined })
+  draw(<main />)
+  const invitation = { id: 7, inviterId: 'ada', inviterName: 'Ada', serverAddress: 'https://north.example:80/' }
+  const accepted = showInvitesDialog([
+    { ...invitation, kind: 'community' },
+    { ...invitation, id: 9, kind: 'direct' },
+  ])
+  await expect.element(page.getByText('Community on north.example')).toBeVisible()
+  await key('invite-9').getByRole('button').click()
+  expect(await accepted).toBe(9)
+})

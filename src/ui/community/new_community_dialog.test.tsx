@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { draw, field, key } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { showNewCommunityDialog } from './new_community_dialog'
+
+test('a new community has a name; whoever gives none makes none', async () => {
+  const fake = connectFakeCore({ createCommunity: 'books' })
+  draw(<main />)
+
+  const community = showNewCommunityDialog()
+  await field('community-name').fill('  ')
+  await userEvent.keyboard('{Enter}')
+  await field('community-name').fill(' Books ')
+  await userEvent.keyboard('{Enter}')
+  expect(await community).toBe('books')
+  expect(fake.asked('createCommunity')).toEqual([{ name: 'Books' }])
+
+  const dismissed = showNewCommunityDialog()
+  await expect.element(key('community-name')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  expect(await dismissed).toBeUndefined()
+})

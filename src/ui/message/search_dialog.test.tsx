@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import type { SearchHitView } from '../../core_bridge/core'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { showSearchDialog } from './search_dialog'
+
+const hitOf = (text: string): SearchHitView => ({
+  channelId: 'talk',
+  channelName: 'talk',
+  authorName: 'Ada',
+  text,
+  sentAt: 0,
+  unused6: '',
+  threadId: '',
+})
+
+test('only the answer to the latest search counts', async () => {
+  const answers = new Map<string, (hits: readonly SearchHitView[]) => void>()
+  connectFakeCore({
+    searchMessages: ({ query }) => new Promise<readonly SearchHitView[]>((answer) => answers.set(query, answer)),
+  })
+  draw(<main />)
+  const chosen = showSearchDialog({ communityId: 'books', name: 'Books' })
+  const words = page.getByRole('textbox', { name: 'Words in messages' })
+  await words.fill('tea')
+  await words.fill('tea ')
+  await words.fill('teapot')
+  await expect.poll(() => [...answers.keys()]).toEqual(['tea', 'teapot'])
+  answers.get('teapot')?.([hitOf('A **teapot**')])
+  await expect.element(page.getByText('A teapot')).toBeVisible()
+  answers.get('tea')?.([])
+  await words.fill('teapot ')
+  await page.getByText('A teapot').click()
+  expect((await chosen)?.text).toBe('A **teapot**')
+})
