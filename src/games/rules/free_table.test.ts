@@ -1,35 +1,16 @@
 import { expect, test } from 'vitest'
 import { type BuilderDoc, emptyDoc } from '../model/documents'
 import type { GameKind } from '../model/games'
-import type { GameIntent } from '../model/intents'
 import { type Kind, type Obj, tokenColor } from '../model/objects'
-import { seededRandom } from '../model/random'
 import { backOf, laidOut } from './free_table'
-import type { TableSetting } from './table'
 import { makeTable } from './tables'
-
-const people = [1, 2].map((slot) => ({ slot, account: `${slot}`, name: `${slot}` }))
-
-const setting = (kind: GameKind, doc?: BuilderDoc): TableSetting => ({
-  key: { id: 1, room: { community: 'a', channel: 'b' } },
-  kind,
-  name: '',
-  host: 1,
-  seats: [...people, undefined],
-  encrypted: true,
-  practice: true,
-  random: seededRandom(7),
-  doc,
-  changed() {},
-})
+import { openTrial, trialSetting } from './trial_table'
 
 const open = (kind: GameKind, doc?: BuilderDoc) => {
-  const table = makeTable(setting(kind, doc))
-  table.open()
-  const kindOf = (id: number, slot = 1) => table.viewFor(slot).objects.get(id)?.kind
-  const act = (intent: GameIntent, slot = 1) => table.act(slot, intent, 0)
-  const objects = (slot = 1) => [...table.viewFor(slot).objects.values()]
-  return { table, kindOf, act, objects }
+  const trial = openTrial(kind, ['Ann', 'Bo', undefined], { doc })
+  const kindOf = (id: number, slot = 1) => trial.view(slot).objects.get(id)?.kind
+  const objects = () => [...trial.view().objects.values()]
+  return { ...trial, kindOf, objects }
 }
 
 const hidden = (count: number) => Array(count).fill(undefined)
@@ -113,7 +94,7 @@ test('a made game fills its decks, keeps the numbers of hands free, and its zone
   expect(table.viewFor(1).objects.get(5)).toMatchObject({ x: 775, y: 525 })
 
   const saved = JSON.parse(JSON.stringify(table.save()))
-  const again = makeTable(setting('custom', doc))
+  const again = makeTable(trialSetting('custom', [], { doc }))
   again.reopen(saved)
   expect(again.viewFor(2)).toEqual(table.viewFor(2))
 

@@ -14,6 +14,7 @@ import { ChannelCollapse } from '../channel/channel_collapse'
 import { refuseStrayFiles } from '../composer/file_drop'
 import { HomeComposer } from '../composer/home_composer'
 import { HomeOutbox } from '../composer/home_outbox'
+import { GameHub } from '../games/game_hub'
 import { OwnName } from '../people/own_name'
 import { HomeData } from './home_data'
 import { followKeys } from './home_keys'
@@ -45,6 +46,7 @@ export class HomeScreenState extends ViewState {
   readonly collapse = this.#part(new ChannelCollapse(this))
   readonly ownName = this.#part(new OwnName(this))
   readonly updates = this.#part(new HomeUpdates(this))
+  readonly games = this.#part(new GameHub(this))
 
   @observable accessor channelsFolded = false
   @observable accessor membersHidden = false

@@ -1,0 +1,32 @@
+/** Tables for tests: people in slots 1, 2, 3…, the first of them the host, and chance that repeats itself. */
+import type { GameKind } from '../model/games'
+import type { GameIntent } from '../model/intents'
+import { seededRandom } from '../model/random'
+import type { TableSetting } from './table'
+import { makeTable } from './tables'
+
+export const trialSetting = (
+  kind: GameKind,
+  names: readonly (string | undefined)[],
+  more: Partial<TableSetting> = {},
+): TableSetting => ({
+  key: { id: 1, room: { community: 'a', channel: 'b' } },
+  kind,
+  name: '',
+  host: 1,
+  seats: names.map((name, at) => (name === undefined ? undefined : { slot: at + 1, account: name, name })),
+  encrypted: true,
+  practice: true,
+  random: seededRandom(7),
+  changed() {},
+  ...more,
+})
+
+export const openTrial = (...setting: Parameters<typeof trialSetting>) => {
+  const table = makeTable(trialSetting(...setting))
+  table.open()
+  const view = (slot = 1) => table.viewFor(slot)
+  /** Acts on what that person sees now. */
+  const act = (intent: GameIntent, slot = 1) => table.act(slot, intent, view(slot).seq)
+  return { table, view, act }
+}

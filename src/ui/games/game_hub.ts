@@ -1,0 +1,140 @@
+/** The home screen's way to tables: which one is shown, which rooms have any, and where games can be played at all. */
+import { observable, observableRef, observableShallow, runInAction } from 'mobx'
+import { quietly } from '../../core_bridge/quietly'
+import type { GameController } from '../../games/model/controller'
+import { type RoomKey, type RoomView, roomText, type TableKey, type TableSummary } from '../../games/model/games'
+import { environmentValue } from '../../platform/start_data'
+import { attempt } from '../../toolkit/attempt'
+import { showNotice } from '../../toolkit/launchers'
+import { HomePart } from '../home/home_part'
+import type { TableActions } from './table_actions'
+
+/** Nothing where games can't be played yet. */
+export const makeGameController = async (): Promise<GameController | undefined> => {
+  if (environmentValue('VELWYN_FAKE_GAMES') !== '1') return undefined
+  const { FakeGames } = await import('../../games/local/fake_games')
+  return new FakeGames()
+}
+
+/** After this long a community that couldn't play is asked again. */
+const askAgainAfter = 30_000
+
+export class GameHub extends HomePart {
+  @observableRef accessor controller: GameController | undefined = undefined
+  /** Fills the centre in place of the chat. */
+  @observableRef accessor shownTable: TableKey | undefined = undefined
+  /** The document in the builder, which covers the table; "" is a new one. */
+  @observable accessor builderDoc: string | undefined = undefined
+  @observableShallow private accessor available = new Set<string>()
+  /** The rooms of the open community, and that of the shown table. */
+  @observableShallow private accessor rooms = new Map<string, RoomView>()
+  readonly #followed = new Map<string, () => void>()
+
+  override start() {
+    this.#connect()
+  }
+
+  /** For a table's screen. */
+  get actions(): TableActions | undefined {
+    const { controller } = this
+    return controller && { controller, leave: () => this.leave(), say: showNotice }
+  }
+
+  gamesAvailable(community: string) {
+    return this.available.has(community)
+  }
+
+  /** The tables of a voice channel that can be listed; role-play isn't offered yet. */
+  tablesFor(room: RoomKey): readonly TableSummary[] {
+    return this.rooms.get(roomText(room))?.tables.filter(({ kind }) => kind !== 'dnd') ?? []
+  }
+
+  show(table: TableKey) {
+    runInAction(() => {
+      this.shownTable = table
+      this.builderDoc = undefined
+    })
+  }
+
+  /** Shows a table of the list, after sitting down there or coming to watch. */
+  enterTable({ key, kind, joined }: TableSummary, watch: boolean) {
+    if (kind === 'dnd') return
+    return attempt(async () => {
+      if (!joined) await this.controller?.join(key, watch)
+      this.show(key)
+    })
+  }
+
+  openBuilder(doc: string) {
+    this.builderDoc = doc
+  }
+
+  closeBuilder() {
+    this.builderDoc = undefined
+  }
+
+  closeTable() {
+    this.shownTable = undefined
+  }
+
+  async leave() {
+    const table = this.shownTable
+    this.closeTable()
+    if (table) await attempt(async () => this.controller?.leave(table))
+  }
+
+  async #connect() {
+    const controller = await makeGameController()
+    if (!controller) return
+    this.own(() => controller.dispose())
+    this.controller = controller
+    const now = { fireImmediately: true }
+    const { place } = this.home
+    this.react(
+      () => place.community,
+      (community) => community !== undefined && this.#askWhether(controller, community),
+      now,
+    )
+    this.react(
+      () => this.#nearRooms().map(roomText),
+      () => this.#follow(controller),
+      now,
+    )
+  }
+
+  async #askWhether(controller: GameController, community: string) {
+    if (this.available.has(community)) return
+    if (await controller.available(community)) this.available.add(community)
+    else this.after(askAgainAfter, () => this.#askWhether(controller, community))
+  }
+
+  /** Those that somebody may look at now. */
+  #nearRooms() {
+    const { place } = this.home
+    const channels = place.currentCommunity?.channels.filter(({ isVoice, canView }) => isVoice && canView) ?? []
+    const rooms = channels.map(({ channelId }) => ({ community: place.community ?? '', channel: channelId }))
+    return this.shownTable ? [...rooms, this.shownTable.room] : rooms
+  }
+
+  /** A room where the person sits at a table stays followed, wherever they look. */
+  #follow(controller: GameController) {
+    const near = new Map(this.#nearRooms().map((room) => [roomText(room), room]))
+    for (const [name, room] of near) {
+      if (this.#followed.has(name)) continue
+      const update = (view: RoomView) => this.rooms.set(name, view)
+      update(controller.room(room))
+      const stop = this.own(controller.roomUpdates(room, update))
+      this.#followed.set(name, () => {
+        stop()
+        quietly(controller.unwatchRoom(room))
+      })
+      quietly(controller.watchRoom(room))
+    }
+    for (const [name, stop] of this.#followed) {
+      if (near.has(name) || this.rooms.get(name)?.tables.some(({ joined }) => joined)) continue
+      this.#followed.delete(name)
+      this.rooms.delete(name)
+      stop()
+    }
+  }
+}
