@@ -3,10 +3,10 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
+import { channelScope, officeScope } from './model/kind'
 import {
   Content,
   channel,
-  channelScope,
   member,
   membership,
   message,
@@ -15,7 +15,6 @@ import {
   sealedKey,
   textContent,
 } from './model/rows'
-import { officeScope } from './node/people'
 
 let node: TestNode
 let anna: Person

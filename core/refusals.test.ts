@@ -32,7 +32,7 @@ const stranger = () => Stranger.to(node.address)
 test('a changed client that was removed gets nothing, whatever it claims to have', async () => {
   const { id, links } = await stranger()
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
-  await links.call(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   await anna.ask(core.removeMember, { ...room, userId: id, banned: false })
   const scope = `${room.communityId}/${open.channelId}`
   const copies = [room.communityId, scope, ben.id].map((each) => ({ scope: each, from: 0 }))

@@ -73,7 +73,7 @@ export class Stranger {
   }
 
   async join(joinAddress: string) {
-    await this.links.call(this.node, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+    await this.links.ask(this.node, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   }
 
   /** Copies everything anew. */

@@ -1,10 +1,12 @@
-/** Everything that the page serves for an open account: a line for each feature. */
+/** Everything that the page does for an open account. */
 import { OperationTable } from '../../src/core_bridge/serve'
 import type { Session } from '../page/session'
 import { serveAccount } from './account/page'
 import { serveBots } from './bots/page'
 import { serveCalls } from './calls/page'
+import { serveChannels } from './channels/page'
 import { serveConnection } from './connection/page'
+import { serveConversations } from './conversations/page'
 import { serveEmoji } from './emoji/page'
 import { serveEvents } from './events/page'
 import { serveFeeds } from './feeds/page'
@@ -12,41 +14,61 @@ import { serveAttachments } from './files/page'
 import { serveFriends } from './friends/page'
 import { serveGifs } from './gifs/page'
 import { serveInvitations } from './invitations/page'
-import { serveModeration } from './members/page'
+import { serveMembers } from './members/page'
 import { serveLimits } from './messages/limits'
 import { serveSending } from './messages/page'
+import { serveModeration } from './moderation/page'
 import { serveMoving } from './moving/page'
 import { serveNotifications } from './notifications/page'
 import { servePeople } from './people/page'
+import { servePins } from './pins/page'
 import { serveProtection } from './protection/page'
+import { serveRoles } from './roles/page'
 import { serveFinding } from './search/page'
 import { serveStorage } from './storage/page'
 import { serveUpdates } from './updates/page'
 import { serveVoice } from './voice/page'
 
+/** What each feature answers: a line for each, in the order of their folders. */
+const served: readonly ((table: OperationTable<Session>) => void)[] = [
+  serveAccount,
+  serveBots,
+  serveCalls,
+  serveChannels,
+  serveConnection,
+  serveConversations,
+  serveEmoji,
+  serveEvents,
+  serveFeeds,
+  serveAttachments,
+  serveFriends,
+  serveGifs,
+  serveInvitations,
+  serveMembers,
+  serveLimits,
+  serveSending,
+  serveModeration,
+  serveMoving,
+  serveNotifications,
+  servePeople,
+  servePins,
+  serveProtection,
+  serveRoles,
+  serveFinding,
+  serveStorage,
+  serveUpdates,
+  serveVoice,
+]
+
+/** What listens to signals and changed rows from the first moment of a session, with no question before it. */
+const attending: readonly ((session: Session) => void)[] = []
+
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()
-  serveAccount(table)
-  serveBots(table)
-  serveCalls(table)
-  serveConnection(table)
-  serveEmoji(table)
-  serveEvents(table)
-  serveFeeds(table)
-  serveAttachments(table)
-  serveFriends(table)
-  serveGifs(table)
-  serveInvitations(table)
-  serveModeration(table)
-  serveLimits(table)
-  serveSending(table)
-  serveMoving(table)
-  serveNotifications(table)
-  servePeople(table)
-  serveProtection(table)
-  serveFinding(table)
-  serveStorage(table)
-  serveUpdates(table)
-  serveVoice(table)
+  for (const serve of served) serve(table)
   return table
+}
+
+export const attend = (session: Session) => {
+  for (const begin of attending) begin(session)
 }

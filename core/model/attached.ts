@@ -5,63 +5,61 @@
 import { bool, bytes, list, optional, text, u32, type Value } from '../../src/core_bridge/wire'
 import { field, growing } from './growing'
 
-const noBytes: Uint8Array = new Uint8Array()
-
-const sealed = { fileId: field(text, ''), key: field(bytes, noBytes) }
+const sealed = { fileId: field(1, text), key: field(2, bytes) }
 export const SealedFile = growing(sealed)
 export type SealedFile = Value<typeof SealedFile>
 
-export const AttachedFile = growing({ ...sealed, name: field(text, ''), size: field(u32, 0) })
+export const AttachedFile = growing({ ...sealed, name: field(3, text), size: field(4, u32) })
 export type AttachedFile = Value<typeof AttachedFile>
 
-export const AttachedPicture = growing({ ...sealed, width: field(u32, 0), height: field(u32, 0) })
+export const AttachedPicture = growing({ ...sealed, width: field(3, u32), height: field(4, u32) })
 export type AttachedPicture = Value<typeof AttachedPicture>
 
 export const AttachedVoice = growing({
   ...sealed,
-  durationMs: field(u32, 0),
-  levels: field(bytes, noBytes),
+  durationMs: field(3, u32),
+  levels: field(4, bytes),
   /** Its sender's words for it, where it can't be played. */
-  label: field(text, ''),
+  label: field(5, text),
 })
 export type AttachedVoice = Value<typeof AttachedVoice>
 
 export const Gif = growing({
-  address: field(text, ''),
-  width: field(u32, 0),
-  height: field(u32, 0),
-  title: field(text, ''),
+  address: field(1, text),
+  width: field(2, u32),
+  height: field(3, u32),
+  title: field(4, text),
 })
 export type Gif = Value<typeof Gif>
 
 export const Poll = growing({
-  question: field(text, ''),
-  options: field<readonly string[]>(list(text), []),
-  multiple: field(bool, false),
+  question: field(1, text),
+  options: field(2, list(text)),
+  multiple: field(3, bool),
 })
 export type Poll = Value<typeof Poll>
 
 export const LinkCard = growing({
-  address: field(text, ''),
-  title: field(text, ''),
-  description: field(text, ''),
-  siteName: field(text, ''),
-  picture: field<AttachedPicture | undefined>(optional(AttachedPicture), undefined),
+  address: field(1, text),
+  title: field(2, text),
+  description: field(3, text),
+  siteName: field(4, text),
+  picture: field(5, optional(AttachedPicture)),
 })
 export type LinkCard = Value<typeof LinkCard>
 
-const AttachedSticker = growing({ id: field(text, ''), name: field(text, '') })
+const AttachedSticker = growing({ id: field(1, text), name: field(2, text) })
 type AttachedSticker = Value<typeof AttachedSticker>
 
 /** The fields that a message's content has for all this. */
 export const attached = {
-  picture: field<AttachedPicture | undefined>(optional(AttachedPicture), undefined),
-  files: field<readonly AttachedFile[]>(list(AttachedFile), []),
-  gif: field<Gif | undefined>(optional(Gif), undefined),
-  poll: field<Poll | undefined>(optional(Poll), undefined),
-  link: field<LinkCard | undefined>(optional(LinkCard), undefined),
-  sticker: field<AttachedSticker | undefined>(optional(AttachedSticker), undefined),
-  voice: field<AttachedVoice | undefined>(optional(AttachedVoice), undefined),
+  picture: field(6, optional(AttachedPicture)),
+  files: field(7, list(AttachedFile)),
+  gif: field(8, optional(Gif)),
+  poll: field(9, optional(Poll)),
+  link: field(10, optional(LinkCard)),
+  sticker: field(11, optional(AttachedSticker)),
+  voice: field(12, optional(AttachedVoice)),
 }
 const Attached = growing(attached)
 export type Attached = Value<typeof Attached>

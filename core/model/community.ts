@@ -6,21 +6,11 @@
  * highest of these, and acts only on people and roles below. A channel's overwrites come last: those of everyone, then of
  * the roles, then the member's own.
  */
+
 import type { PermsView } from '../../src/core_bridge/core'
+import { type Kind, RowSet } from './kind'
 import { activeDevices, type Device } from './profile'
-import {
-  about,
-  type Channel,
-  category,
-  channel,
-  type Kind,
-  type Member,
-  member,
-  type Overwrite,
-  profile,
-  RowSet,
-  role,
-} from './rows'
+import { about, type Channel, category, channel, type Member, member, type Overwrite, profile, role } from './rows'
 
 export const everyone = 0
 const everyoneRow = String(everyone)

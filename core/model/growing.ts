@@ -1,45 +1,62 @@
 /**
- * Records that are kept for years. Each field is written with its number, unless it is empty: later versions add fields at
- * the end, and every version reads what the others wrote.
+ * Records that are kept for years, or that pages and nodes of different versions tell each other. Each field is written with
+ * its number, unless it is empty: every version reads what the others wrote. A number is never given to another field.
  */
-import { type Codec, encode, Reader } from '../../src/core_bridge/wire'
+import { type Codec, decode, Reader } from '../../src/core_bridge/wire'
 
 export interface Field<T> {
+  readonly number: number
   readonly codec: Codec<T>
   /** What a record without the field reads as. */
   readonly absent: T
 }
 
-export const field = <T>(codec: Codec<T>, absent: T): Field<T> => ({ codec, absent })
+const zeros = new Uint8Array(1024)
 
-type Declared = Readonly<Record<string, Field<unknown>>>
-type Values<D extends Declared> = { readonly [K in keyof D]: D[K] extends Field<infer T> ? T : never }
+/** Without the field a record reads as empty, off or 0, unless `absent` says otherwise. */
+export const field = <T>(number: number, codec: Codec<T>, absent = decode(codec, zeros)): Field<T> => ({
+  number,
+  codec,
+  absent,
+})
+
+export type GrowingFields = Readonly<Record<string, Field<unknown>>>
+
+type FieldValue<F> = F extends Field<infer T> ? T : never
+type MayBeAbsent<D extends GrowingFields> = { [K in keyof D]: undefined extends FieldValue<D[K]> ? K : never }[keyof D]
+
+export type GrowingValues<D extends GrowingFields> = {
+  readonly [K in Exclude<keyof D, MayBeAbsent<D>>]: FieldValue<D[K]>
+} & { readonly [K in MayBeAbsent<D>]?: FieldValue<D[K]> }
 
 const isEmpty = (value: unknown) => (Array.isArray(value) || value instanceof Uint8Array) && value.length === 0
 
-export const growing = <D extends Declared>(declared: D): Codec<Values<D>> => {
+export const growing = <D extends GrowingFields>(declared: D): Codec<GrowingValues<D>> => {
   const entries = Object.entries(declared)
+  const known = new Map(entries.map((entry) => [entry[1].number, entry]))
+  if (known.size !== entries.length || known.has(0))
+    throw new Error(`a field's number is taken: ${Object.keys(declared)}`)
   const absent = Object.fromEntries(entries.map(([name, { absent }]) => [name, absent]))
   return {
-    type: `{${entries.map(([name, { codec }]) => `${name}=${codec.type}`).join(',')}}`,
+    type: `{${entries.map(([name, { number, codec }]) => `${number} ${name}=${codec.type}`).join(',')}}`,
     write(out, record) {
       const values: Readonly<Record<string, unknown>> = record
-      entries.forEach(([name, { codec, absent }], i) => {
+      for (const [name, { number, codec, absent }] of entries) {
         const value = values[name]
-        if (value === absent || isEmpty(value)) return
-        out.byte(i + 1)
-        out.bytes(encode(codec, value))
-      })
+        if (value === absent || isEmpty(value)) continue
+        out.byte(number)
+        out.sized(() => codec.write(out, value))
+      }
       out.byte(0)
     },
     read(from) {
       const values: Record<string, unknown> = { ...absent }
       for (let number = from.byte(); number !== 0; number = from.byte()) {
         const content = from.slice(from.u32())
-        const known = entries[number - 1]
-        if (known) values[known[0]] = known[1].codec.read(new Reader(content))
+        const entry = known.get(number)
+        if (entry) values[entry[0]] = entry[1].codec.read(new Reader(content))
       }
-      return values as Values<D>
+      return values as GrowingValues<D>
     },
   }
 }

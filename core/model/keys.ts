@@ -7,8 +7,12 @@ const { subtle } = crypto
 
 const utf8 = new TextEncoder()
 
-/** What a private key's 32 bytes are wrapped in to be imported. */
-const wrapping = { Ed25519: '302e020100300506032b657004220420', X25519: '302e020100300506032b656e04220420' } as const
+/** What a key's 32 bytes are wrapped in to be imported. */
+export const wrapping = {
+  Ed25519: '302e020100300506032b657004220420',
+  X25519: '302e020100300506032b656e04220420',
+  publicEd25519: '302a300506032b6570032100',
+} as const
 
 export const fromHex = (hex: string): Bytes =>
   Uint8Array.from(hex.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16))
@@ -60,6 +64,9 @@ const importPrivate = async (algorithm: 'Ed25519' | 'X25519', secret: Bytes, use
   return { key, publicKey: await publicOf(key) }
 }
 
+/** What is signed for a purpose. */
+export const signedText = (purpose: string, statement: Uint8Array) => joined(utf8.encode(`${purpose}\n`), statement)
+
 /** Signs statements; a purpose keeps a signature from meaning anything elsewhere. */
 export class Signer {
   private constructor(
@@ -73,7 +80,7 @@ export class Signer {
   }
 
   async sign(purpose: string, statement: Uint8Array): Promise<Bytes> {
-    return new Uint8Array(await subtle.sign('Ed25519', this.key, joined(utf8.encode(`${purpose}\n`), statement)))
+    return new Uint8Array(await subtle.sign('Ed25519', this.key, signedText(purpose, statement)))
   }
 }
 
@@ -85,7 +92,7 @@ export const isSigned = async (
 ) => {
   try {
     const key = await verifyingKey(publicKey)
-    return await subtle.verify('Ed25519', key, joined(signature), joined(utf8.encode(`${purpose}\n`), statement))
+    return await subtle.verify('Ed25519', key, joined(signature), signedText(purpose, statement))
   } catch {
     return false // not a key at all
   }

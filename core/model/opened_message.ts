@@ -9,27 +9,27 @@ import type { Sealing } from './sealing'
 const noContent = textContent('')
 
 export const Said = growing({
-  id: field(text, ''),
-  born: field(u64, 0),
-  authorId: field(text, ''),
+  id: field(1, text),
+  born: field(2, u64),
+  authorId: field(3, text),
   /** The first key it was sealed with, which all that belongs to it is sealed with too; empty in an open channel. */
-  key: field(text, ''),
-  sentAt: field(u64, 0),
-  editedAt: field(u64, 0),
-  withdrawn: field(bool, false),
-  threadId: field(text, ''),
-  content: field(Content, noContent),
+  key: field(4, text),
+  sentAt: field(5, u64),
+  editedAt: field(6, u64),
+  withdrawn: field(7, bool),
+  threadId: field(8, text),
+  content: field(9, Content, noContent),
 })
 export type Said = Value<typeof Said>
 
 /** A reaction, or a vote: it has choices instead of an emoji. Both share the birth of their message. */
 export const Reacted = growing({
-  id: field(text, ''),
-  born: field(u64, 0),
-  authorId: field(text, ''),
-  sentAt: field(u64, 0),
-  emoji: field(text, ''),
-  choices: field<Uint8Array>(bytes, new Uint8Array()),
+  id: field(1, text),
+  born: field(2, u64),
+  authorId: field(3, text),
+  sentAt: field(4, u64),
+  emoji: field(5, text),
+  choices: field(6, bytes),
 })
 export type Reacted = Value<typeof Reacted>
 

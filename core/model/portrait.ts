@@ -2,7 +2,11 @@
 import { idFromBytes } from './ids'
 import { digest, joined } from './keys'
 
+/** What a picture's id is the digest of. */
+export const portraitText = (accountId: string, picture: Uint8Array) =>
+  joined(new TextEncoder().encode(accountId), picture)
+
 export const portraitId = async (accountId: string, picture: Uint8Array) =>
-  idFromBytes(await digest(joined(new TextEncoder().encode(accountId), picture)))
+  idFromBytes(await digest(portraitText(accountId, picture)))
 
 export const largestPortrait = 128 * 1024

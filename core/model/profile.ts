@@ -63,7 +63,7 @@ export const KnownProfile: Codec<KnownProfile> = {
   read: (from) => withContent(SignedProfile.read(from)),
 }
 
-const purpose = 'velwyn profile'
+export const profilePurpose = 'velwyn profile'
 
 /** Room for hundreds of devices. Every member of a community has everybody's. */
 const largestProfile = 32 * 1024
@@ -73,15 +73,25 @@ export const accountIdOf = async (accountKey: Uint8Array) => idFromBytes(await d
 
 export const signProfile = async (signer: Signer, profile: Profile): Promise<SignedProfile> => {
   const content: Bytes = joined(encode(Profile, profile))
-  return { content, signature: await signer.sign(purpose, content) }
+  return { content, signature: await signer.sign(profilePurpose, content) }
+}
+
+/** Reads a profile within its bounds; whose it is only the signature tells. */
+export const readProfile = ({ content }: SignedProfile) => {
+  const profile = decode(Profile, content)
+  const { name, devices } = profile
+  const isSound = content.length <= largestProfile && name.length <= longestName && devices.every(({ id }) => isId(id))
+  if (!isSound) throw new CoreError('no account document')
+  return profile
 }
 
 /** Reads a profile after checking that its own account signed it. */
-export const openProfile = async ({ content, signature }: SignedProfile) => {
-  const profile = decode(Profile, content)
-  const { accountKey, name, devices } = profile
-  const isSound = content.length <= largestProfile && name.length <= longestName && devices.every(({ id }) => isId(id))
-  if (!isSound || !(await isSigned(accountKey, purpose, content, signature))) throw new CoreError('no account document')
+export const openProfile = async (signed: SignedProfile) => {
+  const profile = readProfile(signed)
+  const { content, signature } = signed
+  if (!(await isSigned(profile.accountKey, profilePurpose, content, signature))) {
+    throw new CoreError('no account document')
+  }
   return { id: await accountIdOf(profile.accountKey), profile }
 }
 

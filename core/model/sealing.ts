@@ -3,13 +3,15 @@
  * device that wrote it. What belongs to an older message is sealed with that message's key first: whoever came later can't
  * open it, and neither can those who have left since.
  */
+
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes, encode, fields, list, text } from '../../src/core_bridge/wire'
 import type { NewKey } from '../protocol/node_operations'
 import { type Community, type ReadingDevice, readersText } from './community'
 import { idFromBytes } from './ids'
 import { type Bytes, derive, digest, isSigned, joined, Receiver, randomBytes, type Signer, seal, unseal } from './keys'
-import { channel, channelScope, profile, type RowSet, type SealedKey, sealedKey } from './rows'
+import { channelScope, type RowSet } from './kind'
+import { channel, profile, type SealedKey, sealedKey } from './rows'
 
 const Statement = fields({ context: text, keys: list(text), box: bytes })
 

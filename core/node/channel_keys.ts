@@ -1,11 +1,12 @@
 /** Which key the readers of a channel write under. The node holds it only as it was sealed to each of their devices. */
+
 import { createHash } from 'node:crypto'
 import { type Community, type ReadingDevice, readersText } from '../model/community'
 import { idFromBytes, isId } from '../model/ids'
+import { officeScope } from '../model/kind'
 import { type KeyBox, membership, presentKey, sealedKey } from '../model/rows'
 import type { NewKey } from '../protocol/node_operations'
 import type { SignedIn } from './connection'
-import { officeScope } from './people'
 import type { Rows } from './rows'
 import { demand } from './rules'
 

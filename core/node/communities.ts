@@ -1,6 +1,8 @@
 /** The communities and conversations of the node in memory, as their rows are: loaded when first needed. */
+
 import { Community } from '../model/community'
-import { about, placeOf } from '../model/rows'
+import { placeOf } from '../model/kind'
+import { about } from '../model/rows'
 import type { Rows, Written } from './rows'
 
 export class Communities {

@@ -1,6 +1,6 @@
 /** One page's connection to the node. */
 import type { Bytes } from '../model/keys'
-import type { Reader } from './reader'
+import type { PageFeed } from './page_feed'
 import type { Upload } from './upload'
 
 export interface SignedIn {
@@ -13,7 +13,7 @@ export interface Connection {
   challenge: Bytes | undefined
   signedIn: SignedIn | undefined
   /** Keeps the page's copy of the rows up to date, once it has asked for news. */
-  reader: Reader | undefined
+  feed: PageFeed | undefined
   /** Files on their way, by their ids. */
   readonly uploads: Map<string, Upload>
   close(): void

@@ -1,22 +1,11 @@
-/** A home node: its parts, and who serves which operation. */
+/** A home node: its parts, and how features join it. */
 import { dirname } from 'node:path'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { Action, type Operation } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
-import { serveStructure } from '../features/channels/node'
-import { serveConversations } from '../features/conversations/node'
-import { serveEmoji } from '../features/emoji/node'
-import { serveTransfers } from '../features/files/node'
-import { serveGifs } from '../features/gifs/node'
-import { serveInvitations } from '../features/invitations/node'
-import { serveMembers } from '../features/members/node'
-import { serveWriting } from '../features/messages/node'
-import { serveMoving } from '../features/moving/node'
-import { serveOwnRows } from '../features/people/node'
-import { servePortraits } from '../features/people/portraits'
-import { serveReports } from '../features/people/reports'
-import { serveStorage } from '../features/storage/node'
+import { decode } from '../../src/core_bridge/wire'
 import { isId } from '../model/ids'
+import { type Kind, officeScope } from '../model/kind'
 import { activeDevices, type Profile } from '../model/profile'
 import { about, type LogEntry, logEntry } from '../model/rows'
 import { hurry, news, passOn } from '../protocol/node_operations'
@@ -27,15 +16,24 @@ import type { Connection, SignedIn } from './connection'
 import type { NodeDatabase } from './database'
 import { Files } from './files'
 import { News } from './news'
-import { officeScope, People } from './people'
+import { People } from './people'
 import { Presence } from './presence'
 import { dayMs, minuteMs, Rates } from './rates'
-import { Rows } from './rows'
+import { Rows, type Written } from './rows'
 import { demand } from './rules'
 import { settingsFrom } from './settings'
 import { serveSignIn } from './sign_in'
+import { serveSignals } from './signals'
 
 type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
+
+/** A row that was changed; without a value it was deleted, or wasn't there before. */
+export interface Committed<T> {
+  readonly scope: string
+  readonly id: string
+  readonly value: T | undefined
+  readonly former: T | undefined
+}
 
 /** Answers of changes are repeated to pages that ask again within this time. */
 const answersKeptMs = 30 * dayMs
@@ -69,9 +67,9 @@ export class HomeNode {
   /** Where the node keeps everything. */
   readonly folder: string
   readonly #presence: Presence
-  /** The core's own operations that pages pass on. */
   readonly #changing = new OperationTable<SignedIn>()
-  readonly #asking = new OperationTable<SignedIn>()
+  readonly #reading = new OperationTable<SignedIn>()
+  readonly #listeners = new Map<number, ((written: Written) => void)[]>()
 
   constructor(
     private readonly database: NodeDatabase,
@@ -94,41 +92,33 @@ export class HomeNode {
       undone: (rows) => {
         for (const { scope } of rows) this.communities.forget(scope)
       },
-      committed: (rows) => this.news.committed(rows),
+      committed: (rows) => {
+        this.news.committed(rows)
+        for (const row of rows) for (const listener of this.#listeners.get(row.kind) ?? []) listener(row)
+      },
     })
     this.#presence = new Presence(this)
     this.#serveNews()
     this.#servePassedOn()
     serveSignIn(this)
-    serveInvitations(this)
-    serveConversations(this)
-    serveStructure(this)
-    serveMembers(this)
-    serveMoving(this)
-    serveWriting(this)
-    serveTransfers(this)
-    serveEmoji(this)
-    servePortraits(this)
-    serveReports(this)
-    serveStorage(this)
-    serveGifs(this)
-    serveOwnRows(this)
+    serveSignals(this)
     const forget = database.prepare('DELETE FROM answers WHERE at < ?')
     const forgetOld = () => forget.run(Date.now() - answersKeptMs)
     forgetOld()
     setInterval(forgetOld, dayMs).unref()
   }
 
-  /** Serves an operation that changes something, within a commit and only once for each id that pages send with it. */
+  /** Serves an operation that changes something: within a commit, and once however often it is sent with the same id. */
   change<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
     this.#changing.serve(operation, handler)
   }
 
-  ask<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
-    this.#asking.serve(operation, handler)
+  /** Serves an operation that changes nothing. */
+  read<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R | Promise<R>) {
+    this.#reading.serve(operation, handler)
   }
 
-  /** Serves what only those may ask who have signed in. */
+  /** Serves what concerns the connection itself that asks, of those who have signed in. */
   serve<A, R>(operation: Served<A, R>, handler: (args: A, connection: Connection, who: SignedIn) => R | Promise<R>) {
     this.table.serve(operation, (args, connection) => {
       if (!connection.signedIn) throw new CoreError('log in first')
@@ -136,6 +126,24 @@ export class HomeNode {
       this.rates.demand(`${accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
       return handler(args, connection, connection.signedIn)
     })
+  }
+
+  /**
+   * Acts on every row of a kind that was changed, once it is on the disk. What must happen within the same commit is called
+   * where the change is made.
+   */
+  onCommitted<T>(kind: Kind<T>, act: (committed: Committed<T>) => void) {
+    this.rows.tellsFormer.add(kind.number)
+    const read = (value: Uint8Array | undefined) => value && decode(kind.codec, value)
+    const listener = ({ scope, id, value, former }: Written) => {
+      try {
+        act({ scope, id, value: read(value), former: read(former) })
+      } catch (error) {
+        // the change is made, whatever becomes of what follows from it
+        console.error(error)
+      }
+    }
+    this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
   }
 
   /** Notes what a moderator did. */
@@ -166,30 +174,30 @@ export class HomeNode {
    * Has a page told what was just committed; says which answer that will be. Asked only then, since the page may have begun
    * to follow meanwhile: before it does, its first answer has everything.
    */
-  hurry({ reader }: Connection) {
-    return reader?.hurry() ?? 0
+  hurry({ feed }: Connection) {
+    return feed?.hurry() ?? 0
   }
 
-  #stopReading({ reader }: Connection) {
-    if (!reader) return
-    this.news.leave(reader)
-    this.#presence.left(reader)
+  #stopReading({ feed }: Connection) {
+    if (!feed) return
+    this.news.leave(feed)
+    this.#presence.left(feed)
   }
 
   #serveNews() {
     this.serve(news, ({ start }, connection, who) => {
       if (start) {
         this.#stopReading(connection)
-        connection.reader = this.news.reader(who)
-        connection.reader.begin(start.after, start.copies)
-        this.#presence.came(connection.reader)
+        connection.feed = this.news.feed(who)
+        connection.feed.begin(start.after, start.copies)
+        this.#presence.came(connection.feed)
       }
-      if (!connection.reader) throw new CoreError('say hello first')
-      return connection.reader.next()
+      if (!connection.feed) throw new CoreError('say hello first')
+      return connection.feed.next()
     })
 
     this.serve(hurry, ({ wanted }, connection) => {
-      for (const each of wanted) connection.reader?.want(each)
+      for (const each of wanted) connection.feed?.want(each)
       return this.hurry(connection)
     })
   }
@@ -200,7 +208,7 @@ export class HomeNode {
 
     this.serve(passOn, async ({ id, operation, args }, connection, who) => {
       if (!this.#changing.serves(operation)) {
-        return { reply: this.#asking.answerSync(operation, args, who), answer: 0 }
+        return { reply: await this.#reading.answer(operation, args, who), answer: 0 }
       }
       this.rates.demand(`${who.accountId} changes`, changesAMinute, minuteMs, 'too many changes; wait a moment')
       demand(isId(id), 'bad id')

@@ -10,6 +10,7 @@ import { readFileIfThere, replaceFile } from '../../host/system/files'
 import { nodeDirectory } from '../../host/system/node_process'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
 import { showCalls } from '../../src/core_bridge/trace'
+import { serveFeatures } from '../features/on_node'
 import { openDatabase, takeDirectory } from './database'
 import { HomeNode } from './home_node'
 import { NodeServer } from './server'
@@ -44,7 +45,9 @@ await runProgram(async () => {
   showCalls(process.env.VELWYN_LOG)
   const settings = settingsFrom(process.env)
   const address = settings.publicAddress || `http://127.0.0.1:${port}`
-  server.serve(new HomeNode(openDatabase(directory), address, settings))
+  const node = new HomeNode(openDatabase(directory), address, settings)
+  serveFeatures(node)
+  server.serve(node)
   announceServing(directory, address, port)
   if (stays) console.log(`The home node is at ${address}`)
 

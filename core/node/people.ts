@@ -1,36 +1,15 @@
 /** Who is in a community or conversation: coming, going, and its end. */
-import { createHash } from 'node:crypto'
 import type { PermsView } from '../../src/core_bridge/core'
 import { type Community, everyone, permissionBits } from '../model/community'
-import { idFromBytes } from '../model/ids'
+import { linksScope, officeScope } from '../model/kind'
 import type { KnownProfile } from '../model/profile'
-import {
-  type About,
-  about,
-  ban,
-  beginningOf,
-  invited,
-  inviteLink,
-  member,
-  membership,
-  noAbout,
-  profile,
-  role,
-} from '../model/rows'
+import { type About, about, ban, invited, inviteLink, member, membership, noAbout, profile, role } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
 import type { Rows } from './rows'
 import { demand } from './rules'
-
-/** All invite links of the node. */
-export const linksScope = 'links'
-
-/** Rows of a community that only its node reads: bans, the log, present keys. */
-export const officeScope = (communityId: string) => `office/${communityId}`
-
-export const communityIdOf = (known: Pick<About, 'kind' | 'seed'>) =>
-  idFromBytes(createHash('sha256').update(beginningOf(known)).digest())
+import { communityIdOf } from './signatures'
 
 export class People {
   constructor(

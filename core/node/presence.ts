@@ -2,7 +2,7 @@
 import * as core from '../../src/core_bridge/core'
 import { chosenStatus, membership } from '../model/rows'
 import type { HomeNode } from './home_node'
-import type { Reader } from './reader'
+import type { PageFeed } from './page_feed'
 import { demand } from './rules'
 
 const statuses = new Set(['online', 'idle', 'dnd', 'invisible'])
@@ -18,7 +18,7 @@ export class Presence {
       setImmediate(() => this.#tell(accountId))
     })
 
-    node.ask(core.setIdle, ({ idle }, { accountId, deviceId }) => {
+    node.read(core.setIdle, ({ idle }, { accountId, deviceId }) => {
       if (idle) this.#idle.add(deviceId)
       else this.#idle.delete(deviceId)
       this.#tell(accountId)
@@ -26,27 +26,27 @@ export class Presence {
   }
 
   /** A page came: its person's devices learn what others see of them. */
-  came({ who }: Reader) {
+  came({ who }: PageFeed) {
     this.#tellOwn(who.accountId)
   }
 
   /** A page opened a community: it learns who is there, and they learn of its person. */
-  met(reader: Reader, communityId: string) {
-    const { accountId } = reader.who
+  met(feed: PageFeed, communityId: string) {
+    const { accountId } = feed.who
     const own = this.#shown(accountId)
     const others = this.node.news.followers(communityId)
     for (const other of others) {
-      reader.status(other.who.accountId, this.#shown(other.who.accountId))
+      feed.status(other.who.accountId, this.#shown(other.who.accountId))
       other.status(accountId, own)
     }
-    reader.status(accountId, this.#status(accountId))
+    feed.status(accountId, this.#status(accountId))
     // not in the midst of a change that is being told
     setImmediate(() => {
       for (const other of others) other.tell()
     })
   }
 
-  left({ who }: Reader) {
+  left({ who }: PageFeed) {
     this.#idle.delete(who.deviceId)
     this.#tell(who.accountId)
   }

@@ -18,18 +18,19 @@ export class Rates {
 
   constructor(private readonly areLimited: boolean) {}
 
-  /** Counts one more of something, and refuses it when there were as many as allowed already. */
-  demand(what: string, most: number, perMs: number, refusal: string) {
+  /** Counts something once more, or so many times, and refuses it when that is more than allowed. */
+  demand(what: string, most: number, perMs: number, refusal: string, count = 1) {
     if (!this.areLimited) return
     const now = Date.now()
     const spent = this.#spent.get(what)
     if (spent && !isOver(spent, now)) {
-      spent.count++
+      spent.count += count
       demand(spent.count <= most, refusal)
       return
     }
     this.#forgetOld(now)
-    this.#spent.set(what, { count: 1, since: now, until: now + perMs })
+    this.#spent.set(what, { count, since: now, until: now + perMs })
+    demand(count <= most, refusal)
   }
 
   #forgetOld(now: number) {

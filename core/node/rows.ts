@@ -1,6 +1,8 @@
 /** All rows of the node. Nothing else writes them, and only inside of a commit. */
+
 import { decode, encode } from '../../src/core_bridge/wire'
-import { type Kind, message } from '../model/rows'
+import { type Kind, linksScope, officeScope } from '../model/kind'
+import { message } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
 import type { NodeDatabase } from './database'
 
@@ -9,6 +11,8 @@ export interface Written {
   readonly kind: number
   readonly id: string
   readonly value: Uint8Array | undefined
+  /** What was there before, for kinds of which somebody wants to know. */
+  readonly former: Uint8Array | undefined
 }
 
 export interface StoredRow {
@@ -36,6 +40,13 @@ interface Extra {
 /** What a row takes in an answer, more or less. */
 export const sizeOf = ({ value }: StoredRow) => 100 + (value?.length ?? 0)
 
+/** Accounts and communities are named alike; all other scopes tell by their name what lies there. */
+const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
+  const isOffice = scope === linksScope || scope.startsWith(officeScope(''))
+  if (sort === 'office') return isOffice
+  return !isOffice && (sort === 'channel' || sort === 'history') === scope.includes('/')
+}
+
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 
 export class Rows {
@@ -43,6 +54,8 @@ export class Rows {
   latest: number
   /** Told of every row at once, before its commit. */
   onWrite: (written: Written) => void = () => {}
+  /** The numbers of kinds whose former values are told too. */
+  readonly tellsFormer = new Set<number>()
 
   readonly #scopes = new Map<string, number>()
   #answered: { readonly asked: string; readonly changes: Changed } = { asked: '', changes: { rows: [], upTo: 0 } }
@@ -127,6 +140,7 @@ export class Rows {
   }
 
   put<T>(scope: string, kind: Kind<T>, id: string, value: T, extra?: Extra) {
+    if (!fitsScope(kind, scope)) throw new Error(`kind ${kind.number} doesn't belong into the scope ${scope}`)
     this.#write(scope, kind.number, id, encode(kind.codec, value), extra)
   }
 
@@ -222,8 +236,9 @@ export class Rows {
     const changed = ++this.latest
     const { sealedWith = null, born = changed } = extra
     const number = this.#number(scope) || Number(this.#addScope.run(scope).lastInsertRowid)
+    const former = this.tellsFormer.has(kind) ? this.#find.get(number, kind, id)?.value : undefined
     this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
-    this.onWrite({ scope, kind, id, value })
+    this.onWrite({ scope, kind, id, value, former: former ?? undefined })
   }
 
   /** Rows name their scope by a number; 0 is that of a scope without rows. */

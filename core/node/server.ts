@@ -48,7 +48,7 @@ export class NodeServer {
     const connection: Connection = {
       challenge: undefined,
       signedIn: undefined,
-      reader: undefined,
+      feed: undefined,
       uploads: new Map(),
       close: () => socket.close(1008, 'log in first'),
     }

@@ -3,7 +3,7 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
 import { type KnownProfile, openProfile, withContent } from '../model/profile'
 import { membership, profile } from '../model/rows'
-import { findProfile, hello, signIn, signInPurpose } from '../protocol/node_operations'
+import { findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 
 export const serveSignIn = (node: HomeNode) => {
@@ -11,7 +11,7 @@ export const serveSignIn = (node: HomeNode) => {
 
   table.serve(hello, (_args, connection) => {
     connection.challenge = randomBytes(32)
-    return connection.challenge
+    return { challenge: connection.challenge, version: protocolVersion }
   })
 
   /** Takes a profile where it is newer; of two with the same number the first one stands. */

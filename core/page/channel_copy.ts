@@ -2,12 +2,13 @@
  * What was written in one channel, as far as it was copied: one unbroken run up to the newest message. The device's store
  * holds all of it, memory its newest part, which grows when more is asked for.
  */
+
 import { bool, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
+import { RowSet } from '../model/kind'
 import { isAnswer, openReacted, openSaid, Reacted, Said } from '../model/opened_message'
-import { RowSet } from '../model/rows'
 import type { Sealing } from '../model/sealing'
 import type { NewRow } from '../protocol/node_operations'
 import { put, remove, type Store } from './store'
@@ -19,11 +20,11 @@ const mostHeld = 2000
 
 export const Run = growing({
   /** The birth with which it begins; 0 when nothing is older. */
-  from: field(u64, 0),
+  from: field(1, u64),
   /** The birth of its newest message. */
-  newest: field(u64, 0),
+  newest: field(2, u64),
   /** Some history was copied ahead of scrolling. */
-  ahead: field(bool, false),
+  ahead: field(3, bool),
 })
 export type Run = Value<typeof Run>
 

@@ -1,9 +1,18 @@
 /** The page's signed-in links to home nodes: one each, made when it is needed and again after it broke. */
-import { Link, type RemoteOperation } from '../../src/core_bridge/link'
+import { errorReply, Link, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
-import type { Signer } from '../model/keys'
+import { decodeReply, type Operation } from '../../src/core_bridge/operations'
+import { encode } from '../../src/core_bridge/wire'
+import { randomId } from '../model/ids'
+import { type Signer, sameBytes } from '../model/keys'
 import type { SignedProfile } from '../model/profile'
-import { hello, signIn, signInPurpose } from '../protocol/node_operations'
+import { hello, passOn, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
+
+/** An operation of a feature, whether the application or the page itself asks for it. */
+export type Asked<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
+
+const unknownReply = errorReply(new CoreError('unsupported request'))
+const isUnknown = (reply: Uint8Array) => sameBytes(reply, unknownReply)
 
 /** Who signs in. */
 interface Identity {
@@ -37,6 +46,9 @@ export const openLink = async (address: string) =>
 
 const longestSilenceMs = 15_000
 
+const nodeIsOlder = "This community's server needs an update first."
+const pageIsOlder = 'Update Velwyn first.'
+
 export class Connections {
   readonly #links = new Map<string, Promise<Link>>()
 
@@ -67,6 +79,19 @@ export class Connections {
     return link.call(operation, args).finally(() => clearTimeout(silence))
   }
 
+  /** Has a node serve an operation of a feature. A change is made once for its id, however often it is asked for. */
+  async passOn(address: string, operation: number, args: Uint8Array, id = randomId()) {
+    const passed = await this.call(address, passOn, { id, operation, args })
+    // an operation that the node hasn't learnt yet
+    if (isUnknown(passed.reply)) throw new CoreError(nodeIsOlder)
+    return passed
+  }
+
+  async ask<A, R>(address: string, operation: Asked<A, R>, args: A): Promise<R> {
+    const { reply } = await this.passOn(address, operation.number, encode(operation.args, args))
+    return decodeReply({ result: operation.result, fails: true }, reply)
+  }
+
   /** Signs in again, to tell the node of a newer profile or to hear of one. */
   async renew(address: string, profile = this.identity.profile) {
     await this.#signIn(address, await this.to(address), profile)
@@ -85,7 +110,9 @@ export class Connections {
 
   async #signIn(address: string, link: Link, profile: SignedProfile) {
     const { deviceId, signer } = this.identity
-    const signature = await signer.sign(signInPurpose(address), await link.call(hello, {}))
+    const { challenge, version } = await link.call(hello, { version: protocolVersion })
+    if (version !== protocolVersion) throw new CoreError(version < protocolVersion ? nodeIsOlder : pageIsOlder)
+    const signature = await signer.sign(signInPurpose(address), challenge)
     const newer = await link.call(signIn, { profile, deviceId, signature })
     if (newer) await this.identity.onNewerProfile(newer)
   }

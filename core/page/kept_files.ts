@@ -9,7 +9,7 @@ import { put, remove, type Store, under } from './store'
 const kinds = ['picture', 'file', 'gif', 'icon'] as const
 export type KeptKind = (typeof kinds)[number]
 
-const Entry = growing({ size: field(u32, 0), usedAt: field(u64, 0) })
+const Entry = growing({ size: field(1, u32), usedAt: field(2, u64) })
 
 interface Kept extends Value<typeof Entry> {
   readonly kind: KeptKind
@@ -17,8 +17,8 @@ interface Kept extends Value<typeof Entry> {
 
 const defaultLimits = { pictureMib: 500, gifMib: 100 }
 const Limits = growing({
-  pictureMib: field(u32, defaultLimits.pictureMib),
-  gifMib: field(u32, defaultLimits.gifMib),
+  pictureMib: field(1, u32, defaultLimits.pictureMib),
+  gifMib: field(2, u32, defaultLimits.gifMib),
 })
 export type Limits = Value<typeof Limits>
 

@@ -5,9 +5,8 @@ import { CoreError, type CoreLibrary } from '../../src/core_bridge/native_core'
 import { contentHash, operationName } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
 import { showInConsole, timed, traceFault } from '../../src/core_bridge/trace'
-import { decode, text } from '../../src/core_bridge/wire'
-import { sessionOperations } from '../features/in_page'
-import { isId } from '../model/ids'
+import { text } from '../../src/core_bridge/wire'
+import { attend, sessionOperations } from '../features/in_page'
 import { Account } from './account'
 import { nodeAddress } from './connections'
 import { Cues } from './cues'
@@ -76,9 +75,7 @@ class PageCore {
     try {
       const session = this.#session
       if (!session) throw new CoreError('not signed in')
-      if (this.#ofSession.serves(operation)) return await this.#ofSession.answer(operation, args, session)
-      const answered = timed(operationName(operation), args)
-      return answered(await passOn(session, operation, args))
+      return await this.#ofSession.answer(operation, args, session)
     } catch (error) {
       traceFault(operationName(operation), error)
       return errorReply(error)
@@ -96,26 +93,9 @@ class PageCore {
 
   async #enter(account: Account) {
     this.#accountStored = true
-    this.#session = await Session.start(account, this.#store, this.#events)
+    this.#session = await Session.start(account, this.#store, this.#events, attend)
     showInConsole({ core, session: this.#session })
     return account.view
-  }
-}
-
-/** What isn't served here is for the node that holds the community named first. */
-const passOn = (session: Session, operation: number, args: Uint8Array) => {
-  if (operation === core.createCommunity.number) return session.home.passOn(operation, args)
-  const named = firstText(args)
-  const node = session.nodeOf(named)
-  if (!node) throw new CoreError(isId(named) ? 'unknown community' : 'unsupported request')
-  return node.passOn(operation, args)
-}
-
-const firstText = (args: Uint8Array) => {
-  try {
-    return decode(text, args)
-  } catch {
-    return '' // the arguments begin with something else
   }
 }
 

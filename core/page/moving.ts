@@ -1,7 +1,9 @@
 /** Carries a community to another node, and comes after those that moved. */
+
 import { CoreError } from '../../src/core_bridge/native_core'
 import type { Community } from '../model/community'
-import { placeOf, readMark } from '../model/rows'
+import { placeOf } from '../model/kind'
+import { readMark } from '../model/rows'
 import { readPiece } from '../protocol/file_operations'
 import {
   bringFile,
@@ -24,8 +26,8 @@ const retryMs = 500
 /** Answers up to which change the new node has the scope. */
 const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, scope: string, after = 0) => {
   for (let upTo = after; ; ) {
-    const taken = await from.call(takeRows, { communityId, scope, after: upTo })
-    if (taken.rows.length > 0) await to.call(bringRows, { communityId, scope, rows: taken.rows })
+    const taken = await from.read(takeRows, { communityId, scope, after: upTo })
+    if (taken.rows.length > 0) await to.change(bringRows, { communityId, scope, rows: taken.rows })
     if (!taken.more) return taken.upTo
     upTo = taken.upTo
   }
@@ -33,15 +35,15 @@ const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, 
 
 export const move = async (from: NodeClient, to: NodeClient, { id: communityId, about }: Community) => {
   if (!about) throw new CoreError('unknown community')
-  await to.call(expectCommunity, { about: { ...about, keptBy: from.copy.address } })
+  await to.change(expectCommunity, { about: { ...about, keptBy: from.copy.address } })
   const carriedUpTo = new Map<string, number>()
   const carriedFiles = new Set<string>()
   for (let round = 0; round < mostRounds; round++) {
-    const { scopes, files, latest } = await from.call(listBelongings, { communityId })
+    const { scopes, files, latest } = await from.read(listBelongings, { communityId })
     for (const file of files) {
       if (carriedFiles.has(file.id)) continue
       for (let at = 0; at < file.size; ) {
-        const { piece } = await from.call(readPiece, { fileId: file.id, from: at })
+        const { piece } = await from.read(readPiece, { fileId: file.id, from: at })
         await to.call(bringFile, { communityId, file, from: at, piece })
         at += piece.length
       }
@@ -50,7 +52,7 @@ export const move = async (from: NodeClient, to: NodeClient, { id: communityId, 
     for (const scope of scopes) {
       carriedUpTo.set(scope, await carryRows(from, to, communityId, scope, carriedUpTo.get(scope)))
     }
-    if (await from.call(moveAway, { communityId, address: to.copy.address, upTo: latest })) return
+    if (await from.change(moveAway, { communityId, address: to.copy.address, upTo: latest })) return
   }
   throw new CoreError('roster kept changing; gave up')
 }
@@ -86,12 +88,12 @@ export class Following {
     const { session } = this
     const to = await session.deal(address)
     await carryRows(from, to, communityId, session.me)
-    await to.ask(comeAfter, { communityId })
+    await to.change(comeAfter, { communityId })
     // the old node may not have heard yet what was read meanwhile
     for (const [scope, { upTo }] of from.copy.own.all(readMark)) {
       if (placeOf(scope).communityId === communityId) to.keepReadMark(scope, upTo)
     }
-    await from.ask(leaveBehind, { communityId })
+    await from.change(leaveBehind, { communityId })
     await session.sendWaiting()
   }
 }

@@ -1,14 +1,15 @@
 /** One node as the page deals with it: the copy of what it keeps, and the changes that are made there. */
+
 import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { decodeReply, type Operation } from '../../src/core_bridge/operations'
+import { decodeReply } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
 import { randomId } from '../model/ids'
-import { channelScope } from '../model/rows'
+import { channelScope } from '../model/kind'
 import type { Place } from '../model/sealing'
-import { hurry, keepReadMark, passOn, takeBack, write } from '../protocol/node_operations'
+import { hurry, keepReadMark, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
-import type { Connections } from './connections'
+import type { Asked, Connections } from './connections'
 import type { NodeCopy } from './node_copy'
 import { Sync } from './sync'
 
@@ -46,30 +47,24 @@ export class NodeClient {
     this.sync = new Sync(copy, connections, listener)
   }
 
-  /** Has the node serve one of the core's own operations; ends when the copy has what changed. */
-  async passOn(operation: number, args: Uint8Array): Promise<Uint8Array> {
-    const { reply, answer } = await this.#once(`${operation}:${args}`, (id) =>
-      this.#patiently(() => this.connections.call(this.copy.address, passOn, { id, operation, args })),
+  /** Changes something; ends when the copy has what changed. Asked for the same again after a failure, it is done once. */
+  async change<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
+    const bytes = encode(operation.args, args)
+    const { reply, answer } = await this.#once(`${operation.number}:${bytes}`, (id) =>
+      this.#patiently(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
     await this.#arrived(answer)
-    return reply
+    return decodeReply({ result: operation.result, fails: true }, reply)
   }
 
-  /** Asks for something of the node's own that may be asked twice; ends when the copy has what changed. */
-  async ask<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
-    const answer = await this.#patiently(() => this.connections.call(this.copy.address, operation, args))
-    await this.sync.caughtUp().catch(() => {})
-    return answer
+  /** Asks for something that changes nothing. */
+  read<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
+    return this.#patiently(() => this.connections.ask(this.copy.address, operation, args))
   }
 
-  /** Asks for something that changes nothing in the copy. */
+  /** Asks for something that concerns the connection itself. */
   call<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
     return this.#patiently(() => this.connections.call(this.copy.address, operation, args))
-  }
-
-  async change<A, R>(operation: Pick<Operation<A, R>, 'number' | 'args' | 'result'>, args: A): Promise<R> {
-    const reply = await this.passOn(operation.number, encode(operation.args, args))
-    return decodeReply({ result: operation.result, fails: true }, reply)
   }
 
   /** Writes something new; asked for the same again after a failure, it is the same thing, and there once. */
@@ -95,6 +90,18 @@ export class NodeClient {
     throw new CoreError('roster kept changing; gave up')
   }
 
+  /** Seals something that isn't kept, under a key that the node keeps: everybody who may read there can open it at once. */
+  async sealInPassing(place: Place, content: Uint8Array) {
+    const { community, channelId } = place
+    for (let i = 0; i < mostSealings; i++) {
+      const { newKey, ...sealed } = await this.copy.sealing.seal(place, content, undefined)
+      if (!newKey) return sealed
+      // the copy then has this key, or the one that somebody else offered first
+      await this.change(offerKey, { communityId: community.id, channelId, key: newKey })
+    }
+    throw new CoreError('roster kept changing; gave up')
+  }
+
   markRead(channel: ChannelCopy) {
     const { newest } = channel.run
     if (newest <= this.copy.readUpTo(channel)) return
@@ -110,7 +117,7 @@ export class NodeClient {
     const { address, untoldMarks } = this.copy
     for (const [scope, upTo] of untoldMarks) {
       const told = () => untoldMarks.get(scope) === upTo && untoldMarks.delete(scope)
-      this.connections.call(address, keepReadMark, { scope, upTo }).then(told, (error) => {
+      this.connections.ask(address, keepReadMark, { scope, upTo }).then(told, (error) => {
         if (error instanceof ConnectionLost) this.copy.keepMark(scope, upTo)
         // the person isn't in there any more
         else told()
@@ -166,10 +173,6 @@ export class NodeClient {
     const missing = await channel.reachSingle(births)
     const scope = channelScope(channel.community.id, channel.channelId)
     if (missing.length > 0) await this.sync.caughtUp([{ scope, older: 0, births: missing }])
-  }
-
-  async takeBack(reactions: Parameters<typeof takeBack.args.write>[1]) {
-    await this.#arrived(await this.#patiently(() => this.connections.call(this.copy.address, takeBack, reactions)))
   }
 
   async #once<T>(asked: string, ask: (id: string) => Promise<T>) {

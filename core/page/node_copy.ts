@@ -2,16 +2,23 @@
  * The page's copy of what one node keeps for this account: its own rows, its communities and their channels. Memory has all
  * of it but old messages; the device's store has everything, for the next start and for when the node is away.
  */
+
 import { bytes, decode, u64 } from '../../src/core_bridge/wire'
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
+import { isHistory, kindOf, placeOf, RowSet } from '../model/kind'
 import type { Said } from '../model/opened_message'
-import { channel, isHistory, member, placeOf, RowSet, readMark } from '../model/rows'
+import { channel, member, readMark } from '../model/rows'
 import { type Device, Sealing } from '../model/sealing'
-import type { News } from '../protocol/node_operations'
+import type { NewRow, News } from '../protocol/node_operations'
 import { ChannelCopy, Run } from './channel_copy'
-import { isGenuine } from './genuine'
 import { put, remove, type Store, under } from './store'
+
+/** What a page takes from a node, whoever runs it. */
+const isGenuine = ({ kind, id, value }: NewRow, community: Community | undefined) => {
+  const known = kindOf(kind)
+  return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
+}
 
 const emptyRun: Run = { from: 0, newest: 0, ahead: false }
 
@@ -20,10 +27,18 @@ export interface Arrived {
   readonly said: Said
 }
 
+/** A row that is another now than it was; without a value it was deleted. */
+export interface ChangedRow {
+  readonly scope: string
+  readonly kind: number
+  readonly id: string
+  readonly value: Uint8Array | undefined
+}
+
 /** What an answer of the node changed. */
 interface Effect {
-  /** Kinds of rows of the account itself. */
-  readonly own: ReadonlySet<number>
+  /** All rows but those of channels' histories. */
+  readonly changed: readonly ChangedRow[]
   readonly communities: ReadonlySet<string>
   readonly arrived: readonly Arrived[]
 }
@@ -100,7 +115,7 @@ export class NodeCopy {
   async take({ closed, scopes, latest, complete }: News): Promise<Effect> {
     const stored: StoredChange[] = []
     const erased: KeyRange[] = []
-    const own = new Set<number>()
+    const changed: ChangedRow[] = []
     const communities = new Set<string>()
     const arrived: Arrived[] = []
     for (const scope of closed) {
@@ -117,7 +132,7 @@ export class NodeCopy {
       for (const { kind, id, value } of settings.filter((_row, i) => genuine[i])) {
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
         stored.push(value ? put(key, bytes, value) : remove(key))
-        if (this.#hold(scope, kind, id, value, { ...emptyRun, from }) && scope === this.device.accountId) own.add(kind)
+        if (this.#hold(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
       }
       const copy = this.channels.get(scope)
       if (copy && channelId !== undefined) {
@@ -134,7 +149,7 @@ export class NodeCopy {
     }
     if (complete) this.latest = latest
     this.#keep(stored, erased, complete)
-    return { own, communities, arrived }
+    return { changed, communities, arrived }
   }
 
   /** Nobody waits for the disk: the node has everything that is lost with it. */

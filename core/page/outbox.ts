@@ -2,27 +2,29 @@
  * Messages on their way. They are kept as written until the node has them, and sealed when they go: a channel's one by one,
  * under the id that they were queued with, so that none is there twice.
  */
+
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bool, encode, optional, text, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import { filesIn } from '../model/attached'
 import { field, growing } from '../model/growing'
-import { Content, channelScope, message, textContent } from '../model/rows'
+import { channelScope } from '../model/kind'
+import { Content, message, textContent } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { ChannelPlace, Session } from './session'
 import { put, remove, under } from './store'
 
 const Queued = growing({
-  localId: field(text, ''),
-  communityId: field(text, ''),
-  channelId: field(text, ''),
-  queuedAt: field(u64, 0),
-  content: field(Content, textContent('')),
+  localId: field(1, text),
+  communityId: field(2, text),
+  channelId: field(3, text),
+  queuedAt: field(4, u64),
+  content: field(5, Content, textContent('')),
   /** What the last attempt failed with. */
-  error: field<string | undefined>(optional(text), undefined),
+  error: field(6, optional(text)),
   /** It was refused: nobody tries again but the person. */
-  failed: field(bool, false),
+  failed: field(7, bool),
 })
 type Queued = Value<typeof Queued>
 

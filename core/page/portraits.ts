@@ -41,15 +41,15 @@ export class Portraits {
   async choose(picture: Uint8Array | undefined) {
     const { account, nodes, home, me } = this.session
     const content = picture ? (await fitPicture(picture, portrait)).content : new Uint8Array()
-    await home.call(storePortrait, { picture: content })
+    await home.change(storePortrait, { picture: content })
     const others = [...nodes.values()].filter((node) => node !== home)
-    await Promise.allSettled(others.map((node) => node.call(storePortrait, { picture: content })))
+    await Promise.allSettled(others.map((node) => node.change(storePortrait, { picture: content })))
     await account.present({ picture: picture ? await portraitId(me, content) : '' })
   }
 
   async bringTo(node: NodeClient) {
     const picture = await this.of(this.session.me)
-    if (picture) await node.call(storePortrait, { picture })
+    if (picture) await node.change(storePortrait, { picture })
   }
 
   async #read(userId: string, id: string, node: NodeClient) {
@@ -66,7 +66,7 @@ export class Portraits {
     const { kept } = this.session
     const known = await kept.get('icon', id)
     if (known) return known
-    const content = await download((from) => node.call(readPiece, { fileId: id, from }))
+    const content = await download((from) => node.read(readPiece, { fileId: id, from }))
     if ((await portraitId(userId, content)) !== id) throw new CoreError('no such picture')
     await kept.put('icon', id, content).catch(() => {})
     return content

@@ -12,9 +12,9 @@ export class Presence {
 
   constructor(private readonly me: string) {}
 
-  /** Takes what a node passed on and answers the events that tell of it. */
-  take(address: string, { signals, statuses }: Pick<News, 'signals' | 'statuses'>) {
-    const events: string[] = []
+  /** Takes what a node told; true when somebody is shown as something else. */
+  take(address: string, statuses: News['statuses']) {
+    let isNews = false
     let known = this.#statuses.get(address)
     if (!known) {
       known = new Map()
@@ -24,15 +24,14 @@ export class Presence {
       if ((known.get(userId) ?? '') === status) continue
       if (status === '') known.delete(userId)
       else known.set(userId, status)
-      events.push('status')
+      isNews = true
     }
-    for (const { kind, scope, from } of signals) {
-      if (kind !== 'typing' || from === this.me) continue
-      const typing = this.#typing.get(scope) ?? new Map<string, number>()
-      this.#typing.set(scope, typing.set(from, performance.now() + typingMs))
-      events.push(`typing:${scope}`)
-    }
-    return events
+    return isNews
+  }
+
+  types(scope: string, userId: string) {
+    const typing = this.#typing.get(scope) ?? new Map<string, number>()
+    this.#typing.set(scope, typing.set(userId, performance.now() + typingMs))
   }
 
   /** While a node is away nobody there is known to be there but oneself. */

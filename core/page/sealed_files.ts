@@ -73,7 +73,7 @@ export class SealedFiles {
   async open(node: NodeClient, { fileId, key }: SealedFile, kind: KeptKind) {
     const known = this.#waiting.get(fileId) ?? (await this.kept.get(kind, fileId))
     if (known) return known
-    const sealed = await download((from) => node.call(readPiece, { fileId, from }))
+    const sealed = await download((from) => node.read(readPiece, { fileId, from }))
     if (key.length !== 32) throw new CoreError('bad file key')
     const content = await unseal(joined(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")

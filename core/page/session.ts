@@ -1,33 +1,28 @@
 /** An open account at work: the nodes it deals with, what it has of them, and what it tells the application. */
+
 import { setIdle, setStatus } from '../../src/core_bridge/core'
-import type { RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
+import { decode } from '../../src/core_bridge/wire'
 import { Lines } from '../features/feeds/lines'
 import type { Community } from '../model/community'
-import {
-  blocked,
-  channel,
-  channelScope,
-  chosenStatus,
-  invitation,
-  membership,
-  otherNode,
-  readMark,
-} from '../model/rows'
+import { channelScope, type Kind, kindOf } from '../model/kind'
+import { blocked, channel, chosenStatus, otherNode } from '../model/rows'
 import { dealWith, type News } from '../protocol/node_operations'
+import { typing } from '../protocol/signals'
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
-import { nodeAddress } from './connections'
+import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
 import { KeptFiles } from './kept_files'
 import { Following } from './moving'
 import { NodeClient } from './node_client'
-import { type Arrived, NodeCopy } from './node_copy'
+import { type Arrived, type ChangedRow, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
 import { Portraits } from './portraits'
 import { Presence } from './presence'
 import { nameIn } from './records/people'
 import { SealedFiles } from './sealed_files'
+import { Signals } from './signals'
 import type { Store } from './store'
 
 export interface CommunityPlace {
@@ -39,15 +34,21 @@ export interface ChannelPlace extends CommunityPlace {
   readonly channel: ChannelCopy
 }
 
-const patienceMs = 1000
+/** A row that is another now than it was; without a value it was deleted. */
+export interface Changed<T> {
+  readonly node: NodeClient
+  readonly scope: string
+  readonly id: string
+  readonly value: T | undefined
+}
 
-/** Changes of these concern everything that is shown. */
-const concernsAll = new Set([membership, invitation, blocked, readMark].map(({ number }) => number))
+const patienceMs = 1000
 
 export class Session {
   readonly nodes = new Map<string, NodeClient>()
   readonly outbox: Outbox
   readonly presence: Presence
+  readonly signals = new Signals()
   readonly kept: KeptFiles
   readonly files: SealedFiles
   readonly lines = new Lines(this)
@@ -59,6 +60,7 @@ export class Session {
   idle = false
   /** How much later it is on the home node's clock than on this page's; small differences don't matter to anybody. */
   #clockAhead = 0
+  readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
     readonly account: Account,
@@ -69,11 +71,17 @@ export class Session {
     this.files = new SealedFiles(store, this.kept)
     this.outbox = new Outbox(this)
     this.presence = new Presence(account.device.accountId)
+    this.signals.on(typing, ({ scope, from }) => {
+      if (from === this.me) return
+      this.presence.types(scope, from)
+      events.emit(`typing:${scope}`)
+    })
   }
 
-  /** Starts with what the device has; the nodes may be away. */
-  static async start(account: Account, store: Store, events: Events) {
+  /** Starts with what the device has; the nodes may be away. `attend` is called before anything comes. */
+  static async start(account: Account, store: Store, events: Events, attend: (session: Session) => void) {
     const session = new Session(account, store, events)
+    attend(session)
     const home = await session.#meet(account.view.serverAddress)
     await Promise.all([...home.copy.own.all(otherNode).keys()].map((address) => session.#meet(address)))
     await session.outbox.load()
@@ -161,7 +169,7 @@ export class Session {
     if (known) return known
     // asked first, so that no address is kept at which nobody answers
     await this.account.connections.to(address)
-    await this.home.ask(dealWith, { address })
+    await this.home.change(dealWith, { address })
     const node = this.nodes.get(address) ?? (await this.#meet(address))
     const status = this.home.copy.own.get(chosenStatus, '')
     if (status) node.change(setStatus, status).catch(() => {})
@@ -171,9 +179,9 @@ export class Session {
   }
 
   /** Asks a node something in passing. */
-  async visit<A, R>(address: string, operation: RemoteOperation<A, R>, args: A) {
+  async visit<A, R>(address: string, operation: Asked<A, R>, args: A) {
     try {
-      return await this.account.connections.call(address, operation, args)
+      return await this.account.connections.ask(address, operation, args)
     } finally {
       if (!this.nodes.has(address)) await this.account.connections.leave(address)
     }
@@ -215,18 +223,27 @@ export class Session {
     const { copy } = node
     const ahead = news.now - Date.now()
     this.#clockAhead = Math.abs(ahead) > 60_000 ? ahead : 0
-    const { own, communities, arrived } = await copy.take(news)
+    const { changed, communities, arrived } = await copy.take(news)
     this.arrived.push(...arrived.filter((one) => !this.#isKnown(one, copy)))
-    for (const event of this.presence.take(copy.address, news)) this.events.emit(event)
+    if (this.presence.take(copy.address, news.statuses)) this.events.emit('status')
+    await this.signals.take(node, news.signals)
     for (const { channel, said } of arrived) {
       const scope = channelScope(channel.community.id, channel.channelId)
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
     }
     for (const address of this.home.copy.own.all(otherNode).keys())
       if (!this.nodes.has(address)) this.#meet(address).catch(() => this.nodes.delete(address))
-    if ([...own].some((kind) => concernsAll.has(kind))) this.events.emit('')
+    if (changed.some(({ kind }) => kindOf(kind)?.concernsAll)) this.events.emit('')
     for (const communityId of communities) this.events.emit(communityId)
+    for (const row of changed) for (const listener of this.#listeners.get(row.kind) ?? []) listener(node, row)
     this.following.look(node)
+  }
+
+  /** Acts on every row of a kind that is another now, of all nodes. */
+  onChanged<T>(kind: Kind<T>, act: (changed: Changed<T>) => void) {
+    const listener = (node: NodeClient, { scope, id, value }: ChangedRow) =>
+      act({ node, scope, id, value: value && decode(kind.codec, value) })
+    this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
   }
 
   /** What a community brings along when it moves was there before. */

@@ -1,7 +1,8 @@
 /** How pages store files and pictures on a node and get them back: in pieces, between which messages find their way. */
 import { GifPage } from '../../src/core_bridge/core'
-import { remoteOperation } from '../../src/core_bridge/link'
-import { bool, bytes, fields, nothing, text, u32 } from '../../src/core_bridge/wire'
+import { bool, bytes, nothing, text, u32 } from '../../src/core_bridge/wire'
+import { field, growing } from '../model/growing'
+import { nodeOperation } from './node_operation'
 
 export const pieceLength = 128 * 1024
 
@@ -12,21 +13,33 @@ export const sealLength = 28
  * Stores the next piece of a file that is to go with a message of a channel. The answer is how much of the file the node
  * has: a broken upload begins anew, and one whose last answer was lost is whole.
  */
-export const storePiece = remoteOperation(
+export const storePiece = nodeOperation(
   1040,
   'storePiece',
-  { communityId: text, channelId: text, fileId: text, size: u32, from: u32, piece: bytes },
+  {
+    communityId: field(1, text),
+    channelId: field(2, text),
+    fileId: field(3, text),
+    size: field(4, u32),
+    from: field(5, u32),
+    piece: field(6, bytes),
+  },
   u32,
 )
 
-export const Piece = fields({ size: u32, piece: bytes })
+export const Piece = growing({ size: field(1, u32), piece: field(2, bytes) })
 
-export const readPiece = remoteOperation(1041, 'readPiece', { fileId: text, from: u32 }, Piece)
+export const readPiece = nodeOperation(1041, 'readPiece', { fileId: field(1, text), from: field(2, u32) }, Piece)
 
 /** Stores one's own picture under its id, for whoever knows it from the person's profile; an empty one ends it. */
-export const storePortrait = remoteOperation(1044, 'storePortrait', { picture: bytes }, nothing)
+export const storePortrait = nodeOperation(1044, 'storePortrait', { picture: field(1, bytes) }, nothing)
 
 /** What people search at the GIF service, and the GIFs themselves, go through their home node. */
-export const searchGifs = remoteOperation(1042, 'searchGifs', { stickers: bool, query: text, page: u32 }, GifPage)
+export const searchGifs = nodeOperation(
+  1042,
+  'searchGifs',
+  { stickers: field(1, bool), query: field(2, text), page: field(3, u32) },
+  GifPage,
+)
 
-export const readGif = remoteOperation(1043, 'readGif', { address: text, from: u32 }, Piece)
+export const readGif = nodeOperation(1043, 'readGif', { address: field(1, text), from: field(2, u32) }, Piece)

@@ -2,7 +2,6 @@
  * Bringing a community from one node to another. Nodes never talk to each other: the owner's page carries everything over,
  * sealed as it is, and every member's page comes after it with the member's keys and read marks.
  */
-import { remoteOperation } from '../../src/core_bridge/link'
 import {
   bool,
   bytes,
@@ -16,7 +15,9 @@ import {
   u64,
   type Value,
 } from '../../src/core_bridge/wire'
+import { field, growing } from '../model/growing'
 import { About } from '../model/rows'
+import { nodeOperation } from './node_operation'
 
 /** What a node says of a community that it keeps no longer, or not yet. */
 export const hasMoved = 'the community has moved to another node'
@@ -25,46 +26,57 @@ export const hasMoved = 'the community has moved to another node'
 const CarriedRow = fields({ kind: u8, id: text, value: optional(bytes), sealedWith: optional(text), born: u64 })
 export type CarriedRow = Value<typeof CarriedRow>
 
-const CarriedFile = fields({ id: text, channelId: text, accountId: text, belongsTo: text, size: u32 })
+const CarriedFile = growing({
+  id: field(1, text),
+  channelId: field(2, text),
+  accountId: field(3, text),
+  belongsTo: field(4, text),
+  size: field(5, u32),
+})
 
 /** Begins at the new node, which keeps the community closed until its owner comes in. */
-export const expectCommunity = remoteOperation(1060, 'expectCommunity', { about: About }, nothing)
+export const expectCommunity = nodeOperation(1060, 'expectCommunity', { about: field(1, About) }, nothing)
 
 /** What there is to carry, and the number of the node's latest change. */
-export const listBelongings = remoteOperation(
+export const listBelongings = nodeOperation(
   1061,
   'listBelongings',
-  { communityId: text },
-  fields({ scopes: list(text), files: list(CarriedFile), latest: u64 }),
+  { communityId: field(1, text) },
+  growing({ scopes: field(1, list(text)), files: field(2, list(CarriedFile)), latest: field(3, u64) }),
 )
 
 /** Rows of a scope that changed after a number; where there are more, `upTo` is the number to go on from. */
-export const takeRows = remoteOperation(
+export const takeRows = nodeOperation(
   1062,
   'takeRows',
-  { communityId: text, scope: text, after: u64 },
-  fields({ rows: list(CarriedRow), upTo: u64, more: bool }),
+  { communityId: field(1, text), scope: field(2, text), after: field(3, u64) },
+  growing({ rows: field(1, list(CarriedRow)), upTo: field(2, u64), more: field(3, bool) }),
 )
 
-export const bringRows = remoteOperation(
+export const bringRows = nodeOperation(
   1063,
   'bringRows',
-  { communityId: text, scope: text, rows: list(CarriedRow) },
+  { communityId: field(1, text), scope: field(2, text), rows: field(3, list(CarriedRow)) },
   nothing,
 )
 
-export const bringFile = remoteOperation(
+export const bringFile = nodeOperation(
   1064,
   'bringFile',
-  { communityId: text, file: CarriedFile, from: u32, piece: bytes },
+  { communityId: field(1, text), file: field(2, CarriedFile), from: field(3, u32), piece: field(4, bytes) },
   nothing,
 )
 
 /** Closes the community at the old node; false when something changed after a number, which is to be carried first. */
-export const moveAway = remoteOperation(1065, 'moveAway', { communityId: text, address: text, upTo: u64 }, bool)
+export const moveAway = nodeOperation(
+  1065,
+  'moveAway',
+  { communityId: field(1, text), address: field(2, text), upTo: field(3, u64) },
+  bool,
+)
 
 /** Comes in at the new node, as the member that one was at the old one. */
-export const comeAfter = remoteOperation(1066, 'comeAfter', { communityId: text }, nothing)
+export const comeAfter = nodeOperation(1066, 'comeAfter', { communityId: field(1, text) }, nothing)
 
 /** The last thing at the old node, which keeps nothing when everybody has done it. */
-export const leaveBehind = remoteOperation(1067, 'leaveBehind', { communityId: text }, nothing)
+export const leaveBehind = nodeOperation(1067, 'leaveBehind', { communityId: field(1, text) }, nothing)

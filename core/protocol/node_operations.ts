@@ -1,5 +1,4 @@
 /** What the pages and a home node say to each other beyond the core's own operations. */
-import { remoteOperation } from '../../src/core_bridge/link'
 import {
   bool,
   bytes,
@@ -13,11 +12,27 @@ import {
   u64,
   type Value,
 } from '../../src/core_bridge/wire'
+import { field, growing } from '../model/growing'
 import { SignedProfile } from '../model/profile'
 import { KeyBox } from '../model/rows'
+import { nodeOperation } from './node_operation'
 
-/** First thing on every connection: the node's challenge, which the device then signs together with the node's address. */
-export const hello = remoteOperation(1001, 'hello', {}, bytes)
+/**
+ * Grows when what one side means is no longer what the other understands, as new fields and operations alone never are.
+ * Pages and nodes that are both at least this old deal with each other.
+ */
+export const protocolVersion = 1
+
+/**
+ * First thing on every connection: the node's challenge, which the device then signs together with the node's address. Every
+ * version says it, so it never changes but by fields that others may ignore.
+ */
+export const hello = nodeOperation(
+  1001,
+  'hello',
+  { version: field(1, u32) },
+  growing({ challenge: field(1, bytes), version: field(2, u32) }),
+)
 
 export const signInPurpose = (address: string) => `velwyn sign-in ${address}`
 
@@ -25,15 +40,15 @@ export const signInPurpose = (address: string) => `velwyn sign-in ${address}`
  * Signs a device in and leaves its account's newest profile; an account that the node has never seen is taken in. The
  * answer is the node's profile of the account where that is newer.
  */
-export const signIn = remoteOperation(
+export const signIn = nodeOperation(
   1002,
   'signIn',
-  { profile: SignedProfile, deviceId: text, signature: bytes },
+  { profile: field(1, SignedProfile), deviceId: field(2, text), signature: field(3, bytes) },
   optional(SignedProfile),
 )
 
 /** The profile of an account at home here, for restoring it from its words. */
-export const findProfile = remoteOperation(1003, 'findProfile', { accountId: text }, optional(SignedProfile))
+export const findProfile = nodeOperation(1003, 'findProfile', { accountId: field(1, text) }, optional(SignedProfile))
 
 /** A page's copy of a scope: it holds history from a birth on, and everything else. */
 const CopyStart = fields({ scope: text, from: u64 })
@@ -42,32 +57,56 @@ export type CopyStart = Value<typeof CopyStart>
 const NewRow = fields({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
 export type NewRow = Value<typeof NewRow>
 
-const ScopeNews = fields({
-  scope: text,
+const ScopeNews = growing({
+  scope: field(1, text),
   /** The copy begins here, whatever the page had before. */
-  anew: bool,
-  from: u64,
-  rows: list(NewRow),
+  anew: field(2, bool),
+  from: field(3, u64),
+  rows: field(4, list(NewRow)),
 })
 export type ScopeNews = Value<typeof ScopeNews>
 
 /** Something that is passed on and never kept: who types, who calls. */
-const Signal = fields({ kind: text, scope: text, from: text, content: bytes })
+export const Signal = growing({
+  /** Which signal it is. */
+  number: field(1, u32),
+  scope: field(2, text),
+  /** The account and device that it comes from, as they signed in. */
+  from: field(3, text),
+  device: field(4, text),
+  content: field(5, bytes),
+})
 export type Signal = Value<typeof Signal>
 
-const News = fields({
+/**
+ * Passes signals on to those who have the scope open, or to one account or device among them. The answer counts for each how
+ * many pages it went to.
+ */
+export const passSignals = nodeOperation(
+  1010,
+  'passSignals',
+  {
+    signals: field(
+      1,
+      list(growing({ number: field(1, u32), scope: field(2, text), to: field(3, text), content: field(4, bytes) })),
+    ),
+  },
+  list(u32),
+)
+
+const News = growing({
   /** The node's clock. */
-  now: u64,
+  now: field(1, u64),
   /** The number of the node's latest change. */
-  latest: u64,
+  latest: field(2, u64),
   /** The page now has all there was up to that change. */
-  complete: bool,
-  closed: list(text),
+  complete: field(3, bool),
+  closed: field(4, list(text)),
   /** Accounts, then communities, then channels: what a scope needs comes before it. */
-  scopes: list(ScopeNews),
-  signals: list(Signal),
+  scopes: field(5, list(ScopeNews)),
+  signals: field(6, list(Signal)),
   /** Who came, went or changed their status; without one they aren't there. */
-  statuses: list(fields({ userId: text, status: text })),
+  statuses: field(7, list(fields({ userId: text, status: text }))),
 })
 export type News = Value<typeof News>
 
@@ -75,10 +114,10 @@ export type News = Value<typeof News>
  * What changed since the last answer. The question stays open until there is something. The first one on a connection
  * tells what the page has.
  */
-export const news = remoteOperation(
+export const news = nodeOperation(
   1004,
   'news',
-  { start: optional(fields({ after: u64, copies: list(CopyStart) })) },
+  { start: field(1, optional(growing({ after: field(1, u64), copies: field(2, list(CopyStart)) }))) },
   News,
 )
 
@@ -89,38 +128,38 @@ export const news = remoteOperation(
 const answer = u32
 
 /** What a page wants to have of a channel beyond its copy. */
-const Wanted = fields({
-  scope: text,
+const Wanted = growing({
+  scope: field(1, text),
   /** So many older messages, with which the copy then begins. */
-  older: u32,
+  older: field(2, u32),
   /** Single messages from before, by their births: from then on their changes are told too. */
-  births: list(u64),
+  births: field(3, list(u64)),
 })
 export type Wanted = Value<typeof Wanted>
 
 /** Has the open question answered at once, with what is wanted. */
-export const hurry = remoteOperation(1005, 'hurry', { wanted: list(Wanted) }, answer)
+export const hurry = nodeOperation(1005, 'hurry', { wanted: field(1, list(Wanted)) }, answer)
 
 /**
  * One of the core's own operations, passed on as it came. One that changes something is done once however often it is sent
  * with the same id.
  */
-export const passOn = remoteOperation(
+export const passOn = nodeOperation(
   1006,
   'passOn',
-  { id: text, operation: u32, args: bytes },
-  fields({ reply: bytes, answer }),
+  { id: field(1, text), operation: field(2, u32), args: field(3, bytes) },
+  growing({ reply: field(1, bytes), answer: field(2, answer) }),
 )
 
 /** A new key for the devices that may read a channel, sealed to each and signed by its maker. */
-const NewKey = fields({
-  id: text,
-  readers: text,
+const NewKey = growing({
+  id: field(1, text),
+  readers: field(2, text),
   /** The key that its maker can't open; empty when there was none. */
-  replaces: text,
-  signature: bytes,
-  sealedWith: bytes,
-  boxes: list(KeyBox),
+  replaces: field(3, text),
+  signature: field(4, bytes),
+  sealedWith: field(5, bytes),
+  boxes: field(6, list(KeyBox)),
 })
 export type NewKey = Value<typeof NewKey>
 
@@ -128,74 +167,87 @@ export type NewKey = Value<typeof NewKey>
  * Something that a person writes into a channel, under an id that its page chose: sent again, it is there once. Written
  * for others than those who may read the channel now, it isn't taken: the page learns who they are and seals it again.
  */
-export const write = remoteOperation(
+export const write = nodeOperation(
   1007,
   'write',
   {
-    communityId: text,
-    channelId: text,
+    communityId: field(1, text),
+    channelId: field(2, text),
     /** The number of the kind of row. */
-    kind: u8,
-    id: text,
+    kind: field(3, u8),
+    id: field(4, text),
     /** Changes the content of a message that is there. */
-    edits: bool,
+    edits: field(5, bool),
     /** The thread of a reply, the message of a reaction. */
-    belongsTo: text,
-    keys: list(text),
-    box: bytes,
-    signature: bytes,
-    newKey: optional(NewKey),
+    belongsTo: field(6, text),
+    keys: field(7, list(text)),
+    box: field(8, bytes),
+    signature: field(9, bytes),
+    newKey: field(10, optional(NewKey)),
     /** What was stored to go with a new message. */
-    files: optional(list(text)),
+    files: field(11, optional(list(text))),
   },
-  fields({ taken: bool, answer }),
+  growing({ taken: field(1, bool), answer: field(2, answer) }),
 )
-export type Writing = Parameters<typeof write.args.write>[1]
+export type Writing = Value<typeof write.args>
 
 /** Takes back reactions of one's own. */
-export const takeBack = remoteOperation(
+export const takeBack = nodeOperation(
   1008,
   'takeBack',
-  { communityId: text, channelId: text, ids: list(text) },
-  answer,
+  { communityId: field(1, text), channelId: field(2, text), ids: field(3, list(text)) },
+  nothing,
+)
+
+/** Has a new key kept for the present readers of a channel, where none that they have is kept already. */
+export const offerKey = nodeOperation(
+  1011,
+  'offerKey',
+  { communityId: field(1, text), channelId: field(2, text), key: field(3, optional(NewKey)) },
+  nothing,
 )
 
 /** Remembers how far the account has read a channel. */
-export const keepReadMark = remoteOperation(1009, 'keepReadMark', { scope: text, upTo: u64 }, nothing)
+export const keepReadMark = nodeOperation(1009, 'keepReadMark', { scope: field(1, text), upTo: field(2, u64) }, nothing)
 
 /** Joins a community by the code of an invite link; the answer is its id. */
-export const joinByCode = remoteOperation(1020, 'joinByCode', { code: text }, text)
+export const joinByCode = nodeOperation(1020, 'joinByCode', { code: field(1, text) }, text)
 
 /** Asks somebody into a community or group. */
-export const invite = remoteOperation(1021, 'invite', { communityId: text, person: SignedProfile }, nothing)
+export const invite = nodeOperation(
+  1021,
+  'invite',
+  { communityId: field(1, text), person: field(2, SignedProfile) },
+  nothing,
+)
 
-export const joinInvited = remoteOperation(1022, 'joinInvited', { communityId: text }, nothing)
+export const joinInvited = nodeOperation(1022, 'joinInvited', { communityId: field(1, text) }, nothing)
 
 /** Opens the one conversation of two people, whichever of them is first; says whether the other has still to come. */
-export const startDirect = remoteOperation(
+export const startDirect = nodeOperation(
   1023,
   'startDirect',
-  { person: SignedProfile },
-  fields({ conversationId: text, waits: bool }),
+  { person: field(1, SignedProfile) },
+  growing({ conversationId: field(1, text), waits: field(2, bool) }),
 )
 
 /** Opens a group; asked again with the same id of the attempt, it is the same group. */
-export const startGroup = remoteOperation(
+export const startGroup = nodeOperation(
   1024,
   'startGroup',
-  { attempt: text, name: text, people: list(SignedProfile) },
+  { attempt: field(1, text), name: field(2, text), people: field(3, list(SignedProfile)) },
   text,
 )
 
 /** Tells somebody at home here that they are invited. */
-export const leaveInvitation = remoteOperation(
+export const leaveInvitation = nodeOperation(
   1025,
   'leaveInvitation',
-  { accountId: text, communityId: text, kind: text, node: text },
+  { accountId: field(1, text), communityId: field(2, text), kind: field(3, text), node: field(4, text) },
   nothing,
 )
 
-export const dropInvitation = remoteOperation(1026, 'dropInvitation', { communityId: text }, nothing)
+export const dropInvitation = nodeOperation(1026, 'dropInvitation', { communityId: field(1, text) }, nothing)
 
 /** Remembers that the account deals with another node. */
-export const dealWith = remoteOperation(1027, 'dealWith', { address: text }, nothing)
+export const dealWith = nodeOperation(1027, 'dealWith', { address: field(1, text) }, nothing)

@@ -28,7 +28,7 @@ const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
 /** Somebody without a copy: as many as are needed sign in quickly. */
 const guest = async (joinAddress: string) => {
   const { links } = await Stranger.to(node.address)
-  await links.call(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   return links
 }
 

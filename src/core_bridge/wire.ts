@@ -78,6 +78,13 @@ export class Writer {
     this.raw(value)
   }
 
+  /** What `write` adds, behind its length in bytes. */
+  sized(write: () => void) {
+    const at = this.#room(4)
+    write()
+    this.#view.setUint32(at, this.#length - at - 4, true)
+  }
+
   text(value: string) {
     this.bytes(encoder.encode(value))
   }

@@ -1,8 +1,10 @@
 /** Making and changing communities, their categories and channels. */
+
 import * as core from '../../../src/core_bridge/core'
 import { ChannelRight, categoriesInOrder, mayInChannel, mayManageChannel, privateTo } from '../../model/community'
 import { openChannelId, randomId } from '../../model/ids'
-import { type Channel, category, channel, channelScope, role } from '../../model/rows'
+import { channelScope } from '../../model/kind'
+import { type Channel, category, channel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
@@ -12,7 +14,7 @@ const categoryName = (name: string) => checkedName(name, 40, 'A category name is
 const mostCategories = 50
 const channelKinds = new Set(['text', 'forum', 'announcement'])
 
-export const serveStructure = (node: HomeNode) => {
+export const serveChannels = (node: HomeNode) => {
   const { rows, communities, people } = node
 
   node.change(core.createCommunity, ({ name }, { accountId }) => {

@@ -1,11 +1,13 @@
 /** Direct and group conversations: small communities with one text channel and one for talking. */
+
 import * as core from '../../../src/core_bridge/core'
 import { isId, randomId } from '../../model/ids'
-import { openProfile, withContent } from '../../model/profile'
-import { type Channel, channel, channelScope, member, seedOfTwo } from '../../model/rows'
+import { channelScope } from '../../model/kind'
+import type { SignedProfile } from '../../model/profile'
+import { type Channel, channel, member, seedOfTwo } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { communityIdOf } from '../../node/people'
 import { demand, ownCommunity } from '../../node/rules'
+import { communityIdOf, openProfile } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
 
 const mostPeople = 50
@@ -22,45 +24,50 @@ const emptyChannel: Channel = {
   overwrites: [],
 }
 
-export const serveConversations = (node: HomeNode) => {
-  const { rows, communities, people, changes } = node
-
-  /** The conversation that began with a seed, which it does now if it hasn't. */
-  const open = (kind: 'direct' | 'group', seed: string, name: string, ownerId: string) => {
-    const id = communityIdOf({ kind, seed })
-    if (communities.find(id)) return id
-    const isGroup = kind === 'group'
-    people.begin({ kind, seed, name, ownerId }, { send: true, invite: isGroup, mentionEveryone: isGroup })
-    for (const place of [emptyChannel, { ...emptyChannel, name: 'voice', isVoice: true, position: 1 }]) {
-      const channelId = randomId()
-      rows.put(channelScope(id, channelId), channel, channelId, place)
-    }
-    return id
+/** The conversation that began with a seed, which it does now if it hasn't. */
+const openConversation = (
+  { communities, people, rows }: HomeNode,
+  begun: { readonly kind: 'direct' | 'group'; readonly seed: string; readonly name: string; readonly ownerId: string },
+) => {
+  const id = communityIdOf(begun)
+  if (communities.find(id)) return id
+  const isGroup = begun.kind === 'group'
+  people.begin(begun, { send: true, invite: isGroup, mentionEveryone: isGroup })
+  for (const place of [emptyChannel, { ...emptyChannel, name: 'voice', isVoice: true, position: 1 }]) {
+    const channelId = randomId()
+    rows.put(channelScope(id, channelId), channel, channelId, place)
   }
+  return id
+}
 
-  node.serve(startDirect, async ({ person }, _connection, { accountId }) => {
-    const other = await openProfile(person)
-    demand(other.id !== accountId, "That's you.")
-    return changes.make(() => {
-      const conversationId = open('direct', seedOfTwo(accountId, other.id), '', accountId)
-      people.join(conversationId, accountId)
-      const waits = rows.read(conversationId, member, other.id) === undefined
-      if (waits) people.ask(conversationId, other.id, withContent(person), accountId)
-      return { conversationId, waits }
-    })
-  })
+/** Opens the one conversation of two people and asks the other one in; says whether they have still to come. */
+export const openDirect = (node: HomeNode, accountId: string, person: SignedProfile) => {
+  const { people, rows } = node
+  const other = openProfile(person)
+  demand(other.id !== accountId, "That's you.")
+  const begun = { kind: 'direct', seed: seedOfTwo(accountId, other.id), name: '', ownerId: accountId } as const
+  const conversationId = openConversation(node, begun)
+  people.join(conversationId, accountId)
+  const waits = rows.read(conversationId, member, other.id) === undefined
+  if (waits) people.ask(conversationId, other.id, other.known, accountId)
+  return { conversationId, waits }
+}
 
-  node.serve(startGroup, async ({ attempt, name, people: asked }, _connection, { accountId }) => {
-    const others = await Promise.all(asked.map(async (person) => ({ person, id: (await openProfile(person)).id })))
-    return changes.make(() => {
-      demand(isId(attempt) && others.length < mostPeople && name.length <= 100, 'name too long')
-      const conversationId = open('group', `${accountId} ${attempt}`, name.trim(), accountId)
-      ownCommunity(communities, conversationId, { accountId })
-      for (const { id, person } of others) {
-        if (id !== accountId) people.ask(conversationId, id, withContent(person), accountId)
-      }
-      return conversationId
-    })
+export const serveConversations = (node: HomeNode) => {
+  const { communities, people } = node
+
+  node.change(startDirect, ({ person }, { accountId }) => openDirect(node, accountId, person))
+
+  node.change(startGroup, ({ attempt, name, people: asked }, who) => {
+    const { accountId } = who
+    demand(isId(attempt) && asked.length < mostPeople && name.length <= 100, 'name too long')
+    const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: name.trim(), ownerId: accountId } as const
+    const conversationId = openConversation(node, begun)
+    ownCommunity(communities, conversationId, who)
+    for (const { id, known } of asked.map(openProfile)) {
+      if (id !== accountId) people.ask(conversationId, id, known, accountId)
+    }
+    return conversationId
   })
 
   node.change(core.closeConversation, ({ conversationId }, who) => {

@@ -1,8 +1,20 @@
 /** What the emoji, stickers and sounds of a community may be: checked where they are made ready, and again where they are kept. */
 import { CoreError } from '../../../src/core_bridge/native_core'
+import { bool, text, type Value } from '../../../src/core_bridge/wire'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { soundLengthMs } from '../../../src/platform/sound_length'
-import type { Emoji } from '../../model/rows'
+import { field, growing } from '../../model/growing'
+import { kind } from '../../model/kind'
+
+export const Emoji = growing({
+  /** "emoji", "sticker" or "sound" */
+  kind: field(1, text, 'emoji'),
+  name: field(2, text),
+  animated: field(3, bool),
+  fileId: field(4, text),
+})
+export type Emoji = Value<typeof Emoji>
+export const emoji = kind(26, 'community', Emoji)
 
 interface Form {
   /** Of its square, in pixels. */

@@ -1,14 +1,15 @@
 /** A community's own emoji, stickers and sounds, and its picture. Like the community itself, its node can read them. */
+
 import * as core from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { may } from '../../model/community'
 import { randomId } from '../../model/ids'
-import { about, emoji } from '../../model/rows'
+import { about } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { dayMs } from '../../node/rates'
 import { demand, managed, ownCommunity, refuse } from '../../node/rules'
-import { checkEmoji, isAlike, isEmojiName, mostOfAKind } from './model'
+import { checkEmoji, emoji, isAlike, isEmojiName, mostOfAKind } from './model'
 
 const largestPicture = 256 * 1024
 const picturesADay = 5

@@ -1,18 +1,20 @@
 /** A community's own emoji, stickers and sounds, and its picture. */
+
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { splitFileName } from '../../../src/platform/file_name'
 import { may } from '../../model/community'
-import { type Emoji, emoji, textContent } from '../../model/rows'
+import { textContent } from '../../model/rows'
 import { demandAttaching } from '../../page/attaching'
 import { fitPicture, type PictureNeeds, stillOf } from '../../page/fit_picture'
+import { forwardToCommunity } from '../../page/forward'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { download } from '../../page/transfers'
 import { readPiece } from '../../protocol/file_operations'
 import { post } from '../files/page'
-import { formOf, isAlike, isEmojiName, mostOfAKind, unreadablePicture } from './model'
+import { type Emoji, emoji, formOf, isAlike, isEmojiName, mostOfAKind, unreadablePicture } from './model'
 
 const icon: PictureNeeds = {
   mostWidth: 512,
@@ -34,7 +36,7 @@ const countedTogether = [
 const fetchOwn = async ({ kept }: Session, node: NodeClient, fileId: string) => {
   const known = await kept.get('icon', fileId)
   if (known) return known
-  const content = await download((from) => node.call(readPiece, { fileId, from }))
+  const content = await download((from) => node.read(readPiece, { fileId, from }))
   await kept.put('icon', fileId, content).catch(() => {})
   return content
 }
@@ -95,6 +97,8 @@ export const serveEmoji = (table: OperationTable<Session>) => {
     })
     return node.change(core.addCommunityEmoji, { ...item, bytes: content })
   })
+
+  forwardToCommunity(table, core.renameCommunityEmoji, core.removeCommunityEmoji)
 
   table.serve(core.emojiNameOk, ({ name }) => isEmojiName(name))
   table.serve(core.emojiNameFromFile, ({ fileName }) =>

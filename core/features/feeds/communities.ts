@@ -1,4 +1,5 @@
 /** Communities and conversations as the application shows them. */
+
 import type { ChannelView, CommunityView } from '../../../src/core_bridge/core'
 import {
   ChannelRight,
@@ -13,12 +14,14 @@ import {
   mayReadLog,
   presentRights,
 } from '../../model/community'
+import { channelScope } from '../../model/kind'
 import type { Said } from '../../model/opened_message'
-import { type Channel, channel, channelScope, invited, member, pin } from '../../model/rows'
+import { type Channel, channel, invited, member } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
 import { initialsOf, mentionedIn, nameIn } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
+import { pin } from '../pins/model'
 
 /** Whether a message calls the user: by name, with everybody, or as an answer. */
 export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, { authorId, content }: Said) => {

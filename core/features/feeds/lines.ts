@@ -2,16 +2,17 @@
  * Messages as the application shows them. A line is built once and kept in the bytes that it travels in; it is built again
  * only when something that it was made from is another.
  */
+
 import { LineView, type ReactionView, type ReplyView } from '../../../src/core_bridge/core'
 import { encode } from '../../../src/core_bridge/wire'
 import { ChannelRight, mayInChannel, mayPin, presentRights } from '../../model/community'
 import type { Reacted, Said } from '../../model/opened_message'
-import { pin } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import { fingerprint } from '../../page/fingerprint'
 import { attachedViews, quotedKind } from '../../page/records/attached'
 import { colorIn, mentionedIn, nameIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { pin } from '../pins/model'
 import { callsMe } from './communities'
 
 export interface BuiltLine {

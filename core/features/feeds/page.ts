@@ -1,9 +1,11 @@
 /** The feeds: complete answers, but only where something is different from the one that the token belongs to. */
+
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { type Codec, encode, fields, list, optional, text } from '../../../src/core_bridge/wire'
 import type { Community } from '../../model/community'
-import { blocked, channelScope } from '../../model/rows'
+import { channelScope } from '../../model/kind'
+import { blocked } from '../../model/rows'
 import { fingerprint } from '../../page/fingerprint'
 import { toldText } from '../../page/records/attached'
 import { nameIn, withNames } from '../../page/records/people'

@@ -51,7 +51,7 @@ export const serveTransfers = (node: HomeNode) => {
     return content.length
   })
 
-  node.serve(readPiece, ({ fileId, from }, _connection, { accountId }) => {
+  node.read(readPiece, ({ fileId, from }, { accountId }) => {
     const file = files.find(fileId) ?? refuse('That file is no longer there.')
     const answer = () => ({ size: file.size, piece: files.read(fileId, from, pieceLength) })
     // people's own pictures are for everybody who knows of them

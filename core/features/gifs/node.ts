@@ -85,7 +85,7 @@ export const serveGifs = (node: HomeNode) => {
     return known
   }
 
-  node.serve(searchGifs, async ({ stickers, query, page }, _connection, { accountId }) => {
+  node.read(searchGifs, async ({ stickers, query, page }, { accountId }) => {
     demand(gifKey !== '', "GIFs aren't set up on this node")
     demand(query.length <= 200, 'search too long')
     rates.demand(`${accountId} searches GIFs`, searchesAMinute, minuteMs, tooMany)
@@ -107,7 +107,7 @@ export const serveGifs = (node: HomeNode) => {
     }
   })
 
-  node.serve(readGif, async ({ address, from }, _connection, { accountId }) => {
+  node.read(readGif, async ({ address, from }, { accountId }) => {
     demand(isOfService(address), 'not a GIF address')
     if (from === 0) rates.demand(`${accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
     const content = await gif(address)

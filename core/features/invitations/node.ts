@@ -1,12 +1,13 @@
 /** Ways into communities and conversations: links, and invitations that are left at the home node of the person invited. */
+
 import * as core from '../../../src/core_bridge/core'
 import { isId, randomId } from '../../model/ids'
-import { openProfile, withContent } from '../../model/profile'
+import { linksScope } from '../../model/kind'
 import { blocked, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { linksScope } from '../../node/people'
 import { dayMs, minuteMs } from '../../node/rates'
 import { demand, managed, refuse } from '../../node/rules'
+import { openProfile } from '../../node/signatures'
 import {
   dealWith,
   dropInvitation,
@@ -27,7 +28,7 @@ const invitationsAMinute = 60
 const longestAddress = 200
 
 export const serveInvitations = (node: HomeNode) => {
-  const { rows, communities, people, changes, accounts, rates } = node
+  const { rows, communities, people, accounts, rates } = node
 
   node.change(core.createInvite, ({ communityId, validDays }, who) => {
     const community = managed(communities, communityId, who, 'invite')
@@ -40,60 +41,48 @@ export const serveInvitations = (node: HomeNode) => {
     return `${node.address}/join#${code}`
   })
 
-  node.serve(joinByCode, ({ code }, _connection, { accountId }) =>
-    changes.make(() => {
-      const link = rows.read(linksScope, inviteLink, code)
-      const community = link && communities.find(link.communityId)
-      if (!community || link.until < Date.now()) return refuse("this invite link doesn't exist or has expired")
-      people.join(community.id, accountId)
-      return community.id
-    }),
-  )
-
-  node.serve(invite, async ({ communityId, person }, _connection, who) => {
-    const { id } = await openProfile(person)
-    await changes.make(() => {
-      const community = managed(communities, communityId, who, 'invite')
-      demand(community.about?.kind !== 'direct')
-      people.ask(communityId, id, withContent(person), who.accountId)
-    })
+  node.change(joinByCode, ({ code }, { accountId }) => {
+    const link = rows.read(linksScope, inviteLink, code)
+    const community = link && communities.find(link.communityId)
+    if (!community || link.until < Date.now()) return refuse("this invite link doesn't exist or has expired")
+    people.join(community.id, accountId)
+    return community.id
   })
 
-  node.serve(joinInvited, ({ communityId }, _connection, { accountId }) =>
-    changes.make(() => {
-      const community = communities.find(communityId) ?? refuse('the owner deleted this community')
-      if (community.get(member, accountId)) return
-      demand(community.get(invited, accountId) !== undefined)
-      people.join(communityId, accountId)
-    }),
-  )
+  node.change(invite, ({ communityId, person }, who) => {
+    const { id, known } = openProfile(person)
+    const community = managed(communities, communityId, who, 'invite')
+    demand(community.about?.kind !== 'direct')
+    people.ask(communityId, id, known, who.accountId)
+  })
 
-  node.serve(leaveInvitation, ({ accountId, communityId, kind, node: address }, _connection, who) =>
-    changes.make(() => {
-      const isSound = isId(communityId) && invitationKinds.has(kind) && address.length <= longestAddress
-      demand(isSound, 'not an invite')
-      const tooMany = 'too many invites and friend requests; wait a minute'
-      rates.demand(`${who.accountId} invites`, invitationsAMinute, minuteMs, tooMany)
-      demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
-      // who is blocked isn't told
-      if (rows.read(accountId, blocked, who.accountId)) return
-      const waiting = rows.stored(accountId, invitation)
-      demand(waiting.length < mostInvitations, 'their inbox is full')
-      if (waiting.some(({ id }) => id === communityId)) return
-      const inviterName = accounts.find(who.accountId)?.profile.name ?? ''
-      rows.put(accountId, invitation, communityId, { kind, node: address, inviterId: who.accountId, inviterName })
-    }),
-  )
+  node.change(joinInvited, ({ communityId }, { accountId }) => {
+    const community = communities.find(communityId) ?? refuse('the owner deleted this community')
+    if (community.get(member, accountId)) return
+    demand(community.get(invited, accountId) !== undefined)
+    people.join(communityId, accountId)
+  })
 
-  node.serve(dropInvitation, ({ communityId }, _connection, { accountId }) =>
-    changes.make(() => rows.remove(accountId, invitation, communityId)),
-  )
+  node.change(leaveInvitation, ({ accountId, communityId, kind, node: address }, who) => {
+    const isSound = isId(communityId) && invitationKinds.has(kind) && address.length <= longestAddress
+    demand(isSound, 'not an invite')
+    const tooMany = 'too many invites and friend requests; wait a minute'
+    rates.demand(`${who.accountId} invites`, invitationsAMinute, minuteMs, tooMany)
+    demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
+    // who is blocked isn't told
+    if (rows.read(accountId, blocked, who.accountId)) return
+    const waiting = rows.stored(accountId, invitation)
+    demand(waiting.length < mostInvitations, 'their inbox is full')
+    if (waiting.some(({ id }) => id === communityId)) return
+    const inviterName = accounts.find(who.accountId)?.profile.name ?? ''
+    rows.put(accountId, invitation, communityId, { kind, node: address, inviterId: who.accountId, inviterName })
+  })
 
-  node.serve(dealWith, ({ address }, _connection, { accountId }) =>
-    changes.make(() => {
-      if (rows.read(accountId, otherNode, address)) return
-      demand(address.length <= longestAddress && rows.stored(accountId, otherNode).length < mostNodes, 'too large')
-      rows.put(accountId, otherNode, address, {})
-    }),
-  )
+  node.change(dropInvitation, ({ communityId }, { accountId }) => rows.remove(accountId, invitation, communityId))
+
+  node.change(dealWith, ({ address }, { accountId }) => {
+    if (rows.read(accountId, otherNode, address)) return
+    demand(address.length <= longestAddress && rows.stored(accountId, otherNode).length < mostNodes, 'too large')
+    rows.put(accountId, otherNode, address, {})
+  })
 }

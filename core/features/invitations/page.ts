@@ -1,14 +1,15 @@
 /** Coming into communities and conversations, on whichever node they are. */
+
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isId, randomId } from '../../model/ids'
 import { type KnownProfile, openProfile, withContent } from '../../model/profile'
-import { invitation, profile, seedOfTwo } from '../../model/rows'
+import { communityIdOf, invitation, profile, seedOfTwo } from '../../model/rows'
 import { nodeAddress, openLink } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
-import { communityIdOf } from '../../page/genuine'
+import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 import {
   dropInvitation,
@@ -64,7 +65,7 @@ const tell = ({ id, known }: Person, session: Session, communityId: string, kind
 const openDirect = async (session: Session, person: Person) => {
   const first = session.me < person.id ? session.account.view.serverAddress : person.known.profile.homeServer
   const node = await session.deal(first)
-  const { conversationId, waits } = await node.ask(startDirect, { person: person.known })
+  const { conversationId, waits } = await node.change(startDirect, { person: person.known })
   const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
   if (conversationId !== expected) throw new CoreError('unexpected answer')
   if (waits) await tell(person, session, conversationId, 'direct', node.copy.address)
@@ -81,12 +82,14 @@ const readLink = (typed: string) => {
 }
 
 export const serveInvitations = (table: OperationTable<Session>) => {
+  forwardToCommunity(table, core.createInvite)
+
   table.serve(core.checkInvites, (_args, session) => {
     const { home } = session
     return [...home.copy.own.all(invitation)].flatMap(([communityId, { kind, node, inviterId, inviterName }]) => {
       if (session.nodeOf(communityId)) {
         // they came in by another way
-        home.ask(dropInvitation, { communityId }).catch(() => {})
+        home.change(dropInvitation, { communityId }).catch(() => {})
         return []
       }
       return { id: numberOf(communityId), inviterId, inviterName, serverAddress: node, kind }
@@ -100,26 +103,26 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const [communityId, { node: address }] = found
     const node = await session.deal(address)
     try {
-      await node.ask(joinInvited, { communityId })
+      await node.change(joinInvited, { communityId })
     } catch (error) {
       // what is over isn't offered again
-      if (!(error instanceof ConnectionLost)) await home.ask(dropInvitation, { communityId })
+      if (!(error instanceof ConnectionLost)) await home.change(dropInvitation, { communityId })
       throw error
     }
-    await home.ask(dropInvitation, { communityId })
+    await home.change(dropInvitation, { communityId })
     return communityId
   })
 
   table.serve(core.joinLink, async ({ joinAddress }, session) => {
     const { address, code } = readLink(joinAddress)
     const node = await session.deal(address)
-    return node.ask(joinByCode, { code })
+    return node.change(joinByCode, { code })
   })
 
   table.serve(core.invitePerson, async ({ communityId, userId, serverAddress }, session) => {
     const { node, community } = session.community(communityId)
     const person = await lookUp(userId, serverAddress)
-    await node.ask(invite, { communityId, person: person.known })
+    await node.change(invite, { communityId, person: person.known })
     await tell(person, session, communityId, community.about?.kind ?? 'community', node.copy.address)
   })
 
@@ -137,7 +140,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (people.length === 1 && name.trim() === '') return openDirect(session, only)
     const { home } = session
     const asked = { attempt: randomId(), name, people: people.map(({ known }) => known) }
-    const conversationId = await home.ask(startGroup, asked)
+    const conversationId = await home.change(startGroup, asked)
     await Promise.all(people.map((person) => tell(person, session, conversationId, 'group', home.copy.address)))
     return { conversationId, unused2: '' }
   })

@@ -5,12 +5,16 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { encode } from '../../../src/core_bridge/wire'
 import { ChannelRight, mayInChannel } from '../../model/community'
 import { randomId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
 import { isEmoji } from '../../model/opened_message'
 import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { attachAll, attachVoice } from '../../page/attaching'
+import { forwardToCommunity } from '../../page/forward'
 import { fileViews } from '../../page/records/attached'
 import { mentionedIn } from '../../page/records/people'
 import type { ChannelPlace, Session } from '../../page/session'
+import { takeBack } from '../../protocol/node_operations'
+import { typing } from '../../protocol/signals'
 
 const mostReactions = 20
 
@@ -32,6 +36,13 @@ export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
 }
 
 export const serveSending = (table: OperationTable<Session>) => {
+  forwardToCommunity(table, core.deleteMessage)
+
+  table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
+    const { node } = session.community(communityId)
+    await session.signals.send(node, typing, channelScope(communityId, channelId), undefined)
+  })
+
   const queue = async (session: Session, place: ChannelPlace, content: Content, replyMessageId: string | undefined) => {
     const replied = replyMessageId === undefined ? undefined : findMessage(place, replyMessageId)
     const answers = replied && { replyTo: replied.id, replyBorn: replied.born, replyAuthorId: replied.authorId }
@@ -112,7 +123,7 @@ export const serveSending = (table: OperationTable<Session>) => {
     const all = place.channel.reactions(said)
     const own = all.filter((one) => one.authorId === session.me && one.emoji === emoji)
     if (!added) {
-      await place.node.takeBack({ communityId, channelId, ids: own.map(({ id }) => id) })
+      await place.node.change(takeBack, { communityId, channelId, ids: own.map(({ id }) => id) })
       return
     }
     if (own.length > 0) return

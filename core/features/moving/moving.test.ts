@@ -126,10 +126,10 @@ test('nobody brings something over a community that is there, or under another i
   database.close()
   const { id, links } = await Stranger.to(node.address)
   const claimed = { ...known, ownerId: id, keptBy: far.address }
-  await expect(links.call(node.address, expectCommunity, { about: claimed })).rejects.toThrow('community exists')
+  await expect(links.ask(node.address, expectCommunity, { about: claimed })).rejects.toThrow('community exists')
   const rows = [{ kind: about.number, id: communityId, value: encode(about.codec, claimed), born: 1 }]
   for (const scope of [communityId, anna.id, id]) {
-    await expect(links.call(node.address, bringRows, { communityId, scope, rows })).rejects.toThrow()
+    await expect(links.ask(node.address, bringRows, { communityId, scope, rows })).rejects.toThrow()
   }
   await links.leave(node.address)
 })

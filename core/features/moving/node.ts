@@ -1,22 +1,12 @@
 /** Communities that leave for another node, and those that arrive from one. */
+
 import { decode } from '../../../src/core_bridge/wire'
-import {
-  about,
-  checkRow,
-  Message,
-  member,
-  membership,
-  message,
-  placeOf,
-  profile,
-  readMark,
-  reply,
-  sealedKey,
-} from '../../model/rows'
+import { checkRow, kindOf, officeScope, placeOf } from '../../model/kind'
+import { about, Message, member, membership, message, profile, readMark, reply } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { communityIdOf, officeScope } from '../../node/people'
 import { demand, refuse } from '../../node/rules'
+import { communityIdOf } from '../../node/signatures'
 import { beginUpload } from '../../node/upload'
 import {
   bringFile,
@@ -60,16 +50,17 @@ export const serveMoving = (node: HomeNode) => {
     decode(readMark.codec, value).upTo <= (rows.read(scope, readMark, id)?.upTo ?? 0)
 
   /** Of their own rows people bring those about the community. */
-  const goesAlong = (communityId: string, { kind, id, value }: Pick<CarriedRow, 'kind' | 'id' | 'value'>) =>
-    (kind === readMark.number && placeOf(id).communityId === communityId) ||
-    (kind === sealedKey.number && !!value && decode(sealedKey.codec, value).communityId === communityId)
+  const goesAlong = (communityId: string, { kind, id, value }: Pick<CarriedRow, 'kind' | 'id' | 'value'>) => {
+    const known = kindOf(kind)
+    return !!value && !!known && known.communityOf?.(id, decode(known.codec, value)) === communityId
+  }
 
-  node.serve(listBelongings, ({ communityId }, _connection, who) => {
+  node.read(listBelongings, ({ communityId }, who) => {
     demandOwned(communityId, who)
     return { scopes: ownScopes(communityId), files: files.list(communityId), latest: rows.latest }
   })
 
-  node.serve(takeRows, ({ communityId, scope, after }, _connection, who) => {
+  node.read(takeRows, ({ communityId, scope, after }, who) => {
     const isOwn = scope === who.accountId
     if (!isOwn) {
       demandOwned(communityId, who)
@@ -80,42 +71,36 @@ export const serveMoving = (node: HomeNode) => {
       return { kind, id, value: value ?? undefined, sealedWith: sealedWith ?? undefined, born }
     })
     return {
-      rows: isOwn ? carried.filter((row) => goesAlong(communityId, row)) : carried,
+      rows: carried.filter((row) => (isOwn ? goesAlong(communityId, row) : !kindOf(row.kind)?.staysBehind)),
       upTo,
       more: upTo < rows.latest,
     }
   })
 
-  node.serve(moveAway, ({ communityId, address, upTo }, _connection, who) =>
-    changes.make(() => {
-      const known = demandOwned(communityId, who)
-      if (known.keptBy === address) return true
-      if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
-      rows.put(communityId, about, communityId, { ...known, keptBy: address })
-      return true
-    }),
-  )
+  node.change(moveAway, ({ communityId, address, upTo }, who) => {
+    const known = demandOwned(communityId, who)
+    if (known.keptBy === address) return true
+    if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
+    rows.put(communityId, about, communityId, { ...known, keptBy: address })
+    return true
+  })
 
-  node.serve(leaveBehind, ({ communityId }, _connection, { accountId }) =>
-    changes.make(() => {
-      const community = communities.find(communityId)
-      // it may be on its way back here by now
-      if (community?.about?.keptBy && people.isIn(community, accountId)) people.leave(community, accountId)
-    }),
-  )
+  node.change(leaveBehind, ({ communityId }, { accountId }) => {
+    const community = communities.find(communityId)
+    // it may be on its way back here by now
+    if (community?.about?.keptBy && people.isIn(community, accountId)) people.leave(community, accountId)
+  })
 
-  node.serve(expectCommunity, ({ about: known }, _connection, { accountId }) =>
-    changes.make(() => {
-      const id = communityIdOf(known)
-      demand(known.kind === 'community' && known.keptBy !== '' && known.ownerId === accountId, 'bad community')
-      const there = communities.find(id)
-      if (there) {
-        const comesBack = there.about?.keptBy === known.keptBy
-        demand(there.about?.ownerId === accountId && (comesBack || !people.isLivedIn(there)), 'community exists')
-      }
-      rows.put(id, about, id, known)
-    }),
-  )
+  node.change(expectCommunity, ({ about: known }, { accountId }) => {
+    const id = communityIdOf(known)
+    demand(known.kind === 'community' && known.keptBy !== '' && known.ownerId === accountId, 'bad community')
+    const there = communities.find(id)
+    if (there) {
+      const comesBack = there.about?.keptBy === known.keptBy
+      demand(there.about?.ownerId === accountId && (comesBack || !people.isLivedIn(there)), 'community exists')
+    }
+    rows.put(id, about, id, known)
+  })
 
   /** A community that its owner is bringing. */
   const expected = (communityId: string, who: SignedIn) => {
@@ -124,26 +109,24 @@ export const serveMoving = (node: HomeNode) => {
     return known
   }
 
-  node.serve(bringRows, ({ communityId, scope, rows: carried }, _connection, who) =>
-    changes.make(() => {
-      const isOwn = scope === who.accountId
-      const known = isOwn ? undefined : expected(communityId, who)
-      for (const row of carried) {
-        const { kind, id, value, born } = row
-        const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
-        demand(belongsHere && born <= highestBirth(), 'bad community')
-        checkRow(kind, value)
-        if (isOwn && isReadFurther(scope, row)) continue
-        if (known && value && kind === about.number) {
-          rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy: known.keptBy })
-        } else {
-          rows.bring(scope, row)
-        }
-        // its files may have come before it was deleted
-        if (known && isDeleted(row)) files.detach(communityId, id)
+  node.change(bringRows, ({ communityId, scope, rows: carried }, who) => {
+    const isOwn = scope === who.accountId
+    const known = isOwn ? undefined : expected(communityId, who)
+    for (const row of carried) {
+      const { kind, id, value, born } = row
+      const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
+      demand(belongsHere && born <= highestBirth(), 'bad community')
+      checkRow(kind, value)
+      if (isOwn && isReadFurther(scope, row)) continue
+      if (known && value && kind === about.number) {
+        rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy: known.keptBy })
+      } else {
+        rows.bring(scope, row)
       }
-    }),
-  )
+      // its files may have come before it was deleted
+      if (known && isDeleted(row)) files.detach(communityId, id)
+    }
+  })
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, connection, who) => {
     expected(communityId, who)
@@ -160,19 +143,17 @@ export const serveMoving = (node: HomeNode) => {
     })
   })
 
-  node.serve(comeAfter, ({ communityId }, _connection, { accountId }) =>
-    changes.make(() => {
-      const community = communities.find(communityId)
-      const profileNow = accounts.find(accountId)
-      // who was removed meanwhile only leaves the old node
-      if (!community?.about || !community.get(member, accountId) || !profileNow) return
-      if (community.about.keptBy) {
-        demand(community.isOwner(accountId), hasMoved)
-        rows.put(communityId, about, communityId, { ...community.about, keptBy: '' })
-        node.log(communityId, accountId, { action: 'moved' })
-      }
-      rows.put(communityId, profile, accountId, profileNow)
-      rows.put(accountId, membership, communityId, {})
-    }),
-  )
+  node.change(comeAfter, ({ communityId }, { accountId }) => {
+    const community = communities.find(communityId)
+    const profileNow = accounts.find(accountId)
+    // who was removed meanwhile only leaves the old node
+    if (!community?.about || !community.get(member, accountId) || !profileNow) return
+    if (community.about.keptBy) {
+      demand(community.isOwner(accountId), hasMoved)
+      rows.put(communityId, about, communityId, { ...community.about, keptBy: '' })
+      node.log(communityId, accountId, { action: 'moved' })
+    }
+    rows.put(communityId, profile, accountId, profileNow)
+    rows.put(accountId, membership, communityId, {})
+  })
 }

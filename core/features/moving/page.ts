@@ -6,7 +6,7 @@ import { profile } from '../../model/rows'
 import { nodeAddress, openLink } from '../../page/connections'
 import { move } from '../../page/moving'
 import type { Session } from '../../page/session'
-import { hello } from '../../protocol/node_operations'
+import { hello, protocolVersion } from '../../protocol/node_operations'
 
 const mostNodes = 20
 const patienceMs = 3000
@@ -23,7 +23,7 @@ const knownNodes = (session: Session) => {
 const latency = async (address: string) => {
   const link = await openLink(address)
   const start = performance.now()
-  await link.call(hello, {}).finally(() => link.close())
+  await link.call(hello, { version: protocolVersion }).finally(() => link.close())
   return Math.round(performance.now() - start)
 }
 

@@ -1,13 +1,15 @@
 /** What an account's devices keep for each other: whom the person doesn't want to hear from, and how far they have read. */
+
 import * as core from '../../../src/core_bridge/core'
 import { isId } from '../../model/ids'
-import { blocked, invitation, membership, placeOf, readMark } from '../../model/rows'
+import { placeOf } from '../../model/kind'
+import { blocked, invitation, membership, readMark } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import { keepReadMark } from '../../protocol/node_operations'
 
 export const serveOwnRows = (node: HomeNode) => {
-  const { rows, changes } = node
+  const { rows } = node
 
   node.change(core.setBlocked, ({ userId, blocked: wanted }, { accountId }) => {
     demand(isId(userId) && userId !== accountId, "That's you.")
@@ -22,11 +24,9 @@ export const serveOwnRows = (node: HomeNode) => {
     }
   })
 
-  node.serve(keepReadMark, ({ scope, upTo }, _connection, { accountId }) =>
-    changes.make(() => {
-      demand(rows.read(accountId, membership, placeOf(scope).communityId) !== undefined, 'unknown community')
-      const known = rows.read(accountId, readMark, scope)
-      if (upTo > (known?.upTo ?? 0) && upTo <= rows.latest) rows.put(accountId, readMark, scope, { upTo })
-    }),
-  )
+  node.change(keepReadMark, ({ scope, upTo }, { accountId }) => {
+    demand(rows.read(accountId, membership, placeOf(scope).communityId) !== undefined, 'unknown community')
+    const known = rows.read(accountId, readMark, scope)
+    if (upTo > (known?.upTo ?? 0) && upTo <= rows.latest) rows.put(accountId, readMark, scope, { upTo })
+  })
 }

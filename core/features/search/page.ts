@@ -1,7 +1,7 @@
 /** Finding messages again: nodes can't read them, so the page looks through its own copy. */
+
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { pin } from '../../model/rows'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
 
@@ -35,17 +35,5 @@ export const serveFinding = (table: OperationTable<Session>) => {
         unused6: '',
         threadId: said.threadId,
       }))
-  })
-
-  table.serve(core.pinnedMessages, async ({ communityId, channelId }, session) => {
-    const { node, channel } = session.channel(communityId, channelId)
-    const pins = [...channel.pins.all(pin)].sort(([, a], [, b]) => b.at - a.at)
-    const births = pins.map(([, { born }]) => born)
-    await session.inTime(communityId, node.copySingle(channel, births))
-    return pins.map(([messageId, { by, at }]) => {
-      const said = channel.get(messageId)
-      const line = said && session.lines.view(channel, said)
-      return { messageId, pinnedBy: session.nameOf(communityId, by), pinnedAt: session.shownTime(at), line }
-    })
   })
 }

@@ -2,9 +2,12 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { storeSize } from '../../../src/platform/host_operations'
+import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 
 export const serveStorage = (table: OperationTable<Session>) => {
+  forwardToCommunity(table, core.communityStorage, core.setCommunityStorage)
+
   table.serve(core.storage, async (_args, { kept, host }) => {
     const { picture, file, gif, icon } = await kept.sizes()
     const { pictureMib, gifMib } = await kept.limits()

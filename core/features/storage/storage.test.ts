@@ -78,10 +78,10 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   const file = { ...room, fileId: randomId(), size: 2 * pieceLength }
   const store = (from: number) =>
     links.call(node.address, storePiece, { ...file, from, piece: randomBytes(pieceLength) })
-  const read = () => links.call(node.address, readPiece, { fileId: file.fileId, from: 0 })
+  const read = () => links.ask(node.address, readPiece, { fileId: file.fileId, from: 0 })
   await expect(store(0)).rejects.toThrow('unknown community')
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
-  await links.call(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   expect(await store(0)).toBe(pieceLength)
   await expect(read()).rejects.toThrow('no longer there')
   await links.leave(node.address)
@@ -96,7 +96,7 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   expect(await store(0)).toBe(file.size)
   expect((await read()).piece).toHaveLength(pieceLength)
   const { links: others } = await Stranger.to(node.address)
-  await expect(others.call(node.address, readPiece, { fileId: file.fileId, from: 0 })).rejects.toThrow(
+  await expect(others.ask(node.address, readPiece, { fileId: file.fileId, from: 0 })).rejects.toThrow(
     'unknown community',
   )
   await Promise.all([links, others].map((each) => each.leave(node.address)))

@@ -2,9 +2,11 @@
  * One page's copy of the rows as the node has told it, and its open question. Rights decide which scopes are open to it;
  * of what is written there it gets all but rows under a key that its device lacks.
  */
+
 import { decode } from '../../src/core_bridge/wire'
 import { type Community, channelRights } from '../model/community'
-import { channel, channelScope, isHistory, member, membership, placeOf, readMark, sealedKey } from '../model/rows'
+import { channelScope, isHistory, placeOf } from '../model/kind'
+import { channel, member, membership, readMark, sealedKey } from '../model/rows'
 import type { CopyStart, NewRow, News, ScopeNews, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
@@ -18,7 +20,9 @@ const mostAtOnce = 1024 ** 2
 const mostOlder = 2000
 /** Unread messages with which a new copy of a channel begins. */
 const firstMessages = 100
-const mostSignals = 500
+/** What waits for a page to ask again, in bytes. */
+const mostSignalBytes = 4 * 1024 ** 2
+const signalOverhead = 100
 const mostSingle = 1000
 
 interface Copy {
@@ -40,13 +44,14 @@ interface HeldKey {
   readonly born: number
 }
 
-export class Reader {
+export class PageFeed {
   readonly #copies = new Map<string, Copy>()
   readonly #keys = new Map<string, HeldKey>()
   /** Scopes with something to tell. */
   readonly #due = new Set<string>()
   #closed: string[] = []
   #signals: Signal[] = []
+  #signalBytes = 0
   readonly #statuses = new Map<string, string>()
   #hurried = false
   #answer: ((news: News) => void) | undefined
@@ -103,8 +108,13 @@ export class Reader {
     if (boxes.some((box) => box.deviceId === this.who.deviceId)) this.#keys.set(id, { communityId, born })
   }
 
+  /** False for a page that doesn't keep up: what is passed on is worth nothing later. */
   signal(signal: Signal) {
-    if (this.#signals.length < mostSignals) this.#signals.push(signal)
+    const size = signal.content.length + signalOverhead
+    if (this.#signalBytes + size > mostSignalBytes) return false
+    this.#signalBytes += size
+    this.#signals.push(signal)
+    return true
   }
 
   status(userId: string, status: string) {
@@ -195,6 +205,7 @@ export class Reader {
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
     this.#closed = []
     this.#signals = []
+    this.#signalBytes = 0
     this.#statuses.clear()
     this.#hurried = false
     this.#answers++

@@ -1,0 +1,24 @@
+/** Communities, their categories and channels are arranged by their node. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { forwardHome, forwardToCommunity } from '../../page/forward'
+import type { Session } from '../../page/session'
+
+export const serveChannels = (table: OperationTable<Session>) => {
+  forwardHome(table, core.createCommunity)
+  forwardToCommunity(
+    table,
+    core.deleteCommunity,
+    core.createChannel,
+    core.createVoiceChannel,
+    core.renameChannel,
+    core.setChannelTopic,
+    core.setChannelKind,
+    core.setSlowMode,
+    core.moveChannel,
+    core.createCategory,
+    core.renameCategory,
+    core.moveCategory,
+    core.deleteCategory,
+  )
+}

@@ -1,0 +1,205 @@
+/** What people, and bots, write: messages, replies in threads, reactions and votes, and what becomes of them. */
+import { decode } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import { isAttaching } from '../../model/attached'
+import { ChannelRight, isInTimeout, managesMessages, mayInChannel, presentRights } from '../../model/community'
+import { isId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
+import { Content, channel, longestText, message, Reaction, reaction, reply, vote, voteId } from '../../model/rows'
+import { ChannelKeys } from '../../node/channel_keys'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import { durationText, minuteMs, SlowMode } from '../../node/rates'
+import { demand, noChannel, ownCommunity, refuse } from '../../node/rules'
+import type { NewKey, Writing } from '../../protocol/node_operations'
+import { unpin } from '../pins/pinning'
+
+const largestBox = 64 * 1024
+/** An emoji, or what somebody voted for. */
+const largestAnswer = 1024
+const mostReactions = 20
+/** Five files, a picture, and that of a link. */
+const mostFiles = 7
+/** Nobody writes more, also who was without the node for a while. */
+const writingsAMinute = 120
+
+const readOpen = (box: Uint8Array) => {
+  try {
+    return decode(Content, box)
+  } catch {
+    return refuse('bad open message')
+  }
+}
+
+/** A channel that the person sees. */
+export const seenChannel = ({ communities }: HomeNode, communityId: string, channelId: string, who: SignedIn) => {
+  const community = ownCommunity(communities, communityId, who)
+  const place = community.get(channel, channelId)
+  if (!place || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
+  return { community, channelId, place, scope: channelScope(communityId, channelId) }
+}
+type Seen = ReturnType<typeof seenChannel>
+
+export const findMessage = ({ rows }: HomeNode, scope: string, id: string) => {
+  for (const kind of [message, reply]) {
+    const row = rows.find(scope, kind, id)
+    if (row?.value) return { kind, born: row.born, content: decode(kind.codec, row.value) }
+  }
+  return undefined
+}
+
+const demandRight = ({ community, channelId }: Seen, { accountId }: SignedIn, right: number, refusal: string) => {
+  const now = Date.now()
+  if (presentRights(community, channelId, accountId, now) & right) return
+  const timeout = "You're in a timeout in this community and can't write or react until it ends."
+  refuse(isInTimeout(community, accountId, now) ? timeout : refusal)
+}
+
+/** Checks what the node can read: the content of open channels. */
+const checkOpen = ({ community, channelId, place }: Seen, { accountId }: SignedIn, box: Uint8Array) => {
+  if (place.encrypted) return
+  const content = readOpen(box)
+  const { text } = content
+  demand(text.length <= longestText, 'message too long (at most 4000 characters)')
+  demand(
+    !text.includes('<@everyone>') || mayInChannel(community, channelId, accountId, ChannelRight.mentionEveryone),
+    'You may not mention @everyone in this community.',
+  )
+  demand(
+    !isAttaching(content) || mayInChannel(community, channelId, accountId, ChannelRight.attach),
+    "You can't attach files in this channel.",
+  )
+}
+
+const writtenBy = ({ accountId, deviceId }: SignedIn, { keys, box, signature }: Writing) => ({
+  authorId: accountId,
+  device: deviceId,
+  keys,
+  box,
+  signature,
+})
+
+class Writings {
+  readonly #keys: ChannelKeys
+  readonly #slowMode = new SlowMode()
+
+  constructor(private readonly node: HomeNode) {
+    this.#keys = new ChannelKeys(node.rows)
+  }
+
+  /** Takes something new or edited; false when it was sealed for others than the channel's present readers. */
+  put(writing: Writing, who: SignedIn): boolean {
+    const { communityId, channelId, kind, id, belongsTo, box } = writing
+    const seen = seenChannel(this.node, communityId, channelId, who)
+    demand(kind === vote.number ? id === voteId(belongsTo, who.accountId) : isId(id), 'bad message id')
+    const isAnswer = kind === reaction.number || kind === vote.number
+    demand(box.length <= (isAnswer ? largestAnswer : largestBox), 'message too big')
+    const tooFast = isAnswer ? "you're reacting too fast" : "you're sending messages too fast"
+    this.node.rates.demand(`${who.accountId} writes`, writingsAMinute, minuteMs, tooFast)
+    if (isAnswer) return this.#putAnswer(seen, writing, who)
+    return writing.edits ? this.#putEdit(seen, writing, who) : this.#putMessage(seen, writing, who)
+  }
+
+  /** Deletes a message for all, with everything that belongs to it. Its place stays. */
+  remove(communityId: string, channelId: string, messageId: string, who: SignedIn) {
+    const { rows, files } = this.node
+    const { community, scope } = seenChannel(this.node, communityId, channelId, who)
+    const known = findMessage(this.node, scope, messageId) ?? refuse('no such message')
+    const { authorId, sentAt, threadId, device } = known.content
+    demand(authorId === who.accountId || mayInChannel(community, channelId, who.accountId, ChannelRight.manageMessages))
+    for (const { kind, id } of rows.history(scope, known.born, known.born + 1)) {
+      if (kind === reaction.number) rows.remove(scope, reaction, id)
+      if (kind === vote.number) rows.remove(scope, vote, id)
+    }
+    unpin(this.node, scope, messageId)
+    files.detach(communityId, messageId)
+    const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0 }
+    rows.put(scope, known.kind, messageId, { authorId, device, sentAt, threadId, withdrawn: true, ...empty })
+  }
+
+  takeBack(communityId: string, channelId: string, reactionIds: readonly string[], who: SignedIn) {
+    const { rows } = this.node
+    const { scope } = seenChannel(this.node, communityId, channelId, who)
+    for (const id of reactionIds) {
+      if (rows.read(scope, reaction, id)?.authorId === who.accountId) rows.remove(scope, reaction, id)
+    }
+  }
+
+  /** Keeps a key for the present readers of a channel, unless they have one. */
+  offerKey(communityId: string, channelId: string, key: NewKey | undefined, who: SignedIn) {
+    const { community, place } = seenChannel(this.node, communityId, channelId, who)
+    if (place.encrypted) this.#keys.present(community, channelId, key, who)
+  }
+
+  #checkSlowMode({ community, scope, place }: Seen, { accountId }: SignedIn, messageId: string) {
+    if (place.slowModeSeconds === 0 || managesMessages(community, accountId)) return
+    const wait = this.#slowMode.take(`${scope}/${accountId}`, messageId, place.slowModeSeconds * 1000)
+    demand(wait === 0, `slow mode is on; you can send again in ${durationText(wait)}`)
+  }
+
+  /** Whether it is sealed for exactly the present readers, and first of all with the key of the message it belongs to. */
+  #isSealedRight({ community, channelId, place }: Seen, writing: Writing, who: SignedIn, firstKey?: string) {
+    const present = place.encrypted ? this.#keys.present(community, channelId, writing.newKey, who) : undefined
+    if (place.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
+    const right = new Set([firstKey, present].filter((key) => key !== undefined))
+    demand(writing.keys.join() === [...right].join(), 'payload does not match the channel mode')
+    return true
+  }
+
+  #putMessage(seen: Seen, writing: Writing, who: SignedIn) {
+    const { rows, files } = this.node
+    const { communityId, channelId, id, belongsTo, box, files: attached = [] } = writing
+    const kind = belongsTo === '' ? message : reply
+    const known = findMessage(this.node, seen.scope, id)
+    if (known) {
+      // sent again because its answer was lost
+      demand(known.content.authorId === who.accountId, 'bad message id')
+      return true
+    }
+    demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
+    checkOpen(seen, who, box)
+    demand(kind === message || findMessage(this.node, seen.scope, belongsTo)?.kind === message, 'no such message')
+    demand(attached.length <= mostFiles, 'Up to 5 files can go with one message.')
+    this.#checkSlowMode(seen, who, id)
+    if (!this.#isSealedRight(seen, writing, who)) return false
+    const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }
+    rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: writing.keys[0] })
+    const areThere = files.attach(attached, id, who.accountId, communityId, channelId)
+    demand(areThere, 'That file is no longer there.')
+    return true
+  }
+
+  #putEdit(seen: Seen, writing: Writing, who: SignedIn) {
+    const known = findMessage(this.node, seen.scope, writing.id)
+    const isOwn = known?.content.authorId === who.accountId
+    if (!known || !isOwn || known.content.withdrawn) return refuse('no such message')
+    demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
+    checkOpen(seen, who, writing.box)
+    if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
+    const edited = { ...known.content, ...writtenBy(who, writing), editedAt: Date.now() }
+    this.node.rows.put(seen.scope, known.kind, writing.id, edited)
+    return true
+  }
+
+  /** A reaction or a vote: born with its message, so that both are copied together. */
+  #putAnswer(seen: Seen, writing: Writing, who: SignedIn) {
+    const { rows } = this.node
+    const { id, belongsTo } = writing
+    const kind = writing.kind === vote.number ? vote : reaction
+    if (kind === reaction && rows.find(seen.scope, reaction, id)) return true
+    const known = findMessage(this.node, seen.scope, belongsTo)
+    if (!known || known.content.withdrawn) return refuse('no such message')
+    demandRight(seen, who, ChannelRight.react, "You can't add reactions in this channel.")
+    const own = rows
+      .history(seen.scope, known.born, known.born + 1)
+      .flatMap((row) => (row.kind === reaction.number && row.value ? decode(Reaction, row.value) : []))
+      .filter(({ authorId }) => authorId === who.accountId)
+    demand(kind === vote || own.length < mostReactions, 'A message can have at most 20 different reactions.')
+    if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
+    const answer = { ...writtenBy(who, writing), messageId: belongsTo, sentAt: Date.now() }
+    rows.put(seen.scope, kind, id, answer, { born: known.born, sealedWith: writing.keys[0] })
+    return true
+  }
+}
+
+export const writings = part((node: HomeNode) => new Writings(node))

@@ -1,0 +1,65 @@
+/** The bans and the log of a community. */
+import * as core from '../../../src/core_bridge/core'
+import { ChannelRight, mayInChannel, mayReadLog } from '../../model/community'
+import { officeScope } from '../../model/kind'
+import { ban, channel, type LogEntry, logEntry, member, profile, role } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import { demand, managed, ownCommunity } from '../../node/rules'
+
+export const serveModeration = (node: HomeNode) => {
+  const { rows, communities } = node
+
+  node.change(core.unban, ({ communityId, userId }, who) => {
+    managed(communities, communityId, who, 'ban')
+    rows.remove(officeScope(communityId), ban, userId)
+    node.log(communityId, who.accountId, { action: 'unban', memberId: userId })
+  })
+
+  /** A person's name as the community knows it. */
+  const nameOf = (communityId: string, userId: string) => {
+    const community = communities.find(communityId)
+    return community?.get(member, userId)?.nickname || community?.get(profile, userId)?.profile.name || userId
+  }
+
+  node.read(core.bans, ({ communityId }, who) => {
+    managed(communities, communityId, who, 'ban')
+    return rows.list(officeScope(communityId), ban).map(([memberId, { by, at }]) => ({
+      memberId,
+      name: nameOf(communityId, memberId),
+      bannedBy: nameOf(communityId, by),
+      bannedAt: at,
+    }))
+  })
+
+  node.read(core.moderationLog, ({ communityId, offset, pageSize }, who) => {
+    const community = ownCommunity(communities, communityId, who)
+    demand(mayReadLog(community, who.accountId))
+    const sees = ({ channelId }: LogEntry) =>
+      channelId === '' || mayInChannel(community, channelId, who.accountId, ChannelRight.view)
+    const most = Math.min(pageSize, 100)
+    const entries: LogEntry[] = []
+    let passed = 0
+    for (const entry of rows.newestFirst(officeScope(communityId), logEntry)) {
+      if (entries.length > most) break
+      if (sees(entry) && passed++ >= offset) entries.push(entry)
+    }
+    return {
+      entries: entries.slice(0, most).map((entry) => logView(entry, communityId)),
+      more: entries.length > most,
+    }
+  })
+
+  const logView = (entry: LogEntry, communityId: string) => {
+    const community = communities.find(communityId)
+    const { action, actorId, memberId, channelId, number, at } = entry
+    return {
+      action,
+      actor: nameOf(communityId, actorId),
+      member: memberId && nameOf(communityId, memberId),
+      channel: community?.get(channel, channelId)?.name ?? '',
+      role: action === 'channel_kind' ? entry.role : (community?.get(role, entry.role)?.name ?? ''),
+      number,
+      at,
+    }
+  }
+}

@@ -1,0 +1,42 @@
+/** Everything that a home node serves. */
+import type { HomeNode } from '../node/home_node'
+import { serveChannels } from './channels/node'
+import { serveConversations } from './conversations/node'
+import { serveEmoji } from './emoji/node'
+import { serveTransfers } from './files/node'
+import { serveGifs } from './gifs/node'
+import { serveInvitations } from './invitations/node'
+import { serveMembers } from './members/node'
+import { serveMessages } from './messages/node'
+import { serveModeration } from './moderation/node'
+import { serveMoving } from './moving/node'
+import { serveOwnRows } from './people/node'
+import { servePortraits } from './people/portraits'
+import { serveReports } from './people/reports'
+import { servePins } from './pins/node'
+import { serveRoles } from './roles/node'
+import { serveStorage } from './storage/node'
+
+/** One line a feature, in the order of their names. */
+const features: readonly ((node: HomeNode) => void)[] = [
+  serveChannels,
+  serveConversations,
+  serveEmoji,
+  serveGifs,
+  serveInvitations,
+  serveMembers,
+  serveMessages,
+  serveModeration,
+  serveMoving,
+  serveOwnRows,
+  servePins,
+  servePortraits,
+  serveReports,
+  serveRoles,
+  serveStorage,
+  serveTransfers,
+]
+
+export const serveFeatures = (node: HomeNode) => {
+  for (const serve of features) serve(node)
+}

@@ -1,0 +1,22 @@
+/** The pinned messages of a channel, the newest pins first. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { forwardToCommunity } from '../../page/forward'
+import type { Session } from '../../page/session'
+import { pin } from './model'
+
+export const servePins = (table: OperationTable<Session>) => {
+  forwardToCommunity(table, core.pinMessage)
+
+  table.serve(core.pinnedMessages, async ({ communityId, channelId }, session) => {
+    const { node, channel } = session.channel(communityId, channelId)
+    const pins = [...channel.pins.all(pin)].sort(([, a], [, b]) => b.at - a.at)
+    const births = pins.map(([, { born }]) => born)
+    await session.inTime(communityId, node.copySingle(channel, births))
+    return pins.map(([messageId, { by, at }]) => {
+      const said = channel.get(messageId)
+      const line = said && session.lines.view(channel, said)
+      return { messageId, pinnedBy: session.nameOf(communityId, by), pinnedAt: session.shownTime(at), line }
+    })
+  })
+}

@@ -1,0 +1,115 @@
+/**
+ * Everything that home nodes keep and pages copy is a row of some kind, in a scope. Whoever may read a scope may read all of
+ * it. All changes of a node are numbered in one sequence: a row knows the number at which it was born and that of its last
+ * change.
+ */
+import { type Codec, decode } from '../../src/core_bridge/wire'
+import type { Community } from './community'
+
+/**
+ * Where rows of a kind lie, and the range of numbers that says so also to a half which doesn't know the kind yet. A channel's
+ * history is what people write there: copies hold it from a certain birth on, and everything else whole.
+ */
+const numbers = {
+  account: { from: 1, to: 19 },
+  community: { from: 20, to: 39 },
+  channel: { from: 40, to: 59 },
+  history: { from: 60, to: 79 },
+  /** Read by the node alone. */
+  office: { from: 80, to: 255 },
+} as const
+
+export type Sort = keyof typeof numbers
+
+/** What a change of a row means for everything else. */
+interface Consequences<T> {
+  /** It may open or close scopes for every member. */
+  readonly decidesRights?: boolean
+  /** It changes what the application shows everywhere, not in one community alone. */
+  readonly concernsAll?: boolean
+  /** Rows of an account that go along when a community moves name it here; all rows of the community itself go. */
+  communityOf?(id: string, value: T): string
+  /** The community's rows of this kind stay behind when it moves. */
+  readonly staysBehind?: boolean
+  /** What a page takes from a node, whoever runs it; `community` is what the page knows of it so far. */
+  isGenuine?(id: string, value: T | undefined, community: Community | undefined): boolean | Promise<boolean>
+}
+
+export interface Kind<T> extends Consequences<T> {
+  readonly number: number
+  readonly sort: Sort
+  readonly codec: Codec<T>
+}
+
+const kinds = new Map<number, Kind<unknown>>()
+
+/** Declares a kind of rows for both halves. Numbers are never given again: old rows keep theirs. */
+export const kind = <T>(number: number, sort: Sort, codec: Codec<T>, consequences: Consequences<T> = {}): Kind<T> => {
+  const { from, to } = numbers[sort]
+  if (number < from || number > to) throw new Error(`kinds of the sort "${sort}" have numbers from ${from} to ${to}`)
+  if (kinds.has(number)) throw new Error(`kind ${number} is declared twice`)
+  const declared = { number, sort, codec, ...consequences }
+  kinds.set(number, declared as Kind<unknown>)
+  return declared
+}
+
+/** Nothing for a kind that only a newer version knows. */
+export const kindOf = (number: number) => kinds.get(number)
+
+export const isHistory = (number: number) => number >= numbers.history.from && number <= numbers.history.to
+
+/** Throws where a value isn't one of its kind. */
+export const checkRow = (number: number, value: Uint8Array | undefined) => {
+  const known = kinds.get(number)
+  if (known && value) decode(known.codec, value)
+}
+
+export const channelScope = (communityId: string, channelId: string) => `${communityId}/${channelId}`
+
+/** Rows of a community that only its node reads: bans, the log, present keys. */
+export const officeScope = (communityId: string) => `office/${communityId}`
+
+/** All invite links of a node. */
+export const linksScope = 'links'
+
+/** The community and the channel of a scope; a scope without a channel is the community's own, or an account's. */
+export const placeOf = (scope: string) => {
+  const [communityId = '', channelId] = scope.split('/')
+  return { communityId, channelId }
+}
+
+/** Rows in memory, by kind and id. */
+export class RowSet {
+  readonly #kinds = new Map<number, Map<string, unknown>>()
+
+  /** Takes a row as it was kept or copied; one of a kind that a newer version knows is left alone. */
+  take(number: number, id: string, value: Uint8Array | undefined) {
+    const known = kinds.get(number)
+    if (known && !isHistory(number)) this.put(known, id, value && decode(known.codec, value))
+  }
+
+  /** Each kind's values have the type of its codec: `take` and `put` are the only ways in. */
+  all<T>({ number }: Kind<T>): ReadonlyMap<string, T> {
+    return (this.#kinds.get(number) ?? nothing) as ReadonlyMap<string, T>
+  }
+
+  get<T>(kind: Kind<T>, id: string): T | undefined {
+    return this.all(kind).get(id)
+  }
+
+  clear(except?: Kind<unknown>) {
+    for (const [number, held] of this.#kinds) if (number !== except?.number) held.clear()
+  }
+
+  put<T>({ number }: Kind<T>, id: string, value: T | undefined) {
+    let held = this.#kinds.get(number)
+    if (!held) {
+      held = new Map()
+      this.#kinds.set(number, held)
+    }
+    if (value === undefined) held.delete(id)
+    else held.set(id, value)
+  }
+}
+
+const nothing: ReadonlyMap<string, never> = new Map<string, never>()

@@ -1,0 +1,45 @@
+/** Passes on what pages signal to each other. */
+import { isInTimeout, presentRights } from '../model/community'
+import { placeOf } from '../model/kind'
+import { member } from '../model/rows'
+import { passSignals } from '../protocol/node_operations'
+import { largestSignal, type SignalKind, signalOf } from '../protocol/signals'
+import type { SignedIn } from './connection'
+import type { HomeNode } from './home_node'
+import { minuteMs } from './rates'
+import { demand, noChannel, refuse } from './rules'
+
+const mostAtOnce = 500
+/** Somebody who drags a piece sends twenty a second. */
+const signalsAMinute = 12_000
+const bytesAMinute = 256 * 1024 ** 2
+
+export const serveSignals = (node: HomeNode) => {
+  const { communities, news, rates } = node
+
+  /** People signal where they are themselves, and what they may do there now. */
+  const check = (scope: string, { right }: SignalKind<unknown>, { accountId }: SignedIn) => {
+    if (scope === accountId) return
+    const { communityId, channelId } = placeOf(scope)
+    const community = communities.find(communityId)
+    if (!community?.get(member, accountId)) return refuse('unknown community')
+    if (channelId === undefined) return
+    const rights = presentRights(community, channelId, accountId, Date.now())
+    if (rights & right) return
+    const timeout = "You're in a timeout in this community and can't write or react until it ends."
+    refuse(isInTimeout(community, accountId, Date.now()) ? timeout : noChannel)
+  }
+
+  node.serve(passSignals, ({ signals }, _connection, who) => {
+    const { accountId, deviceId } = who
+    const size = signals.reduce((all, { content }) => all + content.length, 0)
+    demand(signals.length <= mostAtOnce && signals.every(({ content }) => content.length <= largestSignal), 'too large')
+    rates.demand(`${accountId} signals`, signalsAMinute, minuteMs, 'too many requests; slow down', signals.length)
+    rates.demand(`${accountId} signal bytes`, bytesAMinute, minuteMs, 'too many requests; slow down', size)
+    return signals.map(({ number, scope, to, content }) => {
+      const kind = signalOf(number) ?? refuse('unsupported request')
+      check(scope, kind, who)
+      return news.signal({ number, scope, from: accountId, device: deviceId, content }, to)
+    })
+  })
+}

@@ -1,0 +1,30 @@
+/** Digests and signatures, worked out at once: within a change of the node nothing can be waited for. */
+import { createHash, createPublicKey, verify } from 'node:crypto'
+import { CoreError } from '../../src/core_bridge/native_core'
+import { idFromBytes } from '../model/ids'
+import { signedText, wrapping } from '../model/keys'
+import { type KnownProfile, profilePurpose, readProfile, type SignedProfile } from '../model/profile'
+import { type About, beginningOf } from '../model/rows'
+
+export const digestId = (content: string | Uint8Array) => idFromBytes(createHash('sha256').update(content).digest())
+
+export const communityIdOf = (known: Pick<About, 'kind' | 'seed'>) => digestId(beginningOf(known))
+
+const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint8Array, signature: Uint8Array) => {
+  try {
+    const der = Buffer.concat([Buffer.from(wrapping.publicEd25519, 'hex'), publicKey])
+    const key = createPublicKey({ key: der, format: 'der', type: 'spki' })
+    return verify(null, signedText(purpose, statement), key, signature)
+  } catch {
+    return false // not a key at all
+  }
+}
+
+/** Somebody's profile, checked; `id` is the account that signed it. */
+export const openProfile = (signed: SignedProfile): { readonly id: string; readonly known: KnownProfile } => {
+  const profile = readProfile(signed)
+  if (!isSigned(profile.accountKey, profilePurpose, signed.content, signed.signature)) {
+    throw new CoreError('no account document')
+  }
+  return { id: digestId(profile.accountKey), known: { ...signed, profile } }
+}

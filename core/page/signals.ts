@@ -1,0 +1,129 @@
+/** What pages say to each other in passing: features listen here, and send. */
+import { bytes, decode, encode, list, text } from '../../src/core_bridge/wire'
+import type { Community } from '../model/community'
+import { field, growing } from '../model/growing'
+import { placeOf } from '../model/kind'
+import { channel } from '../model/rows'
+import { passSignals, type Signal } from '../protocol/node_operations'
+import { type SignalKind, signalOf } from '../protocol/signals'
+import type { NodeClient } from './node_client'
+
+/** Where the rows of a channel have their kinds, signals have numbers beyond them: no box fits in another's place. */
+const firstKind = 1000
+
+const SealedSignal = growing({ keys: field(1, list(text)), box: field(2, bytes), signature: field(3, bytes) })
+
+export interface Received<T> {
+  readonly node: NodeClient
+  readonly scope: string
+  /** The account and device that sent it. */
+  readonly from: string
+  readonly device: string
+  readonly value: T
+}
+
+interface Waiting {
+  readonly kind: SignalKind<unknown>
+  readonly scope: string
+  readonly to: string
+  readonly content: Uint8Array
+  readonly answer: (reached: number) => void
+}
+
+export class Signals {
+  readonly #listeners = new Map<number, Set<(received: Received<unknown>) => void>>()
+  readonly #waiting = new Map<NodeClient, Waiting[]>()
+  /** What is sent first arrives first, however long sealing takes. */
+  readonly #last = new WeakMap<NodeClient, Promise<unknown>>()
+
+  /** Listens to a signal; the answer ends it. */
+  on<T>(kind: SignalKind<T>, act: (received: Received<T>) => void) {
+    const listener = (received: Received<unknown>) => act(received as Received<T>)
+    const listeners = this.#listeners.get(kind.number) ?? new Set()
+    this.#listeners.set(kind.number, listeners.add(listener))
+    return () => {
+      listeners.delete(listener)
+    }
+  }
+
+  /**
+   * Sends a signal to all who have a scope open at a node, or to one account or device among them. Those sent at the same
+   * moment share a request. Answers how many pages it reached: none while the node is away.
+   */
+  send<T>(node: NodeClient, kind: SignalKind<T>, scope: string, value: T, to = ''): Promise<number> {
+    const content = encode(kind.codec, value)
+    return new Promise((answer) => {
+      const waiting = this.#waiting.get(node) ?? []
+      waiting.push({ kind, scope, to, content, answer })
+      if (waiting.length > 1) return
+      this.#waiting.set(node, waiting)
+      const before = this.#last.get(node) ?? Promise.resolve()
+      this.#last.set(
+        node,
+        before.then(() => this.#flush(node)),
+      )
+    })
+  }
+
+  /** Takes what a node passed on. */
+  async take(node: NodeClient, signals: readonly Signal[]) {
+    for (const signal of signals) {
+      const { number, scope, from, device } = signal
+      const kind = signalOf(number)
+      const listeners = this.#listeners.get(number)
+      if (!kind || !listeners) continue
+      const content = await this.#open(node, kind, signal)
+      if (!content) continue
+      try {
+        const value = decode(kind.codec, content)
+        for (const listener of listeners) listener({ node, scope, from, device, value })
+      } catch (error) {
+        // whoever sent rubbish keeps nobody from the next signal
+        console.error(error)
+      }
+    }
+  }
+
+  async #flush(node: NodeClient) {
+    const waiting = this.#waiting.get(node) ?? []
+    this.#waiting.delete(node)
+    const sealed = await Promise.all(waiting.map((one) => this.#seal(node, one).catch(() => undefined)))
+    const ready = waiting.flatMap((one, i) => {
+      const content = sealed[i]
+      if (!content) one.answer(0)
+      return content ? { ...one, content } : []
+    })
+    if (ready.length === 0) return
+    const signals = ready.map(({ kind, scope, to, content }) => ({ number: kind.number, scope, to, content }))
+    node.call(passSignals, { signals }).then(
+      (reached) => {
+        for (const [i, { answer }] of ready.entries()) answer(reached[i] ?? 0)
+      },
+      () => {
+        for (const { answer } of ready) answer(0)
+      },
+    )
+  }
+
+  #place(community: Community, channelId: string, { number }: SignalKind<unknown>) {
+    return { community, channelId, kind: firstKind + number, id: '', belongsTo: '' }
+  }
+
+  /** The encrypted channel of a scope in which a signal is sealed. */
+  #sealedIn(node: NodeClient, kind: SignalKind<unknown>, scope: string) {
+    const { communityId, channelId } = placeOf(scope)
+    const community = node.copy.communities.get(communityId)
+    if (!kind.sealed || channelId === undefined || !community?.get(channel, channelId)?.encrypted) return undefined
+    return this.#place(community, channelId, kind)
+  }
+
+  async #seal(node: NodeClient, { kind, scope, content }: Waiting) {
+    const place = this.#sealedIn(node, kind, scope)
+    return place ? encode(SealedSignal, await node.sealInPassing(place, content)) : content
+  }
+
+  async #open(node: NodeClient, kind: SignalKind<unknown>, { scope, from, device, content }: Signal) {
+    const place = this.#sealedIn(node, kind, scope)
+    return place ? node.copy.sealing.open(place, from, device, decode(SealedSignal, content)) : content
+  }
+}

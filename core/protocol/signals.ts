@@ -1,0 +1,39 @@
+/**
+ * Signals are passed on and never stored: who types, who speaks, who calls, what moves on a table. A signal goes to those who
+ * have a scope open, or to one account or device among them.
+ */
+import { type Codec, nothing } from '../../src/core_bridge/wire'
+import { ChannelRight } from '../model/community'
+
+interface Options {
+  /** What its sender must be allowed at this moment, in a channel's scope; seeing the channel is enough otherwise. */
+  readonly right?: number
+  /** In encrypted channels it is sealed under the channel's key and signed by its device, as messages are. */
+  readonly sealed?: boolean
+}
+
+export interface SignalKind<T> extends Required<Options> {
+  readonly number: number
+  readonly codec: Codec<T>
+}
+
+const kinds = new Map<number, SignalKind<unknown>>()
+
+export const signalKind = <T>(
+  number: number,
+  codec: Codec<T>,
+  { right = ChannelRight.view, sealed = false }: Options = {},
+): SignalKind<T> => {
+  if (kinds.has(number)) throw new Error(`signal ${number} is declared twice`)
+  const declared = { number, codec, right, sealed }
+  kinds.set(number, declared as SignalKind<unknown>)
+  return declared
+}
+
+export const signalOf = (number: number) => kinds.get(number)
+
+/** A picture's piece fits; more goes in several. */
+export const largestSignal = 300 * 1024
+
+/** Told again and again while somebody writes. */
+export const typing = signalKind(1, nothing, { right: ChannelRight.send })
