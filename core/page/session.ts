@@ -3,7 +3,6 @@
 import { setIdle, setStatus } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { decode } from '../../src/core_bridge/wire'
-import { Lines } from '../features/feeds/lines'
 import type { Community } from '../model/community'
 import { channelScope, type Kind, kindOf } from '../model/kind'
 import { blocked, channel, chosenStatus, otherNode } from '../model/rows'
@@ -51,7 +50,6 @@ export class Session {
   readonly signals = new Signals()
   readonly kept: KeptFiles
   readonly files: SealedFiles
-  readonly lines = new Lines(this)
   readonly portraits = new Portraits(this)
   readonly following = new Following(this)
   /** Messages that came since they were last asked for. */

@@ -5,6 +5,7 @@
 
 import { LineView, type ReactionView, type ReplyView } from '../../../src/core_bridge/core'
 import { encode } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
 import { ChannelRight, mayInChannel, mayPin, presentRights } from '../../model/community'
 import type { Reacted, Said } from '../../model/opened_message'
 import type { ChannelCopy } from '../../page/channel_copy'
@@ -30,7 +31,7 @@ interface Kept extends BuiltLine {
 const same = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((one, i) => one === b[i])
 
-export class Lines {
+class Lines {
   /** An edited message is another object, and so gets a new line. */
   readonly #kept = new WeakMap<Said, Kept>()
 
@@ -155,3 +156,5 @@ export class Lines {
     }
   }
 }
+
+export const linesOf = part((session: Session) => new Lines(session))

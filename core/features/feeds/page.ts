@@ -11,7 +11,7 @@ import { toldText } from '../../page/records/attached'
 import { nameIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { callsMe, communityName, communityView, inOrder, isUnread } from './communities'
-import type { BuiltLine } from './lines'
+import { type BuiltLine, linesOf } from './lines'
 import { memberViews, moderationView } from './members'
 
 /** A value that is there in the bytes it travels in. */
@@ -50,7 +50,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
       const said = channel.latest(count)
       const answered = said.map(({ content }) => content.replyBorn)
       await session.inTime(communityId, node.copySingle(channel, answered))
-      return linesAnswer(session.lines.build(channel, said), token)
+      return linesAnswer(linesOf(session).build(channel, said), token)
     },
   )
 
@@ -61,7 +61,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
       await session.inTime(communityId, node.copyBackTo(channel, threadId))
       const root = channel.get(threadId)
       const said = [...(root ? [root] : []), ...channel.thread(threadId)]
-      return linesAnswer(session.lines.build(channel, said), token)
+      return linesAnswer(linesOf(session).build(channel, said), token)
     },
   )
 

@@ -3,6 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
+import { linesOf } from '../feeds/lines'
 import { pin } from './model'
 
 export const servePins = (table: OperationTable<Session>) => {
@@ -15,7 +16,7 @@ export const servePins = (table: OperationTable<Session>) => {
     await session.inTime(communityId, node.copySingle(channel, births))
     return pins.map(([messageId, { by, at }]) => {
       const said = channel.get(messageId)
-      const line = said && session.lines.view(channel, said)
+      const line = said && linesOf(session).view(channel, said)
       return { messageId, pinnedBy: session.nameOf(communityId, by), pinnedAt: session.shownTime(at), line }
     })
   })
