@@ -1,6 +1,5 @@
 /** What the host does for its page. */
 import { join } from 'node:path'
-import { CoreError } from '../src/core_bridge/native_core'
 import { OperationTable } from '../src/core_bridge/serve'
 import * as host from '../src/platform/host_operations'
 import type { DeviceStore } from './device_store'
@@ -30,7 +29,7 @@ export const hostOperations = (dataDirectory: string, store: DeviceStore) => {
   const table = new OperationTable()
   const opened = new OpenedFiles(dataDirectory)
   table.serve(host.writeStartFile, ({ name, content }) => {
-    if (!startFiles.has(name)) throw new CoreError('not a start-up file')
+    if (!startFiles.has(name)) throw new Error('not a start-up file')
     replaceFile(join(dataDirectory, name), content)
   })
   table.serve(host.openAddress, ({ address }) => openAddress(address))

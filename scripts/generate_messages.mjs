@@ -174,3 +174,17 @@ write(
   ],
   nodeTarget,
 )
+
+/** A text as a type: "{name}" stands for any text. */
+const textType = (text) =>
+  `\`${text
+    .replace(/[\\`]|\$(?=\{)/g, '\\$&')
+    .replaceAll('\n', '\\n')
+    .replace(/\{\w+\}/g, `\${string}`)}\``
+
+write('errors.ts', [
+  '/** Every error that can be translated, as its English text. */',
+  'export type KnownError =',
+  ...read(join(source, 'error_catalog.json')).map(({ text }) => `  | ${textType(text)}`),
+  ...pageMessages.filter(({ error }) => error).map(({ name }) => `  | ${textType(english[name])}`),
+])

@@ -37,7 +37,7 @@ test('a change that is refused half-way leaves no trace, and those beside it sta
     node.changes.make(() => {
       found('old', 'renamed')
       found('second')
-      throw new CoreError('refused')
+      throw new CoreError('no such message')
     }),
     node.changes.make(() => found('third')),
   ])

@@ -14,10 +14,10 @@ test.each([
 ])('whoever did too much goes on %s', (_when, change) => {
   const rates = new Rates(true)
   const slowMode = new SlowMode()
-  const ask = () => rates.demand('anna asks', 2, minuteMs, 'too many')
+  const ask = () => rates.demand('anna asks', 2, minuteMs, 'too many keys')
   ask()
   ask()
-  expect(ask).toThrow('too many')
+  expect(ask).toThrow('too many keys')
   expect(slowMode.take('anna', 'first', minuteMs)).toBe(0)
   expect(slowMode.take('anna', 'first', minuteMs)).toBe(0)
   expect(slowMode.take('anna', 'second', minuteMs)).toBe(minuteMs)

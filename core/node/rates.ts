@@ -1,4 +1,5 @@
 /** How much one account may do in a while, and how often. Nobody waits longer because the computer's clock was put back. */
+import type { Refusal } from '../../src/core_bridge/native_core'
 import { demand } from './rules'
 
 export const minuteMs = 60_000
@@ -19,7 +20,7 @@ export class Rates {
   constructor(private readonly areLimited: boolean) {}
 
   /** Counts something once more, or so many times, and refuses it when that is more than allowed. */
-  demand(what: string, most: number, perMs: number, refusal: string, count = 1) {
+  demand(what: string, most: number, perMs: number, refusal: Refusal, count = 1) {
     if (!this.areLimited) return
     const now = Date.now()
     const spent = this.#spent.get(what)

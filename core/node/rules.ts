@@ -1,18 +1,18 @@
 /** Refusals. They use the catalogue's English texts, so that people read them in their own language. */
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, type Refusal } from '../../src/core_bridge/native_core'
 import { type Community, may, type Permission } from '../model/community'
 import { member } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { SignedIn } from './connection'
 
-export const refuse = (message: string): never => {
+export const refuse = (message: Refusal): never => {
   throw new CoreError(message)
 }
 
 const noPermission = "You don't have the permission for that."
 export const noChannel = 'That channel no longer exists.'
 
-export const demand = (allowed: boolean, otherwise = noPermission) => {
+export const demand = (allowed: boolean, otherwise: Refusal = noPermission) => {
   if (!allowed) refuse(otherwise)
 }
 
@@ -36,7 +36,7 @@ export const managed = (communities: Known, communityId: string, who: SignedIn, 
 }
 
 /** A name without blanks around it, within its length. */
-export const checkedName = (name: string, most: number, refusal: string) => {
+export const checkedName = (name: string, most: number, refusal: Refusal) => {
   const trimmed = name.trim()
   demand(trimmed !== '' && trimmed.length <= most, refusal)
   return trimmed

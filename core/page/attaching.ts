@@ -1,6 +1,6 @@
 /** What a person adds to a message, checked and made ready to go with it. */
 import type { GifItemView, LinkPreviewView, NewFileView } from '../../src/core_bridge/core'
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, type Refusal } from '../../src/core_bridge/native_core'
 import { readPictureHeader } from '../../src/platform/picture_header'
 import type { Attached, AttachedPicture, AttachedVoice, Gif, LinkCard } from '../model/attached'
 import { ChannelRight, presentRights } from '../model/community'
@@ -22,7 +22,7 @@ const inMessages: PictureNeeds = {
   tooBig: "That image can't be made small enough.",
 }
 
-export const demandAttaching = (session: Session, { community, channel }: ChannelPlace, refusal: string) => {
+export const demandAttaching = (session: Session, { community, channel }: ChannelPlace, refusal: Refusal) => {
   const rights = presentRights(community, channel.channelId, session.me, session.now)
   if ((rights & ChannelRight.attach) === 0) throw new CoreError(refusal)
 }

@@ -8,10 +8,11 @@ const needs: PictureNeeds = {
   mostWidth: 800,
   mostHeight: 800,
   mostBytes: 100_000,
-  unreadable: 'no picture',
-  tooBig: 'too big',
+  unreadable: 'bad picture',
+  tooBig: 'too large',
 }
-const emoji = { ...needs, mostWidth: 128, mostHeight: 128, square: 'whole', mostFrames: 300 } as const
+const longest = { frames: 300, refusal: 'too many files at once' } as const
+const emoji = { ...needs, mostWidth: 128, mostHeight: 128, square: 'whole', longest } as const
 
 /** Says that the camera was held upright, and where. */
 const photoData = new Uint8Array([
@@ -64,7 +65,8 @@ test('a moving picture still moves when it is made to fit', async () => {
     repetitionCount: Number.POSITIVE_INFINITY,
   })
   expect(readPictureHeader(await stillOf(content))?.mayMove).toBe(false)
-  await expect(fitPicture(blinkingGif(), { ...emoji, mostFrames: 1 })).rejects.toThrow('too long: at most 1 frames')
+  const short = { ...emoji, longest: { ...longest, frames: 1 } }
+  await expect(fitPicture(blinkingGif(), short)).rejects.toThrow(longest.refusal)
 })
 
 test('an emoji is square, with its whole picture in the middle', async () => {
@@ -81,12 +83,12 @@ test('a picture that claims to be huge is not decoded, and anything else is no p
   const huge = await drawPicture(10, 10)
   new DataView(huge.buffer).setUint32(16, 60_000)
   new DataView(huge.buffer).setUint32(20, 60_000)
-  await expect(fitPicture(huge, needs)).rejects.toThrow('too big')
+  await expect(fitPicture(huge, needs)).rejects.toThrow('too large')
   const hugeGif = blinkingGif()
   new DataView(hugeGif.buffer).setUint16(6, 8000, true)
   new DataView(hugeGif.buffer).setUint16(8, 8000, true)
-  await expect(fitPicture(hugeGif, needs)).rejects.toThrow('too big')
-  await expect(fitPicture(new TextEncoder().encode('<svg/>'), needs)).rejects.toThrow('no picture')
+  await expect(fitPicture(hugeGif, needs)).rejects.toThrow('too large')
+  await expect(fitPicture(new TextEncoder().encode('<svg/>'), needs)).rejects.toThrow('bad picture')
   const cutOff = (await drawPicture(900, 900)).slice(0, 200)
-  await expect(fitPicture(cutOff, needs)).rejects.toThrow('no picture')
+  await expect(fitPicture(cutOff, needs)).rejects.toThrow('bad picture')
 })

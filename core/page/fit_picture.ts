@@ -2,7 +2,7 @@
  * Makes pictures as small as the place that they are for wants them. What fits goes as it is, unless it may tell more than it
  * shows, such as where a photo was taken. Sizes are checked before anything is decoded.
  */
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, type Refusal } from '../../src/core_bridge/native_core'
 import { canBeDecoded, type PictureHeader, readPictureHeader } from '../../src/platform/picture_header'
 import { animatedWebp, type Frame } from './animated_webp'
 
@@ -12,11 +12,11 @@ export interface PictureNeeds {
   readonly mostBytes: number
   /** Square: with empty margins, or cut to size. */
   readonly square?: 'whole' | 'cut'
-  /** Moving pictures with more are refused; without a number, long ones skip some. */
-  readonly mostFrames?: number
+  /** Moving pictures with more frames are refused; otherwise long ones skip some. */
+  readonly longest?: { readonly frames: number; readonly refusal: Refusal }
   /** Shown where it isn't a picture, and where it can't be made small enough. */
-  readonly unreadable: string
-  readonly tooBig: string
+  readonly unreadable: Refusal
+  readonly tooBig: Refusal
 }
 
 interface FittedPicture {
@@ -135,10 +135,8 @@ const fitMoving = async (
     await decoder.completed
     const { frameCount = 1, repetitionCount = 0 } = decoder.tracks.selectedTrack ?? {}
     if (frameCount === 1) return undefined
-    if (needs.mostFrames !== undefined && frameCount > needs.mostFrames) {
-      throw new CoreError(`The animation is too long: at most ${needs.mostFrames} frames.`)
-    }
-    const step = needs.mostFrames === undefined ? Math.ceil(frameCount / mostFramesKept) : 1
+    if (needs.longest && frameCount > needs.longest.frames) throw new CoreError(needs.longest.refusal)
+    const step = needs.longest ? 1 : Math.ceil(frameCount / mostFramesKept)
     const repeats = Number.isFinite(repetitionCount) ? repetitionCount + 1 : 0
     for (let scale = 1; ; ) {
       const size = sizeFor(header, needs, scale)
@@ -163,7 +161,7 @@ export const fitPicture = async (content: Uint8Array, needs: PictureNeeds): Prom
     height <= needs.mostHeight &&
     content.length <= needs.mostBytes &&
     (!needs.square || width === height)
-  const isChecked = !mayMove || needs.mostFrames === undefined
+  const isChecked = !mayMove || !needs.longest
   // photos may be stored lying on their side
   if (fits && isChecked && kind !== 'jpeg' && !hasMetadata(content)) return { content, width, height }
   if (!canBeDecoded(header)) throw new CoreError(needs.tooBig)

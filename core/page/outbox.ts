@@ -106,7 +106,7 @@ export class Outbox {
       await this.discard(entry.localId)
       if (entry.localId === localId) return
     }
-    if (this.#queued.has(localId)) throw new CoreError(this.#queued.get(localId)?.error ?? 'no such message')
+    if (this.#queued.has(localId)) throw CoreError.told(this.#queued.get(localId)?.error ?? 'no such message')
   }
 
   async #deliver(entry: Queued): Promise<void> {

@@ -2,7 +2,7 @@
  * Operations over a WebSocket, declared like those of the core: the page asks its host and home nodes through one link
  * each. A question is its number, the operation and the arguments; its answer may come in any order.
  */
-import { CoreError, messageOf } from './native_core'
+import { CoreError, messageOf, type Refusal } from './native_core'
 import { Action, decodeReply, type Operation } from './operations'
 import { timed } from './trace'
 import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer } from './wire'
@@ -57,7 +57,7 @@ export class Link {
   static open(socket: LinkSocket, address: string, timeoutMs = 10_000) {
     socket.binaryType = 'arraybuffer'
     return new Promise<Link>((resolve, reject) => {
-      const fail = (message: string) => {
+      const fail = (message: Refusal) => {
         clearTimeout(timer)
         socket.onopen = socket.onclose = socket.onerror = null
         // a socket that is closed while it connects still reports its failure

@@ -1,4 +1,14 @@
 /** The application's single way to its core: connected once at start-up, asked by every operation. */
+import type { KnownError } from '../l10n/gen/errors'
+
+/** By the first words of these the application knows what to do. */
+type Signalled =
+  | 'DEVICE_REMOVED: this device was removed from the account'
+  | 'KEY_UNAVAILABLE: bad device key'
+  | 'KEY_UNAVAILABLE: no keys'
+  | 'unsupported request'
+
+export type Refusal = KnownError | Signalled
 
 export interface CoreLibrary {
   readonly contentHash: number
@@ -8,9 +18,24 @@ export interface CoreLibrary {
   listen(operation: number, post: (message: Uint8Array) => void): () => void
 }
 
-/** The core refused an operation; `message` is its English text, which `errorText` translates. */
+/**
+ * The core refused an operation; `message` is its English text, which `errorText` translates. Whoever refuses can use only
+ * the catalogue's texts: others would be read in English everywhere.
+ */
 export class CoreError extends Error {
   override readonly name = 'CoreError'
+
+  constructor(message?: Refusal) {
+    super(message)
+  }
+
+  /** As another side said it, whatever that is. */
+  static told(message: string) {
+    const error = new CoreError()
+    error.message = message
+    return error
+  }
+
   override toString() {
     return `CoreError(${this.message})`
   }

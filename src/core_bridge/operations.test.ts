@@ -32,7 +32,7 @@ test('each kind of reply reaches the caller as what it is', async () => {
     return core.getSetting({ key: 'k' }).catch((error: unknown) => error)
   }
   expect(await ask(said(Action.data, 'v'))).toBe('v')
-  expect(await ask(said(Action.error, 'no\nCaused by:'))).toEqual(new CoreError('no\nCaused by:'))
+  expect(await ask(said(Action.error, 'no\nCaused by:'))).toEqual(CoreError.told('no\nCaused by:'))
   expect(await ask(said(Action.panic, 'broken'))).toEqual(new CorePanic('broken'))
   expect(String(await ask([7]))).toContain('Unsupported message (action=7)')
   expect(await ask([Action.data, 9, 0, 0, 0])).toBeInstanceOf(RangeError)
@@ -59,7 +59,7 @@ test('a stream ends with its first error and then says nothing more', () => {
   post(Uint8Array.from(said(Action.data, 'status')))
   post(Uint8Array.from(said(Action.error, 'gone')))
   post(Uint8Array.from(said(Action.data, 'late')))
-  expect(heard).toEqual(['status', new CoreError('gone')])
+  expect(heard).toEqual(['status', CoreError.told('gone')])
   expect(stopped).toBe(1)
 })
 

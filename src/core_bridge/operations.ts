@@ -66,7 +66,7 @@ export const decodeReply = <R>(
       return decode(result, payload)
     case Action.error:
       if (!fails) throw new Error(`an error reply for an operation that has none: ${reply.join(' ')}`)
-      throw new CoreError(decode(text, payload))
+      throw CoreError.told(decode(text, payload))
     case Action.end:
       throw new Error('the stream has ended')
     case Action.panic:

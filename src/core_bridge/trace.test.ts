@@ -19,7 +19,7 @@ const tableOf = (getSetting: () => string) => {
 test('a fault names its operation and where it happened, a refusal nothing, and a storm of faults fills no disk', async () => {
   const print = vi.spyOn(console, 'error').mockImplementation(() => {})
   await tableOf(() => {
-    throw new CoreError('no')
+    throw new CoreError('no such message')
   })()
   expect(print).not.toHaveBeenCalled()
 

@@ -25,12 +25,12 @@ test.each([
   ],
   ['delivery failed: no such message', 'Delivery failed: no such message'],
 ])('"%s" reads "%s"', (message, shown) => {
-  expect(errorText(new CoreError(message))).toBe(shown)
+  expect(errorText(CoreError.told(message))).toBe(shown)
 })
 
 test('causes keep their places and are translated line by line', async () => {
   await speak('de')
-  const error = new CoreError('no address\n\nCaused by:\n    0: no such message  \n    1: something new')
+  const error = CoreError.told('no address\n\nCaused by:\n    0: no such message  \n    1: something new')
   expect(errorText(error).split('\n')).toEqual([
     'Keine Adresse',
     '',
@@ -41,7 +41,7 @@ test('causes keep their places and are translated line by line', async () => {
 })
 
 test('a code word of a node stands before what the catalogue lacks, in every language but English', async () => {
-  const error = new CoreError('NotFound: something new')
+  const error = CoreError.told('NotFound: something new')
   expect(errorText(error)).toBe('Something new')
   await speak('en_GB')
   expect(errorText(error)).toMatch(/^.+ \(something new\)$/)
@@ -77,6 +77,6 @@ test('a Turkish text begins with the dotted capital', async () => {
 
 test('long texts and deep nesting from strangers are cut', () => {
   const nested = 'delivery failed: '.repeat(200)
-  expect(errorText(new CoreError(nested)).length).toBeLessThanOrEqual(2000)
-  expect(errorText(new CoreError(`${'='.repeat(590)}: not`)).length).toBe(595)
+  expect(errorText(CoreError.told(nested)).length).toBeLessThanOrEqual(2000)
+  expect(errorText(CoreError.told(`${'='.repeat(590)}: not`)).length).toBe(595)
 })

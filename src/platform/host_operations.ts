@@ -47,7 +47,7 @@ export const storeRange = remoteOperation(
 )
 
 /** Refuses what would need more room than there is. */
-export const diskFull = 'the disk is full'
+export const diskFull = "This device's disk is full. Make some room so that Velwyn can store what is new."
 
 /** Erases the ranges, then writes the changes (an absent value erases its key), all or nothing. */
 export const storeWrite = remoteOperation(

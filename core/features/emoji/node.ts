@@ -36,7 +36,7 @@ export const serveEmoji = (node: HomeNode) => {
     const id = randomId()
     const item = { kind, name, animated: checkEmoji(kind, bytes), fileId: randomId() }
     const alike = [...items.values()].filter((other) => isAlike(item, other))
-    demand(alike.length < mostOfAKind, `A community can have at most ${mostOfAKind} of these.`)
+    demand(alike.length < mostOfAKind, 'A community can have at most 50 of each kind. Remove one first.')
     files.put({ id: item.fileId, communityId, channelId: '', accountId: who.accountId, belongsTo: id }, bytes)
     rows.put(communityId, emoji, id, item)
     return id

@@ -1,7 +1,7 @@
 /** A community's own emoji, stickers and sounds, and its picture. */
 
 import * as core from '../../../src/core_bridge/core'
-import { CoreError } from '../../../src/core_bridge/native_core'
+import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { splitFileName } from '../../../src/platform/file_name'
 import { may } from '../../model/community'
@@ -41,7 +41,7 @@ const fetchOwn = async ({ kept }: Session, node: NodeClient, fileId: string) => 
   return content
 }
 
-const fetchItem = (session: Session, communityId: string, itemId: string, gone: string) => {
+const fetchItem = (session: Session, communityId: string, itemId: string, gone: Refusal) => {
   const { node, community } = session.community(communityId)
   const item = community.get(emoji, itemId)
   if (!item) throw new CoreError(gone)
@@ -91,7 +91,7 @@ export const serveEmoji = (table: OperationTable<Session>) => {
       mostHeight: side,
       mostBytes,
       square: 'whole',
-      mostFrames: 300,
+      longest: { frames: 300, refusal: 'The animation is too long: at most 300 frames.' },
       unreadable: unreadablePicture,
       tooBig: `The file is too big, even made smaller: at most ${mostBytes / 1024} KB.`,
     })

@@ -5,14 +5,20 @@
 import type { LinkPreviewView } from '../../../src/core_bridge/core'
 import { fetchPublic } from '../../../src/platform/host_operations'
 import { isHarmlessPicture } from '../../../src/platform/picture_header'
-import { fitPicture } from '../../page/fit_picture'
+import { fitPicture, type PictureNeeds } from '../../page/fit_picture'
 import type { CallHost } from '../../page/store'
 
 /** The head of a page comes first. */
 const mostOfPage = 512 * 1024
 const mostOfPicture = 5 * 1024 ** 2
 
-const pictureNeeds = { mostWidth: 720, mostHeight: 400, mostBytes: 100 * 1024, unreadable: '', tooBig: '' }
+const pictureNeeds: PictureNeeds = {
+  mostWidth: 720,
+  mostHeight: 400,
+  mostBytes: 100 * 1024,
+  unreadable: 'bad picture',
+  tooBig: 'The link preview is too big.',
+}
 
 const latin1 = new TextDecoder('latin1')
 

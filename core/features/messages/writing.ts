@@ -1,4 +1,5 @@
 /** What people, and bots, write: messages, replies in threads, reactions and votes, and what becomes of them. */
+import type { Refusal } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { isAttaching } from '../../model/attached'
@@ -48,7 +49,7 @@ export const findMessage = ({ rows }: HomeNode, scope: string, id: string) => {
   return undefined
 }
 
-const demandRight = ({ community, channelId }: Seen, { accountId }: SignedIn, right: number, refusal: string) => {
+const demandRight = ({ community, channelId }: Seen, { accountId }: SignedIn, right: number, refusal: Refusal) => {
   const now = Date.now()
   if (presentRights(community, channelId, accountId, now) & right) return
   const timeout = "You're in a timeout in this community and can't write or react until it ends."

@@ -1,10 +1,10 @@
 /** What a person wants to do at a table. The table decides whether it happens. */
-import { CoreError } from '../../core_bridge/native_core'
+import { CoreError, type Refusal } from '../../core_bridge/native_core'
 import { type Form, filledText, flag, list, place, shape, tagged, text, type Value, whole } from './json'
 import { cellSet, Layer } from './objects'
 
 /** A word that must be known: no other is done in place of what somebody asked. */
-const oneOf = <W extends string>(words: readonly W[], refusal: (asked: string) => string): Form<W> => ({
+const oneOf = <W extends string>(words: readonly W[], refusal: (asked: string) => Refusal): Form<W> => ({
   read(value) {
     const known = words.find((one) => one === value)
     if (known === undefined) throw new CoreError(refusal(String(value).slice(0, 100)))

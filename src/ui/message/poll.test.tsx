@@ -48,7 +48,7 @@ test('a vote that fails is said, and can be tried again', async () => {
 test('a new poll has two to ten answers; one that is refused keeps what was written', async () => {
   const fake = connectFakeCore({
     sendPoll: ({ question }) => {
-      if (question === '') throw new CoreError('a poll needs a question')
+      if (question === '') throw new CoreError('A poll needs a question and 2 to 10 alternatives.')
     },
   })
   draw(null)
