@@ -17,7 +17,11 @@ export default defineConfig(({ mode }) =>
           target: 'node20',
           minify: false,
           rolldownOptions: {
-            input: { 'host/main': 'host/main.ts', 'node/main': 'core/node/main.ts' },
+            input: {
+              'host/main': 'host/main.ts',
+              'host/keychain': 'host/keychain_process.ts',
+              'node/main': 'core/node/main.ts',
+            },
             output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name].js' },
           },
         },

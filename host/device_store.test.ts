@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DeviceStore } from './device_store'
+import type { Keychain } from './keychain'
 
 let folder: string
 let store: DeviceStore
@@ -21,37 +22,51 @@ const bytes = (text: string) => new TextEncoder().encode(text)
 const text = (value: Uint8Array | undefined) => value && new TextDecoder().decode(value)
 const put = (key: string, value: string) => ({ key, value: bytes(value) })
 
-const reopen = () => {
-  store.close()
-  store = new DeviceStore(folder)
+/** A keychain that is there only when it is `open`. */
+class TestKeychain {
+  readonly secrets = new Map<string, Uint8Array>()
+  open = true
+
+  readonly ask: Keychain = async (request) => {
+    if (!this.open) return undefined
+    if (request.does === 'keep') this.secrets.set(request.name, request.secret)
+    if (request.does === 'forget') this.secrets.delete(request.name)
+    return this.secrets.get(request.name)
+  }
 }
 
-test('values come back in the order of their keys, and the file holds none of them', () => {
-  store.write(
+const reopen = (keychain?: Keychain) => {
+  store.close()
+  store = new DeviceStore(folder, keychain)
+}
+
+const everyByte = () => readdirSync(folder).map((file) => readFileSync(join(folder, file)).toString('latin1'))
+
+test('values come back in the order of their keys, and no file holds any of them', async () => {
+  await store.write(
     [put('m/2', 'second secret'), put('m/1', 'first secret'), put('m/3', 'third secret'), put('n', 'other')],
     [],
   )
   reopen()
-  const found = store.range({ from: 'm/', to: 'm0', limit: 2, backwards: true })
+  const found = await store.range({ from: 'm/', to: 'm0', limit: 2, backwards: true })
   expect(found.map(({ key, value }) => [key, text(value)])).toEqual([
     ['m/3', 'third secret'],
     ['m/2', 'second secret'],
   ])
-  for (const file of ['store.db', 'store.db-wal'])
-    expect(readFileSync(join(folder, file), 'latin1')).not.toContain('secret')
+  expect(everyByte().join()).not.toContain('secret')
 })
 
-test('a write that fails in the middle changes nothing', () => {
-  store.write([put('a', 'before')], [])
+test('a write that fails in the middle changes nothing', async () => {
+  await store.write([put('a', 'before')], [])
   const broken = [put('a', 'after'), { key: null as unknown as string, value: bytes('x') }]
-  expect(() => store.write(broken, [{ from: 'a', to: 'b' }])).toThrow()
-  expect(store.read(['a']).map(text)).toEqual(['before'])
+  await expect(store.write(broken, [{ from: 'a', to: 'b' }])).rejects.toThrow()
+  expect((await store.read(['a'])).map(text)).toEqual(['before'])
 })
 
-test('a lost or damaged key locks the store; only the right secret opens it again', () => {
+test('a lost or damaged key locks the store; only the right secret opens it again', async () => {
   const secret = new Uint8Array(32).fill(1)
-  store.write([put('account', 'Ada')], [])
-  store.keepLockedCopy(secret)
+  await store.write([put('account', 'Ada')], [])
+  await store.key.keepLockedCopy(secret)
   for (const damage of [
     () => rmSync(join(folder, 'device.key')),
     () => writeFileSync(join(folder, 'device.key'), 'half'),
@@ -59,10 +74,58 @@ test('a lost or damaged key locks the store; only the right secret opens it agai
     damage()
     reopen()
     expect(store.hasAccount).toBe(true)
-    expect(() => store.read(['account'])).toThrow('KEY_UNAVAILABLE')
-    expect(() => store.write([put('account', 'Eve')], [])).toThrow('KEY_UNAVAILABLE')
-    expect(() => store.unlock(new Uint8Array(32))).toThrow("These words don't unlock the account on this computer.")
-    store.unlock(secret)
-    expect(store.read(['account']).map(text)).toEqual(['Ada'])
+    await expect(store.read(['account'])).rejects.toThrow('KEY_UNAVAILABLE')
+    await expect(store.write([put('account', 'Eve')], [])).rejects.toThrow('KEY_UNAVAILABLE')
+    const wrong = store.key.unlock(new Uint8Array(32))
+    await expect(wrong).rejects.toThrow("These words don't unlock the account on this computer.")
+    await store.key.unlock(secret)
+    expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
   }
+})
+
+test('a keychain takes the key as soon as there is one; who copies the folder without it needs the words', async () => {
+  const secret = new Uint8Array(32).fill(1)
+  const keychain = new TestKeychain()
+  await store.write([put('account', 'Ada')], [])
+  await store.key.keepLockedCopy(secret)
+  expect(await store.key.place()).toBe('file')
+
+  reopen(keychain.ask)
+  await store.read(['account'])
+  await expect.poll(() => store.key.place()).toBe('keychain')
+  const [key = bytes('none')] = keychain.secrets.values()
+  for (const content of everyByte()) expect(content).not.toContain(Buffer.from(key).toString('latin1'))
+
+  keychain.open = false
+  reopen(keychain.ask)
+  await expect(store.read(['account'])).rejects.toThrow('KEY_UNAVAILABLE')
+  keychain.open = true
+  expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
+
+  reopen()
+  await expect(store.read(['account'])).rejects.toThrow('KEY_UNAVAILABLE')
+  await store.key.unlock(secret)
+  expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
+
+  reopen(keychain.ask)
+  await expect.poll(() => store.key.place()).toBe('keychain')
+  store.erase()
+  expect(keychain.secrets.size).toBe(0)
+})
+
+test('a prompt that nobody answers holds no new account up; its answer counts whenever it comes', async () => {
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  const keychain = new TestKeychain()
+  reopen(async (request) => {
+    await answered
+    return keychain.ask(request)
+  })
+  await store.write([put('account', 'Ada')], [])
+  expect(await store.key.place()).toBe('file')
+  answer()
+  await expect.poll(() => store.key.place()).toBe('keychain')
+  expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
 })

@@ -2,71 +2,80 @@
  * The device's store for the page half of the core: one SQLite file whose values are encrypted with the device's key.
  * Keys are ids and numbers and stay readable, so that ranges can be read in order.
  */
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { CoreError } from '../src/core_bridge/native_core'
 import { diskFull, type KeyRange, type StoredChange, type StoredValue } from '../src/platform/host_operations'
-import { replaceFile } from './system/files'
+import { DeviceKey } from './device_key'
+import { type Keychain, noKeychain } from './keychain'
+import { seal, unseal } from './seal'
 import { isDiskFull, Reserve } from './system/reserve'
 
 const schemaVersion = 1
-const nonceLength = 12
-const tagLength = 16
 const emptyPagesKept = 5000
 /** So many at once need less room than the reserve has. */
 const pagesGivenBackAtOnce = 500
 
-const seal = (key: Uint8Array, name: string, value: Uint8Array) => {
-  const nonce = randomBytes(nonceLength)
-  const cipher = createCipheriv('aes-256-gcm', key, nonce).setAAD(Buffer.from(name))
-  return Buffer.concat([nonce, cipher.update(value), cipher.final(), cipher.getAuthTag()])
-}
-
-const unseal = (key: Uint8Array, name: string, sealed: Buffer) => {
-  const end = sealed.length - tagLength
-  const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(0, nonceLength))
-    .setAAD(Buffer.from(name))
-    .setAuthTag(sealed.subarray(end))
-  return Buffer.concat([decipher.update(sealed.subarray(nonceLength, end)), decipher.final()])
+const open = (deviceKey: Uint8Array, key: string, sealed: Buffer) => {
+  try {
+    return unseal(deviceKey, key, sealed)
+  } catch {
+    throw new CoreError('KEY_UNAVAILABLE: bad device key')
+  }
 }
 
 export class DeviceStore {
   readonly #directory: string
   readonly #reserve: Reserve
   #database: Database.Database
-  #key: Uint8Array | undefined
+  #key: DeviceKey
 
-  constructor(dataDirectory: string) {
+  constructor(
+    dataDirectory: string,
+    private readonly keychain: Keychain = noKeychain,
+  ) {
     this.#directory = dataDirectory
     this.#reserve = new Reserve(dataDirectory)
     this.#database = this.#openDatabase()
+    this.#key = this.#findKey()
   }
 
   get hasAccount() {
     return this.#database.prepare('SELECT 1 FROM entries WHERE key = ?').get('account') !== undefined
   }
 
-  read(keys: readonly string[]) {
+  /** The key of everything in it, which can be lost and brought back. */
+  get key() {
+    return this.#key
+  }
+
+  async read(keys: readonly string[]) {
+    const deviceKey = await this.#key.get()
     const find = this.#database.prepare<[string], { value: Buffer }>('SELECT value FROM entries WHERE key = ?')
     return keys.map((key) => {
       const found = find.get(key)
-      return found && this.#open(key, found.value)
+      return found && open(deviceKey, key, found.value)
     })
   }
 
-  range({ from, to, limit, backwards }: KeyRange & { limit: number; backwards: boolean }): StoredValue[] {
+  async range({
+    from,
+    to,
+    limit,
+    backwards,
+  }: KeyRange & { limit: number; backwards: boolean }): Promise<StoredValue[]> {
+    const deviceKey = await this.#key.get()
     const rows = this.#database
       .prepare<[string, string, number], { key: string; value: Buffer }>(
         `SELECT key, value FROM entries WHERE key >= ? AND key < ? ORDER BY key ${backwards ? 'DESC' : 'ASC'} LIMIT ?`,
       )
       .all(from, to, limit)
-    return rows.map(({ key, value }) => ({ key, value: this.#open(key, value) }))
+    return rows.map(({ key, value }) => ({ key, value: open(deviceKey, key, value) }))
   }
 
-  write(changes: readonly StoredChange[], erased: readonly KeyRange[]) {
-    const deviceKey = this.#deviceKey()
+  async write(changes: readonly StoredChange[], erased: readonly KeyRange[]) {
+    const deviceKey = await this.#key.get()
     const erase = this.#database.prepare('DELETE FROM entries WHERE key >= ? AND key < ?')
     const remove = this.#database.prepare('DELETE FROM entries WHERE key = ?')
     const put = this.#database.prepare(
@@ -88,22 +97,6 @@ export class DeviceStore {
     }
   }
 
-  keepLockedCopy(secret: Uint8Array) {
-    replaceFile(this.#copyPath, seal(secret, 'device.key', this.#deviceKey()))
-  }
-
-  unlock(secret: Uint8Array) {
-    if (!existsSync(this.#copyPath)) throw new CoreError('there is no locked key copy')
-    let key: Uint8Array
-    try {
-      key = unseal(secret, 'device.key', readFileSync(this.#copyPath))
-    } catch {
-      throw new CoreError("These words don't unlock the account on this computer.")
-    }
-    replaceFile(this.#keyPath, key)
-    this.#key = key
-  }
-
   /** What its content takes on the disk. Where much has been erased, the disk gets it back first. */
   size() {
     const read = (name: string) => this.#database.pragma(name, { simple: true }) as number
@@ -123,21 +116,17 @@ export class DeviceStore {
     this.#database.close()
     for (const name of ['store.db', 'store.db-wal', 'store.db-shm'])
       rmSync(join(this.#directory, name), { force: true })
-    for (const path of [this.#keyPath, this.#copyPath]) rmSync(path, { force: true })
-    this.#key = undefined
+    this.#key.erase()
     this.#database = this.#openDatabase()
+    this.#key = this.#findKey()
   }
 
   close() {
     this.#database.close()
   }
 
-  get #keyPath() {
-    return join(this.#directory, 'device.key')
-  }
-
-  get #copyPath() {
-    return join(this.#directory, 'device.key.locked')
+  #findKey() {
+    return new DeviceKey(this.#directory, this.keychain, () => this.hasAccount)
   }
 
   #openDatabase() {
@@ -157,30 +146,5 @@ export class DeviceStore {
       database.pragma(`user_version = ${schemaVersion}`)
     }
     return database
-  }
-
-  #open(key: string, sealed: Buffer) {
-    const deviceKey = this.#deviceKey()
-    try {
-      return unseal(deviceKey, key, sealed)
-    } catch {
-      throw new CoreError('KEY_UNAVAILABLE: bad device key')
-    }
-  }
-
-  /** A store with content never gets a new key: without the old one it waits to be unlocked. */
-  #deviceKey() {
-    if (this.#key) return this.#key
-    if (existsSync(this.#keyPath)) {
-      const key = readFileSync(this.#keyPath)
-      if (key.length !== 32) throw new CoreError('KEY_UNAVAILABLE: bad device key')
-      this.#key = key
-    } else if (this.hasAccount) {
-      throw new CoreError('KEY_UNAVAILABLE: no keys')
-    } else {
-      this.#key = randomBytes(32)
-      replaceFile(this.#keyPath, this.#key)
-    }
-    return this.#key
   }
 }

@@ -5,6 +5,7 @@ import { showCalls } from '../src/core_bridge/trace'
 import type { StartData } from '../src/platform/start_data'
 import { showWindow, type WindowEnd } from './browser'
 import { DeviceStore } from './device_store'
+import { systemKeychain } from './keychain'
 import { hostOperations } from './operations'
 import { PageServer } from './page_server'
 import { announceServing, dataDirectory, whoAnswers } from './system/data_directory'
@@ -48,12 +49,14 @@ await runProgram(async () => {
   const homeNode = await findHomeNode(nodeProgram)
   let store: DeviceStore
   try {
-    store = new DeviceStore(directory)
+    store = new DeviceStore(directory, systemKeychain(join(built, 'host/keychain.js')))
   } catch (error) {
     // somebody pressed twice, and the other start was a moment earlier
     if (await showRunning(directory)) return
     throw new StartProblem(`The data in ${directory} can't be opened: ${messageOf(error)}`)
   }
+  // the keychain takes its time, and so does the window; the page hears what went wrong
+  store.key.get().catch(() => {})
   const server = new PageServer({
     pages: join(built, 'page'),
     port: portFromEnvironment(),

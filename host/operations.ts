@@ -41,8 +41,9 @@ export const hostOperations = (dataDirectory: string, store: DeviceStore) => {
   table.serve(host.storeRead, ({ keys }) => store.read(keys))
   table.serve(host.storeRange, (range) => store.range(range))
   table.serve(host.storeWrite, ({ changes, erased }) => store.write(changes, erased))
-  table.serve(host.storeLockCopy, ({ secret }) => store.keepLockedCopy(secret))
-  table.serve(host.storeUnlock, ({ secret }) => store.unlock(secret))
+  table.serve(host.storeLockCopy, ({ secret }) => store.key.keepLockedCopy(secret))
+  table.serve(host.storeUnlock, ({ secret }) => store.key.unlock(secret))
+  table.serve(host.storeKeyPlace, () => store.key.place())
   table.serve(host.storeSize, () => store.size())
   table.serve(host.storeErase, () => store.erase())
   return table

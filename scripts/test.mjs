@@ -8,22 +8,31 @@ import { prepare, root } from './prepare.mjs'
 const env = { ...process.env, VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true' }
 const run = (program, args) => spawnSync(program, args, { cwd: root, stdio: 'inherit', env }).status === 0
 
+const isThere = (program) => spawnSync('which', [program]).status === 0
+
+const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+const hasBrowser = process.env.CHROME_PATH || process.platform !== 'linux' || browsers.some(isThere)
+
+/** What some tests deal with, and the packages it comes in. Elsewhere these tests are left out. */
+const desktop = { 'dbus-run-session': 'dbus-daemon', 'gnome-keyring-daemon': 'gnome-keyring' }
+
 /** Debian's packages can be installed by whoever is root there. */
-const ensureBrowser = () => {
-  const found = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
-  const onPath = (name) => spawnSync('which', [name]).status === 0
-  if (process.env.CHROME_PATH || process.platform !== 'linux' || found.some(onPath)) return
-  if (process.getuid?.() !== 0 || !existsSync('/etc/debian_version')) {
+const ensurePrograms = () => {
+  const mayInstall = process.getuid?.() === 0 && existsSync('/etc/debian_version')
+  if (!hasBrowser && !mayInstall) {
     console.error('The tests need Chromium, Chrome or Edge. Install one, or name it with CHROME_PATH.')
     process.exit(1)
   }
-  console.log('Installing Chromium for the tests…')
+  const missing = Object.entries(desktop).flatMap(([program, name]) => (isThere(program) ? [] : [name]))
+  if (!hasBrowser) missing.push('chromium')
+  if (!mayInstall || missing.length === 0) return
+  console.log(`Installing for the tests: ${missing.join(', ')}…`)
   const apt = (...args) => spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'] })
   apt('update')
-  apt('install', '-y', 'chromium')
+  apt('install', '-y', ...missing)
 }
 
-ensureBrowser()
+ensurePrograms()
 await prepare()
 
 const results = join(root, 'dist/tests.json')

@@ -20,11 +20,14 @@ export interface Look {
   readonly language?: string
 }
 
+/** Neither windows nor the keychain of whoever runs the tests. */
+const alone = { DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
+
 /** Starts the program and answers its page's address. */
 const start = (environment: Record<string, string>) =>
   new Promise<{ host: ChildProcess; address: string }>((resolve, reject) => {
     const host = spawn(process.execPath, [program], {
-      env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...environment },
+      env: { ...process.env, ...alone, ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     let said = ''

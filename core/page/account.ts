@@ -156,9 +156,9 @@ export class Account {
     return Account.open(store)
   }
 
-  get view(): AccountView {
+  get view(): Omit<AccountView, 'keyStorage'> {
     const { id, homeServer, wordsShown } = this.stored
-    return { id, name: this.profile.name, serverAddress: homeServer, keyStorage: 'file', wordsShown }
+    return { id, name: this.profile.name, serverAddress: homeServer, wordsShown }
   }
 
   get entropy() {

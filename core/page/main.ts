@@ -83,7 +83,7 @@ class PageCore {
   }
 
   async #start(serverAddress: string, name: string) {
-    if (this.#session) return this.#session.account.view
+    if (this.#session) return this.#view(this.#session.account)
     return this.#enter(
       this.#accountStored
         ? await Account.open(this.#store)
@@ -95,7 +95,11 @@ class PageCore {
     this.#accountStored = true
     this.#session = await Session.start(account, this.#store, this.#events, attend)
     showInConsole({ core, session: this.#session })
-    return account.view
+    return this.#view(account)
+  }
+
+  async #view({ view }: Account) {
+    return { ...view, keyStorage: await this.#store.keyPlace() }
   }
 }
 

@@ -5,6 +5,7 @@ import {
   type KeyRange,
   type StoredChange,
   storeErase,
+  storeKeyPlace,
   storeLockCopy,
   storeRange,
   storeRead,
@@ -46,6 +47,11 @@ export class Store {
 
   async unlock(secret: Bytes) {
     await this.host(storeUnlock, { secret })
+  }
+
+  /** Where this device keeps the store's key. */
+  keyPlace() {
+    return this.host(storeKeyPlace, {})
   }
 
   async erase() {

@@ -38,22 +38,22 @@ afterAll(() => {
   rmdirSync(disk)
 })
 
-test.runIf(mounted)('on a full disk what people have opens, more is refused, and deleting makes room', () => {
+test.runIf(mounted)('on a full disk what people have opens, more is refused, and deleting makes room', async () => {
   const before = new DeviceStore(disk)
   const messages = Array.from({ length: 2000 }, (_, i) => ({ key: `m/${i}`, value: Buffer.alloc(10_000) }))
-  before.write(messages, [])
+  await before.write(messages, [])
   before.close()
   replaceFile(join(disk, 'language'), 'de')
   fill()
 
   const store = new DeviceStore(disk)
   replaceFile(join(disk, 'language'), 'de')
-  expect(store.read(['m/7'])[0]).toHaveLength(10_000)
-  expect(() => store.write([{ key: 'n', value: Buffer.alloc(5_000_000) }], [])).toThrow(diskFull)
+  expect((await store.read(['m/7']))[0]).toHaveLength(10_000)
+  await expect(store.write([{ key: 'n', value: Buffer.alloc(5_000_000) }], [])).rejects.toThrow(diskFull)
   expect(existsSync(join(disk, 'reserve'))).toBe(true)
 
-  store.write([], [{ from: 'm/', to: 'm0' }])
+  await store.write([], [{ from: 'm/', to: 'm0' }])
   expect(store.size()).toBeLessThan(100_000)
-  store.write([{ key: 'n', value: Buffer.alloc(5_000_000) }], [])
+  await store.write([{ key: 'n', value: Buffer.alloc(5_000_000) }], [])
   store.close()
 })

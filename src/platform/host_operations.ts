@@ -68,3 +68,6 @@ export const storeErase = remoteOperation(15, 'storeErase', {}, nothing)
 
 /** How many bytes the device's store takes on the disk, and gives room back where much of it has become empty. */
 export const storeSize = remoteOperation(16, 'storeSize', {}, u64)
+
+/** Where the store's key lies: "keychain", or "file" where this system has no keychain. */
+export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, text)

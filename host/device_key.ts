@@ -1,0 +1,127 @@
+/**
+ * The key of the device's store. It lies in the system's keychain, or in a file beside the store where there is none; a
+ * copy that only the recovery words open brings it back when it is lost.
+ */
+import { createHash, randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { CoreError } from '../src/core_bridge/native_core'
+import type { Keychain } from './keychain'
+import { seal, unseal } from './seal'
+import { readFileIfThere, replaceFile } from './system/files'
+
+const keyLength = 32
+/** How long people wait for a key that may lie behind a prompt, before they read what is the matter. */
+const readPatienceMs = 30_000
+/** How long a new key waits for the keychain before it goes into the file. */
+const keepPatienceMs = 3000
+
+/** What the keychain calls it: the same for the same key, and no help to find it. */
+const nameOf = (key: Uint8Array) => createHash('sha256').update(key).digest('hex')
+
+const within = <T>(ms: number, answer: Promise<T>) => Promise.race([answer, wait(ms, undefined, { ref: false })])
+
+export class DeviceKey {
+  /** Holds the key, or the name under which the keychain has it. */
+  readonly #path: string
+  readonly #copyPath: string
+  #key: Uint8Array | undefined
+  #search: Promise<Uint8Array> | undefined
+  #place: 'keychain' | 'file' = 'file'
+  #erased = false
+
+  constructor(
+    dataDirectory: string,
+    private readonly keychain: Keychain,
+    /** Whether something lies in the store that another key wouldn't open. */
+    private readonly isNeeded: () => boolean,
+  ) {
+    this.#path = join(dataDirectory, 'device.key')
+    this.#copyPath = join(dataDirectory, 'device.key.locked')
+  }
+
+  async get() {
+    if (this.#key) return this.#key
+    this.#search ??= this.#find().finally(() => {
+      this.#search = undefined
+    })
+    const key = await within(readPatienceMs, this.#search)
+    if (!key) throw new CoreError('KEY_UNAVAILABLE: no keys')
+    this.#key ??= key
+    return this.#key
+  }
+
+  /** Where the key lies. */
+  async place() {
+    await this.get()
+    return this.#place
+  }
+
+  async keepLockedCopy(secret: Uint8Array) {
+    replaceFile(this.#copyPath, seal(secret, 'device.key', await this.get()))
+  }
+
+  async unlock(secret: Uint8Array) {
+    if (!existsSync(this.#copyPath)) throw new CoreError('there is no locked key copy')
+    let key: Uint8Array
+    try {
+      key = unseal(secret, 'device.key', readFileSync(this.#copyPath))
+    } catch {
+      throw new CoreError("These words don't unlock the account on this computer.")
+    }
+    await this.#keep(key)
+    this.#key = key
+  }
+
+  erase() {
+    this.#erased = true
+    const name = this.#nameInKeychain()
+    if (name) this.keychain({ does: 'forget', name })
+    for (const path of [this.#path, this.#copyPath]) rmSync(path, { force: true })
+  }
+
+  #nameInKeychain() {
+    return /^keychain:([0-9a-f]{64})$/.exec(readFileIfThere(this.#path) ?? '')?.[1]
+  }
+
+  async #find() {
+    if (!existsSync(this.#path)) {
+      // a store with content never gets a new key: without the old one it waits to be unlocked
+      if (this.isNeeded()) throw new CoreError('KEY_UNAVAILABLE: no keys')
+      const key = randomBytes(keyLength)
+      await this.#keep(key)
+      return key
+    }
+    const kept = readFileSync(this.#path)
+    if (kept.length === keyLength) {
+      // there may be a keychain by now
+      this.#keep(kept).catch(() => {})
+      return kept
+    }
+    const name = this.#nameInKeychain()
+    if (!name) throw new CoreError('KEY_UNAVAILABLE: bad device key')
+    const key = await this.keychain({ does: 'read', name })
+    if (!key || nameOf(key) !== name) throw new CoreError('KEY_UNAVAILABLE: no keys')
+    this.#place = 'keychain'
+    return key
+  }
+
+  /** Hands the key to the keychain. While that doesn't take it, the file has it. */
+  async #keep(secret: Uint8Array) {
+    const name = nameOf(secret)
+    this.#place = 'file'
+    const handOver = async () => {
+      const held = await this.keychain({ does: 'keep', name, secret })
+      if (!held || nameOf(held) !== name) return
+      if (this.#erased) {
+        await this.keychain({ does: 'forget', name })
+        return
+      }
+      replaceFile(this.#path, `keychain:${name}`)
+      this.#place = 'keychain'
+    }
+    await within(keepPatienceMs, handOver())
+    if (this.#place === 'file') replaceFile(this.#path, secret)
+  }
+}

@@ -1,0 +1,33 @@
+/** A keychain for tests, as Linux desktops have one. */
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+export const hasKeychain = (() => {
+  try {
+    execFileSync('which', ['dbus-run-session', 'gnome-keyring-daemon'], { stdio: 'ignore' })
+    return true
+  } catch {
+    return false
+  }
+})()
+
+/** Answers the address under which programs find it, and its end. */
+export const openKeychain = async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-keychain-'))
+  const script =
+    'echo | gnome-keyring-daemon --unlock --components=secrets >/dev/null; echo "$DBUS_SESSION_BUS_ADDRESS"; read end'
+  const session = spawn('dbus-run-session', ['--', 'sh', '-c', script], {
+    env: { ...process.env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder },
+    stdio: ['pipe', 'pipe', 'ignore'],
+  })
+  const [address] = await once(session.stdout, 'data')
+  const close = async () => {
+    session.stdin.end()
+    await once(session, 'exit')
+    rmSync(folder, { recursive: true, force: true })
+  }
+  return { address: String(address).trim(), close }
+}
