@@ -1,12 +1,18 @@
 /** The rules of every kind of table. A game joins with a line here. */
 import { CoreError } from '../../core_bridge/native_core'
 import type { GameKind } from '../model/games'
+import { BackgammonTable } from './backgammon_table'
+import { CheckersTable } from './checkers_table'
+import { ChessTable } from './chess_table'
 import { CustomTable } from './custom_table'
 import { FreeTable } from './free_table'
 import { RolePlayTable } from './role_play_table'
 import type { GameTable, TableSetting } from './table'
 
 const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>> = {
+  chess: ChessTable,
+  backgammon: BackgammonTable,
+  checkers: CheckersTable,
   crazyEights: FreeTable,
   freeCards: FreeTable,
   freeDice: FreeTable,

@@ -1,0 +1,178 @@
+/**
+ * Backgammon. White moves from point 23 down to 0, Black the other way; 24 is the bar of either, -1 is off the board. Any move
+ * that one of the dice allows may be made.
+ */
+import { CoreError } from '../../core_bridge/native_core'
+import { backgammonBar, backgammonOff } from '../model/board_views'
+import { type GameIntent, moveNotAllowed } from '../model/intents'
+import { flag, list, optional, shape, text, type Value, whole } from '../model/json'
+import { GameTable } from './table'
+
+const BackgammonState = shape({
+  points: list(whole()),
+  barWhite: whole(),
+  barBlack: whole(),
+  offWhite: whole(),
+  offBlack: whole(),
+  dice: list(whole()),
+  whiteToMove: flag(true),
+  rolled: flag(),
+  cube: whole(1),
+  cubeOwner: optional(whole()),
+  result: optional(text()),
+  rolledAt: whole(),
+})
+type BackgammonState = Value<typeof BackgammonState>
+
+export type BackgammonBoard = Pick<
+  BackgammonState,
+  'points' | 'barWhite' | 'barBlack' | 'offWhite' | 'offBlack' | 'whiteToMove'
+>
+type Move = readonly [from: number, to: number]
+
+const whiteSeat = 0
+const blackSeat = 1
+const checkersEach = 15
+const highestCube = 64
+/** How long a roll that allows nothing is seen. */
+const passTime = 900
+
+const laidOut = new Map([
+  [23, 2],
+  [12, 5],
+  [7, 3],
+  [5, 5],
+  [0, -2],
+  [11, -5],
+  [16, -3],
+  [18, -5],
+])
+export const backgammonStart: BackgammonBoard = {
+  points: Array.from({ length: 24 }, (_, point) => laidOut.get(point) ?? 0),
+  barWhite: 0,
+  barBlack: 0,
+  offWhite: 0,
+  offBlack: 0,
+  whiteToMove: true,
+}
+
+/** How far a place is from the end for whoever moves: 25 from the bar, 0 once off the board. */
+const wayLeft = (white: boolean, place: number) => {
+  if (place === backgammonOff) return 0
+  if (place === backgammonBar) return 25
+  return white ? place + 1 : 24 - place
+}
+const placeAt = (white: boolean, left: number) => (left <= 0 ? backgammonOff : white ? left - 1 : 24 - left)
+
+const movesWith = ({ points, barWhite, barBlack, whiteToMove: white }: BackgammonBoard, die: number): Move[] => {
+  const own = (place: number) => Math.max(0, (white ? 1 : -1) * (points[place] ?? 0))
+  const isOpen = (place: number) => (white ? -1 : 1) * (points[place] ?? 0) <= 1
+  if ((white ? barWhite : barBlack) > 0) {
+    const entry = placeAt(white, 25 - die)
+    return isOpen(entry) ? [[backgammonBar, entry]] : []
+  }
+  const places = points.map((_, place) => place).filter((place) => own(place) > 0)
+  const farthest = Math.max(...places.map((place) => wayLeft(white, place)))
+  return places.flatMap((from): Move[] => {
+    const left = wayLeft(white, from) - die
+    const to = placeAt(white, left)
+    if (to !== backgammonOff) return isOpen(to) ? [[from, to]] : []
+    const mayLeave = farthest <= 6 && (left === 0 || wayLeft(white, from) === farthest)
+    return mayLeave ? [[from, to]] : []
+  })
+}
+
+export const backgammonMoves = (board: BackgammonBoard, dice: readonly number[]): readonly Move[] => {
+  const moves = [...new Set(dice)].flatMap((die) => movesWith(board, die))
+  return moves.filter(([from, to], at) => moves.findIndex((other) => other[0] === from && other[1] === to) === at)
+}
+
+/** The die that a move uses up: the exact one, else the smallest that is enough. */
+export const dieFor = ({ whiteToMove }: BackgammonBoard, dice: readonly number[], [from, to]: Move) => {
+  const needed = wayLeft(whiteToMove, from) - wayLeft(whiteToMove, to)
+  return Math.min(...dice.filter((die) => die >= needed))
+}
+
+export const afterBackgammonMove = (board: BackgammonBoard, [from, to]: Move): BackgammonBoard => {
+  const { whiteToMove: white } = board
+  const one = white ? 1 : -1
+  const points = [...board.points]
+  let { barWhite, barBlack, offWhite, offBlack } = board
+  if (from !== backgammonBar) points[from] = (points[from] ?? 0) - one
+  else if (white) barWhite--
+  else barBlack--
+  if (to === backgammonOff) {
+    if (white) offWhite++
+    else offBlack++
+  } else if (points[to] === -one) {
+    points[to] = one
+    if (white) barBlack++
+    else barWhite++
+  } else points[to] = (points[to] ?? 0) + one
+  return { points, barWhite, barBlack, offWhite, offBlack, whiteToMove: white }
+}
+
+export class BackgammonTable extends GameTable<BackgammonState> {
+  protected readonly stateForm = BackgammonState
+  protected state: BackgammonState = { ...backgammonStart, dice: [], rolled: false, cube: 1, rolledAt: 0 }
+
+  get #onTurn() {
+    if (this.state.result) return undefined
+    return this.state.whiteToMove ? whiteSeat : blackSeat
+  }
+
+  get #moves() {
+    return backgammonMoves(this.state, this.state.dice)
+  }
+
+  protected play(seat: number, intent: GameIntent, seen: number) {
+    this.expectTurn(seat, this.#onTurn, seen)
+    if (intent.t === 'bgmove') return this.#move(intent)
+    if (intent.t !== 'bgask' || this.state.rolled) throw new CoreError(moveNotAllowed)
+    if (intent.request === 'roll') this.#roll()
+    else this.#double(seat)
+  }
+
+  #roll() {
+    const roll = () => this.setting.random.below(6) + 1
+    const first = roll()
+    const second = roll()
+    const dice = first === second ? [first, first, first, first] : [first, second]
+    this.state = { ...this.state, dice, rolled: true, rolledAt: this.now }
+  }
+
+  /** There is no take or drop: the cube passes to the other side. */
+  #double(seat: number) {
+    const { cube, cubeOwner = seat } = this.state
+    if (cubeOwner !== seat || cube >= highestCube) throw new CoreError(moveNotAllowed)
+    this.state = { ...this.state, cube: cube * 2, cubeOwner: seat === whiteSeat ? blackSeat : whiteSeat }
+  }
+
+  #move({ from, to }: { readonly from: number; readonly to: number }) {
+    const move = this.#moves.find((legal) => legal[0] === from && legal[1] === to)
+    if (!move) throw new CoreError(moveNotAllowed)
+    const { dice, whiteToMove } = this.state
+    const left = dice.toSpliced(dice.indexOf(dieFor(this.state, dice, move)), 1)
+    this.state = { ...this.state, ...afterBackgammonMove(this.state, move), dice: left }
+    const { offWhite, offBlack } = this.state
+    if (offWhite === checkersEach || offBlack === checkersEach)
+      this.state = { ...this.state, result: whiteToMove ? '1-0' : '0-1' }
+    else if (this.#moves.length === 0) this.#pass()
+  }
+
+  #pass() {
+    this.state = { ...this.state, dice: [], rolled: false, whiteToMove: !this.state.whiteToMove }
+  }
+
+  protected override next() {
+    const { rolled, rolledAt, result } = this.state
+    if (!rolled || result || this.#moves.length > 0) return undefined
+    return { at: rolledAt + passTime, run: () => this.#pass() }
+  }
+
+  protected gameView(seat: number | undefined) {
+    const { rolledAt, ...state } = this.state
+    const legal = seat !== undefined && seat === this.#onTurn ? this.#moves : []
+    return { backgammon: { ...state, legal, white: whiteSeat, black: blackSeat } }
+  }
+}

@@ -1,0 +1,120 @@
+/**
+ * Checkers on 64 squares, numbered row by row. Black moves first and up the board, towards row 0. Who can take must, and
+ * goes on taking while they can, but may choose among such ways.
+ */
+import { CoreError } from '../../core_bridge/native_core'
+import type { CheckersView } from '../model/board_views'
+import { type GameIntent, moveNotAllowed } from '../model/intents'
+import { byNumber, flag, list, optional, shape, text, type Value, whole } from '../model/json'
+import { GameTable } from './table'
+
+const CheckersState = shape({
+  pieces: byNumber(text()),
+  blackToMove: flag(true),
+  last: list(whole()),
+  result: optional(text()),
+})
+type CheckersState = Value<typeof CheckersState>
+
+type Pieces = CheckersView['pieces']
+type Path = readonly number[]
+
+const blackSeat = 0
+const whiteSeat = 1
+
+const isBlack = (piece: string) => piece.toLowerCase() === 'b'
+const isKing = (piece: string) => piece === piece.toUpperCase()
+const lastRow = (piece: string) => (isBlack(piece) ? 0 : 7)
+const rowOf = (square: number) => square >> 3
+
+const directionsOf = (piece: string) =>
+  [
+    [-1, -1],
+    [-1, 1],
+    [1, -1],
+    [1, 1],
+  ].filter(([down = 0]) => isKing(piece) || down < 0 === isBlack(piece))
+
+/** The square so many steps away; nothing beyond the edge. */
+const step = (square: number, [down = 0, right = 0]: readonly number[], steps: number) => {
+  const row = rowOf(square) + down * steps
+  const column = (square & 7) + right * steps
+  return row >= 0 && row < 8 && column >= 0 && column < 8 ? row * 8 + column : undefined
+}
+
+/** Every way to take from here that can't go on. Taken pieces stay until the move is over, so none is taken twice. */
+const jumps = (pieces: Pieces, piece: string, path: Path, taken: readonly number[]): readonly Path[] => {
+  const [start] = path
+  const from = path.at(-1) ?? 0
+  const longer = directionsOf(piece).flatMap((direction) => {
+    const over = step(from, direction, 1)
+    const landing = step(from, direction, 2)
+    if (over === undefined || landing === undefined) return []
+    const victim = pieces.get(over)
+    if (!victim || isBlack(victim) === isBlack(piece) || taken.includes(over)) return []
+    if (pieces.has(landing) && landing !== start) return []
+    const longerPath = [...path, landing]
+    const isCrowned = !isKing(piece) && rowOf(landing) === lastRow(piece)
+    return isCrowned ? [longerPath] : jumps(pieces, piece, longerPath, [...taken, over])
+  })
+  return longer.length > 0 || path.length === 1 ? longer : [path]
+}
+
+export const checkersMoves = (pieces: Pieces, blackToMove: boolean): readonly Path[] => {
+  const own = [...pieces].filter(([, piece]) => isBlack(piece) === blackToMove)
+  const captures = own.flatMap(([square, piece]) => jumps(pieces, piece, [square], []))
+  if (captures.length > 0) return captures
+  return own.flatMap(([square, piece]) =>
+    directionsOf(piece).flatMap((direction) => {
+      const to = step(square, direction, 1)
+      return to === undefined || pieces.has(to) ? [] : [[square, to]]
+    }),
+  )
+}
+
+export const afterCheckersMove = (pieces: Pieces, path: Path): Pieces => {
+  const [start = 0] = path
+  const end = path.at(-1) ?? start
+  const piece = pieces.get(start) ?? ''
+  const left = new Map(pieces)
+  left.delete(start)
+  path.reduce((from, to) => {
+    if (Math.abs(rowOf(from) - rowOf(to)) === 2) left.delete((from + to) / 2)
+    return to
+  })
+  return left.set(end, rowOf(end) === lastRow(piece) ? piece.toUpperCase() : piece)
+}
+
+export const checkersStart: Pieces = new Map(
+  Array.from({ length: 64 }, (_, square) => square)
+    .filter((square) => (rowOf(square) + square) % 2 === 1 && (rowOf(square) < 3 || rowOf(square) > 4))
+    .map((square) => [square, rowOf(square) < 3 ? 'w' : 'b']),
+)
+
+export class CheckersTable extends GameTable<CheckersState> {
+  protected readonly stateForm = CheckersState
+  protected state: CheckersState = { pieces: checkersStart, blackToMove: true, last: [] }
+
+  get #onTurn() {
+    if (this.state.result) return undefined
+    return this.state.blackToMove ? blackSeat : whiteSeat
+  }
+
+  protected play(seat: number, intent: GameIntent, seen: number) {
+    this.expectTurn(seat, this.#onTurn, seen)
+    const { pieces, blackToMove } = this.state
+    const asked = intent.t === 'checkers' ? intent.path.join() : undefined
+    const path = checkersMoves(pieces, blackToMove).find((legal) => legal.join() === asked)
+    if (!path) throw new CoreError(moveNotAllowed)
+    const left = afterCheckersMove(pieces, path)
+    const isOver = checkersMoves(left, !blackToMove).length === 0
+    const result = blackToMove ? '0-1' : '1-0'
+    this.state = { pieces: left, blackToMove: !blackToMove, last: path, result: isOver ? result : undefined }
+  }
+
+  protected gameView(seat: number | undefined) {
+    const { pieces, blackToMove } = this.state
+    const legal = seat !== undefined && seat === this.#onTurn ? checkersMoves(pieces, blackToMove) : []
+    return { checkers: { ...this.state, legal, black: blackSeat, white: whiteSeat } }
+  }
+}

@@ -1,0 +1,187 @@
+/** Chess with clocks. Of the draws only stalemate ends a game by itself. */
+import { Chess, DEFAULT_POSITION, validateFen } from 'chess.js'
+import { CoreError } from '../../core_bridge/native_core'
+import type { ChessView } from '../model/board_views'
+import { type ChessRequest, type GameIntent, type IntentOf, moveNotAllowed } from '../model/intents'
+import { type Form, list, optional, shape, text, type Value, whole } from '../model/json'
+import { GameTable } from './table'
+
+const longestGame = 10_000
+
+const position: Form<string> = {
+  read(value) {
+    const fen = text().read(value)
+    if (!validateFen(fen).ok) throw new CoreError('missing position')
+    return fen
+  },
+  write: (fen) => fen,
+}
+
+const ChessState = shape({
+  positions: list(position, longestGame), // as FEN, the present one last
+  san: list(text(), longestGame),
+  lastFrom: optional(text()),
+  lastTo: optional(text()),
+  whiteMs: whole(),
+  blackMs: whole(),
+  runningSince: optional(whole()),
+  result: optional(text()),
+  drawOfferedBy: optional(whole()),
+  undoAsked: optional(shape({ by: whole(), grantedAt: whole() })),
+})
+type ChessState = Value<typeof ChessState>
+
+const whiteSeat = 0
+const blackSeat = 1
+const minutes = 10
+const increment = 5
+/** How long a simulated player thinks about a request to take a move back. */
+const considering = 900
+
+const opponentOf = (seat: number) => (seat === whiteSeat ? blackSeat : whiteSeat)
+const wins = (seat: number) => (seat === whiteSeat ? '1-0' : '0-1')
+
+export class ChessTable extends GameTable<ChessState> {
+  protected readonly stateForm = ChessState
+  protected state: ChessState = {
+    positions: [DEFAULT_POSITION],
+    san: [],
+    whiteMs: minutes * 60_000,
+    blackMs: minutes * 60_000,
+  }
+
+  get #position() {
+    return new Chess(this.state.positions.at(-1))
+  }
+
+  get #whiteToMove() {
+    return this.state.san.length % 2 === 0
+  }
+
+  get #onTurn() {
+    if (this.state.result) return undefined
+    return this.#whiteToMove ? whiteSeat : blackSeat
+  }
+
+  #set(changes: Partial<ChessState>) {
+    this.state = { ...this.state, ...changes }
+  }
+
+  protected play(seat: number, intent: GameIntent, seen: number) {
+    if (intent.t === 'chess') {
+      this.expectTurn(seat, this.#onTurn, seen)
+      this.#move(seat, intent)
+    } else if (intent.t === 'chessask' && !this.state.result) this.#ask(seat, intent.request)
+    else throw new CoreError(moveNotAllowed)
+  }
+
+  #move(seat: number, { from, to, promotion = 'q' }: IntentOf<'chess'>) {
+    const { positions, san, drawOfferedBy } = this.state
+    const position = this.#position
+    const isLegal = position.moves({ verbose: true }).some((move) => move.from === from && move.to === to)
+    if (!isLegal || !'qrbn'.includes(promotion)) throw new CoreError(moveNotAllowed)
+    const move = position.move({ from, to, promotion })
+    this.#set({
+      ...this.#clocks(),
+      positions: [...positions, position.fen()],
+      san: [...san, move.san],
+      lastFrom: from,
+      lastTo: to,
+      runningSince: this.now,
+      drawOfferedBy: drawOfferedBy === seat ? seat : undefined, // whoever plays on has declined
+    })
+    if (position.isCheckmate()) this.#end(wins(seat))
+    else if (position.isStalemate()) this.#end('1/2-1/2')
+  }
+
+  /** As they stand once whoever is to move has moved. The first move of a game takes no time. */
+  #clocks() {
+    const { whiteMs, blackMs, runningSince } = this.state
+    const change = runningSince === undefined ? 0 : increment * 1000 - (this.now - runningSince)
+    return this.#whiteToMove ? { whiteMs: whiteMs + change } : { blackMs: blackMs + change }
+  }
+
+  #end(result: string) {
+    this.#set({ result, runningSince: undefined, drawOfferedBy: undefined, undoAsked: undefined })
+  }
+
+  #ask(seat: number, request: ChessRequest) {
+    const { drawOfferedBy } = this.state
+    const isOffered = drawOfferedBy !== undefined && drawOfferedBy !== seat
+    switch (request) {
+      case 'resign':
+        return this.#end(wins(opponentOf(seat)))
+      case 'offerDraw':
+        return isOffered ? this.#end('1/2-1/2') : this.#set({ drawOfferedBy: seat })
+      case 'acceptDraw':
+        if (isOffered) return this.#end('1/2-1/2')
+        break
+      case 'declineDraw':
+        if (isOffered) return this.#set({ drawOfferedBy: undefined })
+        break
+      case 'askUndo':
+        if (!this.setting.practice) throw new CoreError("Taking back moves isn't part of this chess game.")
+        if (this.state.san.length > 0) return this.#set({ undoAsked: { by: seat, grantedAt: this.now + considering } })
+    }
+    throw new CoreError(moveNotAllowed)
+  }
+
+  /** Back to where whoever asked was to move. */
+  #takeBack(seat: number) {
+    const { positions, san } = this.state
+    const count = Math.min(san.length, seat === this.#onTurn ? 2 : 1)
+    this.#set({
+      positions: positions.slice(0, positions.length - count),
+      san: san.slice(0, san.length - count),
+      lastFrom: undefined,
+      lastTo: undefined,
+      undoAsked: undefined,
+    })
+  }
+
+  protected override next() {
+    const { undoAsked, result, runningSince, whiteMs, blackMs } = this.state
+    if (result) return undefined
+    if (undoAsked) return { at: undoAsked.grantedAt, run: () => this.#takeBack(undoAsked.by) }
+    if (this.setting.practice || runningSince === undefined) return undefined
+    const loser = this.#whiteToMove ? whiteSeat : blackSeat
+    const left = this.#whiteToMove ? whiteMs : blackMs
+    return { at: runningSince + left, run: () => this.#runOut(loser) }
+  }
+
+  #runOut(loser: number) {
+    this.#set(loser === whiteSeat ? { whiteMs: 0 } : { blackMs: 0 })
+    this.#end(wins(opponentOf(loser)))
+  }
+
+  protected gameView(seat: number | undefined) {
+    const { positions, undoAsked, drawOfferedBy, runningSince, ...state } = this.state
+    const position = this.#position
+    const board = position.board().flatMap((row) =>
+      row.flatMap((piece) => {
+        if (!piece) return []
+        return [[piece.square, piece.color === 'w' ? piece.type.toUpperCase() : piece.type] as const]
+      }),
+    )
+    const legal = new Map<string, string[]>()
+    if (seat !== undefined && seat === this.#onTurn)
+      for (const { from, to } of position.moves({ verbose: true })) {
+        const targets = legal.get(from) ?? []
+        if (!targets.includes(to)) legal.set(from, [...targets, to]) // a promotion is one move with four ends
+      }
+    const chess: ChessView = {
+      ...state,
+      board: new Map(board),
+      whiteToMove: this.#whiteToMove,
+      legal,
+      runningSince: runningSince === undefined ? undefined : this.dateOf(runningSince),
+      white: whiteSeat,
+      black: blackSeat,
+      check: position.isCheck(),
+      drawOffered: seat !== undefined && drawOfferedBy === opponentOf(seat),
+      minutes,
+      increment,
+    }
+    return { chess }
+  }
+}
