@@ -1,0 +1,145 @@
+/**
+ * Passes sealed sound on between the people of a room. It hears nothing; it decides whose packets go out, and how many.
+ * Every 20 ms at most each hearer gets one message with all that came from the others.
+ */
+import type { RawData, WebSocket } from 'ws'
+import { randomId } from '../model/ids'
+import { joined } from '../model/keys'
+import { boundsOf, OnceEach, type Packet, passedBytes, readPacket, Stream } from '../protocol/media'
+
+/** One device's place in a room, as whoever runs the room sees it. */
+export interface Seat {
+  readonly room: string
+  /** By this the others tell whose packets they get. */
+  readonly number: number
+  maySend(stream: number): boolean
+  mayHear(): boolean
+  /** Its socket has come or gone; a gone one may come back with a new ticket. */
+  connected(isConnected: boolean): void
+}
+
+const ticketMs = 10_000
+const betweenMessagesMs = 20
+/** Pages measure the way every few seconds: one that doesn't has lost the connection, whatever the system says. */
+const silenceMs = 15_000
+/** A page that reads too slowly misses sound, rather than hearing it late. */
+const mostUnread = 64 * 1024
+
+/** What one socket sends of one stream. */
+class Intake {
+  readonly #once = new OnceEach()
+  #second = 0
+  #count = 0
+
+  takes({ stream, number, box }: Packet) {
+    const bounds = boundsOf(stream)
+    if (!bounds || box.length > bounds.mostBytes) return false
+    const second = Math.floor(performance.now() / 1000)
+    if (second !== this.#second) {
+      this.#second = second
+      this.#count = 0
+    }
+    return ++this.#count <= bounds.mostASecond && this.#once.take(number)
+  }
+}
+
+class Listener {
+  readonly #intakes = new Map<number, Intake>()
+
+  constructor(
+    readonly seat: Seat,
+    readonly socket: WebSocket,
+  ) {}
+
+  takes(packet: Packet) {
+    const intake = this.#intakes.get(packet.stream) ?? new Intake()
+    if (boundsOf(packet.stream)) this.#intakes.set(packet.stream, intake)
+    return intake.takes(packet)
+  }
+
+  send(bytes: Uint8Array) {
+    if (this.socket.bufferedAmount <= mostUnread) this.socket.send(bytes)
+  }
+}
+
+class Room {
+  readonly listeners = new Map<number, Listener>()
+  #waiting: { readonly from: number; readonly bytes: Uint8Array }[] = []
+  #timer: NodeJS.Timeout | undefined
+  #lastSent = 0
+
+  pass(from: number, bytes: Uint8Array) {
+    this.#waiting.push({ from, bytes })
+    if (this.#timer) return
+    const wait = this.#lastSent + betweenMessagesMs - performance.now()
+    if (wait <= 0) this.#send()
+    else this.#timer = setTimeout(() => this.#send(), wait)
+  }
+
+  #send() {
+    this.#timer = undefined
+    this.#lastSent = performance.now()
+    const packets = this.#waiting
+    this.#waiting = []
+    for (const listener of this.listeners.values()) {
+      const others = packets.filter(({ from }) => from !== listener.seat.number)
+      if (others.length > 0 && listener.seat.mayHear()) listener.send(joined(...others.map(({ bytes }) => bytes)))
+    }
+  }
+}
+
+export class MediaRelay {
+  readonly #tickets = new Map<string, Seat>()
+  readonly #rooms = new Map<string, Room>()
+
+  /** Lets the device of a seat open one socket soon. */
+  ticketFor(seat: Seat) {
+    const ticket = randomId()
+    this.#tickets.set(ticket, seat)
+    setTimeout(() => this.#tickets.delete(ticket), ticketMs).unref()
+    return ticket
+  }
+
+  /** Takes a socket that came with a ticket; a seat's earlier one has to go. */
+  connect(socket: WebSocket, ticket: string) {
+    const seat = this.#tickets.get(ticket)
+    this.#tickets.delete(ticket)
+    socket.on('error', () => socket.terminate())
+    if (!seat) return socket.close(1008, 'no such ticket')
+    const room = this.#rooms.get(seat.room) ?? new Room()
+    this.#rooms.set(seat.room, room)
+    const listener = new Listener(seat, socket)
+    room.listeners.get(seat.number)?.socket.terminate()
+    room.listeners.set(seat.number, listener)
+    const patience = setTimeout(() => socket.terminate(), silenceMs)
+    socket.on('message', (message) => {
+      patience.refresh()
+      this.#receive(room, listener, message)
+    })
+    socket.on('close', () => {
+      clearTimeout(patience)
+      if (room.listeners.get(seat.number) !== listener) return
+      room.listeners.delete(seat.number)
+      if (room.listeners.size === 0) this.#rooms.delete(seat.room)
+      seat.connected(false)
+    })
+    seat.connected(true)
+  }
+
+  /** Whoever leaves a room hears nothing more of it, and can't come back with a ticket from before. */
+  leave(seat: Seat) {
+    for (const [ticket, admitted] of this.#tickets) if (admitted === seat) this.#tickets.delete(ticket)
+    const listener = this.#rooms.get(seat.room)?.listeners.get(seat.number)
+    if (listener?.seat === seat) listener.socket.close(1000)
+  }
+
+  #receive(room: Room, listener: Listener, message: RawData) {
+    if (!(message instanceof Buffer) || message.length < 5) return
+    const packet = readPacket(message)
+    const { seat } = listener
+    if (!listener.takes(packet)) return
+    const passed = { ...packet, from: seat.number }
+    if (packet.stream === Stream.echo) listener.send(passedBytes(passed))
+    else if (seat.maySend(packet.stream)) room.pass(seat.number, passedBytes(passed))
+  }
+}

@@ -1,0 +1,97 @@
+/**
+ * Sound and pictures on their way through the node: sealed packets on sockets of their own, so that no news holds up
+ * speech. A page sends one packet a message; it gets one message with those of all the others.
+ */
+import { Reader, Writer } from '../../src/core_bridge/wire'
+
+/** What a person sends at the same time, each as a stream with its own numbers. */
+export const Stream = {
+  /** Comes back at once, to measure the way. */
+  echo: 0,
+  voice: 1,
+  /** What a shared screen plays. */
+  screenSound: 2,
+  camera: 3,
+  screen: 4,
+} as const
+export type Stream = (typeof Stream)[keyof typeof Stream]
+
+export interface StreamBounds {
+  readonly mostBytes: number
+  /** What was held up by the network arrives at once: more than is made in a second. */
+  readonly mostASecond: number
+}
+
+const sound: StreamBounds = { mostBytes: 1300, mostASecond: 150 }
+const picture: StreamBounds = { mostBytes: 2 * 1024 ** 2, mostASecond: 150 }
+
+const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>([
+  [Stream.echo, { mostBytes: 0, mostASecond: 10 }],
+  [Stream.voice, sound],
+  [Stream.screenSound, sound],
+  [Stream.camera, picture],
+  [Stream.screen, picture],
+])
+
+/** Nothing for a stream that this version doesn't know. */
+export const boundsOf = (stream: number) => bounds.get(stream)
+
+export interface Packet {
+  readonly stream: number
+  /** Counts up from 1 within the stream; no two packets under one key have the same. */
+  readonly number: number
+  readonly box: Uint8Array
+}
+
+export interface PassedPacket extends Packet {
+  /** The seat of whoever sent it. */
+  readonly from: number
+}
+
+export const packetBytes = ({ stream, number, box }: Packet) => {
+  const out = new Writer(box.length + 5)
+  out.byte(stream)
+  out.u32(number)
+  out.raw(box)
+  return out.finish()
+}
+
+export const readPacket = (message: Uint8Array): Packet => {
+  const from = new Reader(message)
+  return { stream: from.byte(), number: from.u32(), box: from.rest() }
+}
+
+/** A message to a hearer is any number of these, one after another. */
+export const passedBytes = ({ from, stream, number, box }: PassedPacket) => {
+  const out = new Writer(box.length + 13)
+  out.u32(from)
+  out.byte(stream)
+  out.u32(number)
+  out.bytes(box)
+  return out.finish()
+}
+
+export const readPassed = (message: Uint8Array) => {
+  const from = new Reader(message)
+  const packets: PassedPacket[] = []
+  while (from.position < message.length) {
+    packets.push({ from: from.u32(), stream: from.byte(), number: from.u32(), box: from.slice(from.u32()) })
+  }
+  return packets
+}
+
+/** Lets each number of a stream count once, though some overtake others on the way. */
+export class OnceEach {
+  /** The latest number for each remainder: whatever isn't later than that has been here or is too late. */
+  readonly #latest = new Uint32Array(64)
+
+  take(number: number) {
+    const place = number % this.#latest.length
+    if (number <= (this.#latest[place] ?? 0)) return false
+    this.#latest[place] = number
+    return true
+  }
+}
+
+/** Where a node takes these sockets, with the ticket that it gave to one device for one of them. */
+export const mediaPath = '/media/'
