@@ -2,7 +2,7 @@
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import { findBrowser } from './host/browser'
+import { findBrowser, windowSwitches } from './host/browser'
 
 // a busy machine takes its time: what must come true is waited for, not timed
 const patience = { poll: { timeout: 15_000 } }
@@ -23,7 +23,7 @@ export default defineConfig({
       {
         plugins: [react()],
         // found before the tests run: a library found later would reload the page under them
-        optimizeDeps: { entries: ['src/**/*.tsx', 'tests/views.tsx'] },
+        optimizeDeps: { entries: ['{src,core}/**/*.tsx', 'tests/views.tsx'] },
         test: {
           name: 'views',
           include: ['{src,core}/**/*.test.tsx'],
@@ -36,7 +36,7 @@ export default defineConfig({
             // a view's keys name its controls
             locators: { testIdAttribute: 'data-key' },
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
+            provider: playwright({ launchOptions: { executablePath: findBrowser(), args: windowSwitches } }),
             instances: [{ browser: 'chromium', viewport: { width: 1280, height: 800 } }],
           },
         },

@@ -1,0 +1,198 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { listenAt, Noise, Tone } from '../../../tests/tones'
+import { type Bytes, randomBytes } from '../../model/keys'
+import { type Packet, Stream } from '../../protocol/media'
+import { decibelsOf } from './loudness'
+import { Microphone, type MicrophoneSettings } from './microphone'
+import { Playback } from './playback'
+import { Recording } from './recording'
+import { OpenedStreams, SealedStream } from './sealed_stream'
+import { Speakers } from './speakers'
+import { Speaking } from './speaking'
+import { Voice } from './voice'
+import { VoiceGate } from './voice_gate'
+
+const ends: (() => unknown)[] = []
+afterEach(() => {
+  for (const end of ends.splice(0)) end()
+})
+
+const automatic = { thresholdDb: undefined, pushToTalk: false, releaseMs: 0 }
+
+const fault = (error: unknown) => {
+  throw error
+}
+
+/** A tone that is spoken, sealed, opened and heard. */
+const speak = (hertz: number, speakers: Speakers) => {
+  const secret = randomBytes(32)
+  const tone = new Tone(hertz)
+  const voice = new Voice(speakers)
+  const opened = new OpenedStreams((_stream, content) => voice.play(content))
+  opened.useKey(secret)
+  const packets: Packet[] = []
+  const sealed = new SealedStream(Stream.voice, secret, (packet) => {
+    packets.push(packet)
+    opened.take(packet)
+  })
+  const speaking = new Speaking(tone.track, new VoiceGate(automatic), (content) => sealed.pass(content), fault)
+  ends.push(
+    () => speaking.stop(),
+    () => voice.close(),
+    () => tone.stop(),
+  )
+  return { tone, voice, packets, sealed, opened }
+}
+
+const openSpeakers = () => {
+  const speakers = new Speakers()
+  ends.push(() => speakers.close())
+  return { speakers, heard: listenAt(speakers.input) }
+}
+
+/** Waits until nothing has been sent for a while. */
+const silence = (packets: readonly Packet[]) => {
+  let [count, since] = [packets.length, performance.now()]
+  return expect
+    .poll(() => {
+      if (packets.length !== count) [count, since] = [packets.length, performance.now()]
+      return performance.now() - since
+    })
+    .toBeGreaterThan(300)
+}
+
+const near = (hertz: number) => expect.closeTo(hertz, -1.6)
+
+/** Lets tests give people the microphone they need. */
+const plugIn = (tone: Tone | Noise) => {
+  const opened = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => tone.stream.clone())
+  ends.push(() => opened.mockRestore())
+  return opened
+}
+
+const plain: MicrophoneSettings = { device: '', volume: 1, noise: 'off', echoCancellation: false, autoGain: false }
+
+test('a spoken tone is heard as the same tone, until its speaker is silent', async () => {
+  const { speakers, heard } = openSpeakers()
+  const { tone, voice, packets } = speak(700, speakers)
+  await expect.poll(heard).toEqual(near(700))
+  expect(voice.level).toBeGreaterThan(0.5)
+  tone.hertz = 1500
+  await expect.poll(heard).toEqual(near(1500))
+  tone.loudness = 0
+  await silence(packets)
+  expect(voice.level).toBe(0)
+  expect(heard()).toBe(0)
+})
+
+test('each person is as loud as the listener wants', async () => {
+  const { speakers, heard } = openSpeakers()
+  const [low, high] = [speak(500, speakers), speak(2000, speakers)]
+  low.voice.volume = 0.2
+  await expect.poll(heard).toEqual(near(2000))
+  high.voice.volume = 0
+  await expect.poll(heard).toEqual(near(500))
+  high.voice.volume = 2
+  await expect.poll(heard).toEqual(near(2000))
+})
+
+test('only who has the key hears something, and each packet once', async () => {
+  const { speakers } = openSpeakers()
+  const { packets, opened, sealed, tone, voice } = speak(700, speakers)
+  await expect.poll(() => packets.length).toBeGreaterThan(20)
+  tone.loudness = 0
+  await silence(packets)
+  const contents: Bytes[] = []
+  const stranger = new OpenedStreams((_stream, content) => contents.push(content))
+  stranger.useKey(randomBytes(32))
+  for (const packet of packets) {
+    stranger.take(packet)
+    opened.take(packet)
+  }
+  const secret = randomBytes(32)
+  stranger.useKey(secret)
+  sealed.useKey(secret)
+  sealed.pass(new Uint8Array([1]))
+  await silence(packets)
+  const last = packets.at(-1)
+  for (const packet of last ? [last, last] : []) stranger.take(packet)
+  await expect.poll(() => contents).toEqual([new Uint8Array([1])])
+  expect(voice.level).toBe(0)
+})
+
+const openMicrophone = (speakers: Speakers, input: Tone | Noise) => {
+  const asked = plugIn(input)
+  const microphone = new Microphone(speakers.context, fault)
+  ends.push(
+    () => microphone.close(),
+    () => input.stop(),
+  )
+  return { asked, microphone, sound: speakers.context.createMediaStreamSource(new MediaStream([microphone.track])) }
+}
+
+test('the strong filter takes noise away', async () => {
+  const { speakers } = openSpeakers()
+  const { microphone, sound } = openMicrophone(speakers, new Noise())
+  const analyser = new AnalyserNode(speakers.context)
+  sound.connect(analyser)
+  const samples = new Float32Array(analyser.fftSize)
+  const loudness = () => {
+    analyser.getFloatTimeDomainData(samples)
+    return decibelsOf(samples)
+  }
+  await microphone.use(plain)
+  await expect.poll(loudness).toBeGreaterThan(-40)
+  await microphone.use({ ...plain, noise: 'strong' })
+  await expect.poll(loudness).toBeLessThan(-70)
+  await microphone.use(plain)
+  await expect.poll(loudness).toBeGreaterThan(-40)
+})
+
+test('when a microphone is unplugged, another one takes over', async () => {
+  const { speakers } = openSpeakers()
+  const { microphone, sound, asked } = openMicrophone(speakers, new Tone(700))
+  const heard = listenAt(sound)
+  await microphone.use({ ...plain, device: 'Headset' })
+  const stream: MediaStream = await asked.mock.results[0]?.value
+  for (const track of stream.getTracks()) {
+    track.stop()
+    track.dispatchEvent(new Event('ended'))
+  }
+  await expect.poll(() => asked.mock.calls.length).toBe(2)
+  await expect.poll(heard).toEqual(near(700))
+  asked.mockRejectedValue(new DOMException('', 'NotFoundError'))
+  await expect(microphone.use(plain)).rejects.toThrow('no microphone found')
+})
+
+test('a recording is as long as it took, and plays from where somebody wants, as fast as they want', async () => {
+  const tone = new Tone(700)
+  ends.push(() => tone.stop())
+  const recording = new Recording(tone.track)
+  await expect.poll(() => recording.status.elapsedMs).toBeGreaterThan(1500)
+  const { elapsedMs, levels } = recording.status
+  expect(levels.length).toBeGreaterThan(12)
+  const recorded = await recording.finish()
+  expect(recording.status.active).toBe(false)
+  expect(recorded?.durationMs).toBeGreaterThanOrEqual(elapsedMs)
+  expect(recorded?.levels.at(-2)).toBeGreaterThan(128)
+
+  const playback = new Playback()
+  ends.push(() => playback.stop())
+  await playback.play('a/b/c', async () => recorded?.audio ?? new Uint8Array(), 1000, 1.5, '')
+  const { status } = playback
+  expect(status).toMatchObject({ clipKey: 'a/b/c', playing: true, speed: 1.5 })
+  expect(status?.positionMs).toBeGreaterThanOrEqual(1000)
+  expect(Math.abs((status?.durationMs ?? 0) - (recorded?.durationMs ?? 0))).toBeLessThan(200)
+  await expect.poll(() => playback.status?.ended).toBe(true)
+  playback.seek(0)
+  playback.pause(false)
+  await expect.poll(() => playback.status?.playing).toBe(true)
+  await expect(playback.play('d', async () => new Uint8Array(9), 0, 1, '')).rejects.toThrow("can't be played here")
+  expect(playback.status).toBeUndefined()
+})
+
+test('a touch records nothing', async () => {
+  const tone = new Tone(700)
+  ends.push(() => tone.stop())
+  expect(await new Recording(tone.track).finish()).toBeUndefined()
+})

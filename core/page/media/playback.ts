@@ -1,0 +1,82 @@
+/** The one recording or sound file that is being played. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { deviceIdOf } from './speakers'
+
+const load = (content: Uint8Array) =>
+  new Promise<HTMLAudioElement>((resolve, reject) => {
+    const sound = new Audio(URL.createObjectURL(new Blob([new Uint8Array(content)])))
+    sound.onloadedmetadata = () => resolve(sound)
+    sound.onerror = () => {
+      URL.revokeObjectURL(sound.src)
+      reject(new CoreError("This sound file can't be played here."))
+    }
+  })
+
+/** Whatever is stopped before it has begun is no fault. */
+const begin = (sound: HTMLAudioElement) =>
+  sound.play().catch((error: DOMException) => {
+    if (error.name !== 'AbortError') throw new CoreError("This sound file can't be played here.")
+  })
+
+const lengthMs = ({ duration }: HTMLAudioElement) =>
+  Number.isFinite(duration) ? Math.round(duration * 1000) : undefined
+
+/** Nothing where the file doesn't say. */
+export const soundFileLengthMs = async (content: Uint8Array) => {
+  const sound = await load(content)
+  URL.revokeObjectURL(sound.src)
+  return lengthMs(sound)
+}
+
+export class Playback {
+  #clip: { readonly key: string; readonly sound: HTMLAudioElement } | undefined
+  /** What is asked for last is played, however long each takes to load. */
+  #asked = 0
+
+  get status() {
+    if (!this.#clip) return undefined
+    const { key, sound } = this.#clip
+    return {
+      clipKey: key,
+      playing: !sound.paused && !sound.ended,
+      ended: sound.ended,
+      positionMs: Math.round(sound.currentTime * 1000),
+      durationMs: lengthMs(sound) ?? 0,
+      speed: sound.playbackRate,
+    }
+  }
+
+  async play(key: string, content: () => Promise<Uint8Array>, fromMs: number, speed: number, device: string) {
+    this.stop()
+    const asked = this.#asked
+    const sound = await load(await content())
+    await sound.setSinkId(await deviceIdOf('audiooutput', device))
+    sound.currentTime = fromMs / 1000
+    sound.playbackRate = speed
+    if (asked !== this.#asked) return URL.revokeObjectURL(sound.src)
+    this.#clip = { key, sound }
+    await begin(sound)
+  }
+
+  pause(isPaused: boolean) {
+    if (isPaused) this.#clip?.sound.pause()
+    else if (this.#clip) void begin(this.#clip.sound)
+  }
+
+  seek(positionMs: number) {
+    if (this.#clip) this.#clip.sound.currentTime = positionMs / 1000
+  }
+
+  speed(speed: number) {
+    if (this.#clip) this.#clip.sound.playbackRate = speed
+  }
+
+  stop() {
+    this.#asked++
+    const sound = this.#clip?.sound
+    this.#clip = undefined
+    if (!sound) return
+    sound.pause()
+    URL.revokeObjectURL(sound.src)
+  }
+}

@@ -1,0 +1,100 @@
+/** A voice message while it is recorded: its sound, how long it is, and how loud it was along the way. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { decibelsOfAudio, loudnessOf } from './loudness'
+
+export interface Recorded {
+  readonly audio: Uint8Array
+  readonly durationMs: number
+  /** 0 to 255, from the beginning to the end. */
+  readonly levels: Uint8Array
+}
+
+const longestMs = 5 * 60_000
+/** Nobody says anything in less: they only touched the button. */
+const shortestMs = 300
+const levelEveryMs = 100
+/** As many as a message shows. */
+const mostLevels = 100
+
+/** The loudest of each part, for a drawing that has room for fewer. */
+const inFewer = (levels: readonly number[], most: number) => {
+  const count = Math.min(levels.length, most)
+  return Uint8Array.from({ length: count }, (_, i) => {
+    const part = levels.slice(Math.floor((i * levels.length) / count), Math.floor(((i + 1) * levels.length) / count))
+    return Math.round(Math.max(...part) * 255)
+  })
+}
+
+export class Recording {
+  readonly #recorder: MediaRecorder
+  readonly #reader: ReadableStreamDefaultReader<AudioData>
+  readonly #levels: number[] = []
+  #elapsedMs = 0
+  #level = 0
+  #error = ''
+
+  constructor(track: MediaStreamAudioTrack) {
+    this.#recorder = new MediaRecorder(new MediaStream([track]), {
+      mimeType: 'audio/webm;codecs=opus',
+      audioBitsPerSecond: 48_000,
+    })
+    this.#recorder.onerror = () => this.fail("the microphone can't be opened")
+    this.#reader = new MediaStreamTrackProcessor({ track }).readable.getReader()
+    this.#recorder.start()
+    this.#measure().catch(() => this.fail("the microphone can't be opened"))
+  }
+
+  get status() {
+    const { state } = this.#recorder
+    return {
+      active: state !== 'inactive' || this.#error !== '',
+      elapsedMs: Math.round(this.#elapsedMs),
+      levels: this.#levels,
+      level: this.#level,
+      error: this.#error,
+      done: this.#elapsedMs >= longestMs,
+    }
+  }
+
+  fail(error: string) {
+    this.#error = error
+  }
+
+  /** Nothing when it was too short to hold anything. */
+  async finish(): Promise<Recorded | undefined> {
+    if (this.#error) throw new CoreError(this.#error)
+    const audio = await new Promise<Blob>((resolve) => {
+      this.#recorder.ondataavailable = ({ data }) => resolve(data)
+      this.#end()
+    })
+    if (this.#elapsedMs < shortestMs) return undefined
+    return {
+      audio: new Uint8Array(await audio.arrayBuffer()),
+      // whoever ends it looks every now and then
+      durationMs: Math.round(Math.min(longestMs, this.#elapsedMs)),
+      levels: inFewer(this.#levels, mostLevels),
+    }
+  }
+
+  cancel() {
+    this.#recorder.ondataavailable = null
+    this.#end()
+  }
+
+  #end() {
+    if (this.#recorder.state !== 'inactive') this.#recorder.stop()
+    void this.#reader.cancel()
+  }
+
+  async #measure() {
+    for (;;) {
+      const { value: audio } = await this.#reader.read()
+      if (!audio) return
+      this.#level = loudnessOf(decibelsOfAudio(audio))
+      this.#elapsedMs += audio.duration / 1000
+      audio.close()
+      const part = Math.floor(this.#elapsedMs / levelEveryMs)
+      this.#levels[part] = Math.max(this.#level, this.#levels[part] ?? 0)
+    }
+  }
+}

@@ -1,0 +1,87 @@
+/**
+ * The packets of one stay, sealed under a key of its own. A packet's stream and number make its nonce, so none may ever
+ * count twice under one key: whoever comes back goes on counting.
+ */
+import type { Bytes } from '../../model/keys'
+import { OnceEach, type Packet, type Stream } from '../../protocol/media'
+
+const { subtle } = crypto
+
+const importKey = (secret: Bytes) => subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt', 'decrypt'])
+
+const howFor = (stream: number, number: number) => {
+  const iv = new Uint8Array(12)
+  const view = new DataView(iv.buffer)
+  view.setUint8(0, stream)
+  view.setUint32(8, number)
+  return { name: 'AES-GCM', iv }
+}
+
+/** What a person sends. */
+export class SealedStream {
+  #key: Promise<CryptoKey>
+  #number = 0
+  /** Packets leave in their order, however long each takes to seal. */
+  #last: Promise<unknown> = Promise.resolve()
+
+  constructor(
+    private readonly stream: Stream,
+    secret: Bytes,
+    private readonly send: (packet: Packet) => void,
+  ) {
+    this.#key = importKey(secret)
+  }
+
+  /** From the next packet on. */
+  useKey(secret: Bytes) {
+    this.#key = importKey(secret)
+  }
+
+  pass(content: Bytes) {
+    const key = this.#key
+    const { stream } = this
+    const number = ++this.#number
+    const sealing = key.then((key) => subtle.encrypt(howFor(stream, number), key, content))
+    this.#last = this.#last.then(async () => this.send({ stream, number, box: new Uint8Array(await sealing) }))
+  }
+}
+
+/** What somebody else sends. */
+export class OpenedStreams {
+  /** The newest first. Packets under the one before it may still be on their way. */
+  #keys: readonly Promise<CryptoKey>[] = []
+  readonly #once = new Map<number, OnceEach>()
+  #last: Promise<unknown> = Promise.resolve()
+
+  constructor(private readonly receive: (stream: number, content: Bytes) => void) {}
+
+  useKey(secret: Bytes) {
+    this.#keys = [importKey(secret), ...this.#keys.slice(0, 1)]
+  }
+
+  /** What doesn't open, or was here before, is dropped. */
+  take(packet: Packet) {
+    const opening = this.#open(packet)
+    this.#last = this.#last.then(async () => {
+      const content = await opening
+      if (content && this.#isNew(packet)) this.receive(packet.stream, content)
+    })
+  }
+
+  async #open({ stream, number, box }: Packet) {
+    for (const key of this.#keys) {
+      try {
+        return new Uint8Array(await subtle.decrypt(howFor(stream, number), await key, new Uint8Array(box)))
+      } catch {
+        // sealed under the other key, or by somebody else
+      }
+    }
+    return undefined
+  }
+
+  #isNew({ stream, number }: Packet) {
+    const once = this.#once.get(stream) ?? new OnceEach()
+    this.#once.set(stream, once)
+    return once.take(number)
+  }
+}

@@ -1,0 +1,53 @@
+/** Turns the sound of a track into Opus packets of 20 ms, and passes on those in which somebody speaks. */
+import type { Bytes } from '../../model/keys'
+import { decibelsOfAudio } from './loudness'
+import type { VoiceGate } from './voice_gate'
+
+/** 60 ms: without them first syllables are cut. */
+const packetsBefore = 3
+
+export const soundFormat = { codec: 'opus', sampleRate: 48_000, numberOfChannels: 1 } as const
+
+export class Speaking {
+  readonly #encoder: AudioEncoder
+  readonly #reader: ReadableStreamDefaultReader<AudioData>
+  #kept: Bytes[] = []
+
+  constructor(
+    track: MediaStreamAudioTrack,
+    private readonly gate: VoiceGate,
+    private readonly send: (packet: Bytes) => void,
+    onFault: (error: unknown) => void,
+  ) {
+    this.#encoder = new AudioEncoder({ output: (chunk) => this.#encoded(chunk), error: onFault })
+    this.#encoder.configure({ ...soundFormat, bitrate: 48_000, opus: { frameDuration: 20_000 } })
+    this.#reader = new MediaStreamTrackProcessor({ track }).readable.getReader()
+    this.#run().catch(onFault)
+  }
+
+  stop() {
+    void this.#reader.cancel()
+    if (this.#encoder.state !== 'closed') this.#encoder.close()
+  }
+
+  async #run() {
+    for (;;) {
+      const { value: audio } = await this.#reader.read()
+      if (!audio) return
+      this.gate.hear(decibelsOfAudio(audio), audio.duration / 1000)
+      if (this.#encoder.state === 'configured') this.#encoder.encode(audio)
+      audio.close()
+    }
+  }
+
+  #encoded(chunk: EncodedAudioChunk) {
+    const packet = new Uint8Array(chunk.byteLength)
+    chunk.copyTo(packet)
+    this.#kept.push(packet)
+    if (this.gate.isOpen) {
+      for (const kept of this.#kept) this.send(kept)
+      this.#kept = []
+    } else if (!this.gate.takesWhatCameBefore) this.#kept = []
+    else if (this.#kept.length > packetsBefore) this.#kept.shift()
+  }
+}

@@ -1,0 +1,81 @@
+/** One person's voice as it is heard: Opus packets in, sound out, as loud as the listener wants them. */
+import type { Bytes } from '../../model/keys'
+import { decibelsOfAudio, loudnessOf } from './loudness'
+import type { Speakers } from './speakers'
+import { soundFormat } from './speaking'
+
+const levelEveryMs = 70
+/** Without a packet for this long nobody speaks. */
+const silentAfterMs = 150
+/** Whoever sends what can't be decoded isn't tried again at once. */
+const restMs = 1000
+
+export class Voice {
+  readonly #generator = new MediaStreamTrackGenerator({ kind: 'audio' })
+  readonly #writer = this.#generator.writable.getWriter()
+  readonly #source: AudioNode
+  readonly #gain: GainNode
+  #decoder: AudioDecoder | undefined
+  #restsUntil = 0
+  #timestamp = 0
+  #level = 0
+  #measuredAt = 0
+  #heardAt = Number.NEGATIVE_INFINITY
+
+  constructor(speakers: Speakers) {
+    const { context } = speakers
+    this.#gain = context.createGain()
+    this.#source = context.createMediaStreamSource(new MediaStream([this.#generator]))
+    this.#source.connect(this.#gain).connect(speakers.input)
+  }
+
+  /** 0 for not at all, 1 as it comes, 2 at most. */
+  set volume(volume: number) {
+    this.#gain.gain.value = Math.min(2, Math.max(0, volume))
+  }
+
+  /** How loud they speak now, from 0 to 1, whatever their volume here. */
+  get level() {
+    return performance.now() - this.#heardAt < silentAfterMs ? this.#level : 0
+  }
+
+  play(packet: Bytes) {
+    const now = performance.now()
+    if (now < this.#restsUntil) return
+    this.#decoder ??= this.#startDecoder()
+    this.#decoder.decode(new EncodedAudioChunk({ type: 'key', timestamp: this.#timestamp, data: packet }))
+    this.#timestamp += 20_000
+  }
+
+  close() {
+    this.#decoder?.close()
+    this.#decoder = undefined
+    this.#restsUntil = Number.POSITIVE_INFINITY
+    this.#source.disconnect()
+    this.#gain.disconnect()
+    this.#generator.stop()
+  }
+
+  #startDecoder() {
+    const decoder = new AudioDecoder({
+      output: (audio) => this.#decoded(audio),
+      error: () => {
+        this.#decoder = undefined
+        this.#restsUntil = performance.now() + restMs
+      },
+    })
+    decoder.configure(soundFormat)
+    return decoder
+  }
+
+  #decoded(audio: AudioData) {
+    const now = performance.now()
+    this.#heardAt = now
+    if (now - this.#measuredAt >= levelEveryMs) {
+      this.#measuredAt = now
+      this.#level = loudnessOf(decibelsOfAudio(audio))
+    }
+    // a track that has ended takes nothing more
+    this.#writer.write(audio).catch(() => audio.close())
+  }
+}

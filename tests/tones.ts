@@ -1,0 +1,76 @@
+/** Tones for tests of sound: one goes in as somebody's microphone, and the strongest one that comes out is told. */
+
+/** A track that plays a tone until it is stopped; without a frequency it is silent. */
+export class Tone {
+  readonly #context = new AudioContext({ sampleRate: 48_000 })
+  readonly #oscillator = this.#context.createOscillator()
+  readonly #loudness = new GainNode(this.#context, { gain: 0.3 })
+  readonly #out = new MediaStreamAudioDestinationNode(this.#context, { channelCount: 1 })
+
+  constructor(hertz: number) {
+    this.#oscillator.frequency.value = hertz
+    this.#oscillator.connect(this.#loudness).connect(this.#out)
+    this.#oscillator.start()
+  }
+
+  set hertz(hertz: number) {
+    this.#oscillator.frequency.value = hertz
+  }
+
+  set loudness(loudness: number) {
+    this.#loudness.gain.value = loudness
+  }
+
+  get stream() {
+    return this.#out.stream
+  }
+
+  get track() {
+    const [track] = this.#out.stream.getAudioTracks()
+    if (!track) throw new Error('a tone has a track')
+    return track
+  }
+
+  stop() {
+    return this.#context.close()
+  }
+}
+
+/** A fan. */
+export class Noise {
+  readonly #context = new AudioContext({ sampleRate: 48_000 })
+  readonly #out = new MediaStreamAudioDestinationNode(this.#context, { channelCount: 1 })
+
+  constructor() {
+    const buffer = new AudioBuffer({ length: 48_000, sampleRate: 48_000 })
+    buffer.copyToChannel(
+      Float32Array.from({ length: buffer.length }, () => (Math.random() - 0.5) / 4),
+      0,
+    )
+    const source = new AudioBufferSourceNode(this.#context, { buffer, loop: true })
+    source.connect(new BiquadFilterNode(this.#context, { frequency: 800 })).connect(this.#out)
+    source.start()
+  }
+
+  get stream() {
+    return this.#out.stream
+  }
+
+  stop() {
+    return this.#context.close()
+  }
+}
+
+/** Tells which tone is the strongest at a place where sound passes, in hertz; 0 in silence. */
+export const listenAt = (node: AudioNode) => {
+  // smoothed over time it would name the tone before
+  const analyser = new AnalyserNode(node.context, { fftSize: 4096, smoothingTimeConstant: 0 })
+  node.connect(analyser)
+  const strengths = new Float32Array(analyser.frequencyBinCount)
+  return () => {
+    analyser.getFloatFrequencyData(strengths)
+    const strongest = strengths.reduce((best, strength, i) => (strength > (strengths[best] ?? 0) ? i : best), 0)
+    const step = node.context.sampleRate / analyser.fftSize
+    return (strengths[strongest] ?? Number.NEGATIVE_INFINITY) > -70 ? Math.round(strongest * step) : 0
+  }
+}
