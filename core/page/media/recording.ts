@@ -1,5 +1,5 @@
 /** A voice message while it is recorded: its sound, how long it is, and how loud it was along the way. */
-import { CoreError } from '../../../src/core_bridge/native_core'
+import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
 import { decibelsOfAudio, loudnessOf } from './loudness'
 
 export interface Recorded {
@@ -31,7 +31,7 @@ export class Recording {
   readonly #levels: number[] = []
   #elapsedMs = 0
   #level = 0
-  #error = ''
+  #error: Refusal | undefined
 
   constructor(track: MediaStreamAudioTrack) {
     this.#recorder = new MediaRecorder(new MediaStream([track]), {
@@ -47,16 +47,16 @@ export class Recording {
   get status() {
     const { state } = this.#recorder
     return {
-      active: state !== 'inactive' || this.#error !== '',
+      active: state !== 'inactive' || this.#error !== undefined,
       elapsedMs: Math.round(this.#elapsedMs),
       levels: this.#levels,
       level: this.#level,
-      error: this.#error,
+      error: this.#error ?? '',
       done: this.#elapsedMs >= longestMs,
     }
   }
 
-  fail(error: string) {
+  fail(error: Refusal) {
     this.#error = error
   }
 
