@@ -174,7 +174,7 @@ export class Room {
 
   /** The channel as somebody sees it once all news is in. */
   async lines(person: Person, limit = 100) {
-    await person.ask(core.syncCommunity, this)
+    await person.ask(core.sync)
     const { lines = [] } = await person.ask(core.linesUpdate, { ...this, limit, token: '' })
     return lines
   }

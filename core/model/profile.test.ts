@@ -18,7 +18,7 @@ test('a new name and picture reach everybody, on other nodes and own devices too
   const room = await Room.create(ben)
   await room.bring(ben, anna)
   const seenByBen = async () => {
-    await ben.ask(core.syncCommunity, room)
+    await ben.ask(core.sync)
     const { members = [] } = await ben.ask(core.membersUpdate, { ...room, token: '' })
     const picture = await ben.ask(core.avatar, { userId: anna.id })
     return { name: members.find(({ userId }) => userId === anna.id)?.name, picture }

@@ -58,6 +58,8 @@ export class Session {
   idle = false
   /** How much later it is on the home node's clock than on this page's; small differences don't matter to anybody. */
   #clockAhead = 0
+  /** Communities of which an event told that everything has come. */
+  readonly #upToDate = new Set<string>()
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
@@ -191,6 +193,7 @@ export class Session {
       take: (news) => this.#take(node, news),
       // the application asks for news, and learns that there is none or that it has come
       lost: () => {
+        this.#upToDate.clear()
         this.presence.lost(address)
         this.events.emit('status')
         this.events.emit('')
@@ -232,7 +235,11 @@ export class Session {
     for (const address of this.home.copy.own.all(otherNode).keys())
       if (!this.nodes.has(address)) this.#meet(address).catch(() => this.nodes.delete(address))
     if (changed.some(({ kind }) => kindOf(kind)?.concernsAll)) this.events.emit('')
-    for (const communityId of communities) this.events.emit(communityId)
+    for (const communityId of communities) {
+      if (news.complete) this.#upToDate.add(communityId)
+      else this.#upToDate.delete(communityId)
+      this.events.emit(communityId)
+    }
     for (const row of changed) for (const listener of this.#listeners.get(row.kind) ?? []) listener(node, row)
     this.following.look(node)
   }
@@ -242,6 +249,12 @@ export class Session {
     const listener = (node: NodeClient, { scope, id, value }: ChangedRow) =>
       act({ node, scope, id, value: value && decode(kind.codec, value) })
     this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
+  }
+
+  /** Ends when the copy of a community has everything up to now; fails without the node. */
+  async sync(communityId: string) {
+    // whoever asks because of an event finds everything here already
+    if (!this.#upToDate.delete(communityId)) await (this.nodeOf(communityId) ?? this.home).sync.caughtUp()
   }
 
   /** What a community brings along when it moves was there before. */

@@ -19,7 +19,7 @@ test('a community has emoji and stickers of its own, made by those who may', asy
   const itemId = await anna.ask(core.addCommunityEmoji, rose)
   const stickerId = await anna.ask(core.addCommunityEmoji, { ...rose, kind: 'sticker' })
 
-  await ben.ask(core.syncCommunity, room)
+  await ben.ask(core.sync)
   expect(await ben.ask(core.communityEmojis, room)).toEqual({
     items: [
       { id: itemId, kind: 'emoji', name: 'rose', animated: false },
@@ -39,7 +39,7 @@ test('a community has emoji and stickers of its own, made by those who may', asy
   await expect(anna.ask(core.renameCommunityEmoji, { communityId, itemId, name: 'a rose' })).rejects.toThrow('2 to 32')
   await anna.ask(core.renameCommunityEmoji, { communityId, itemId, name: 'tulip' })
   await anna.ask(core.removeCommunityEmoji, { communityId, itemId: stickerId })
-  await ben.ask(core.syncCommunity, room)
+  await ben.ask(core.sync)
   expect((await ben.ask(core.communityEmojis, room)).items).toMatchObject([{ name: 'tulip' }])
   await expect(ben.ask(core.sendSticker, { ...room, stickerId, text: '' })).rejects.toThrow('That sticker was removed.')
 })
@@ -61,7 +61,7 @@ test('members see the picture of their community', async () => {
   await room.bring(anna, ben)
   const { communityId } = room
   const iconOf = async (person: Person) => {
-    await person.ask(core.syncCommunity, room)
+    await person.ask(core.sync)
     return person.ask(core.communityIcon, { communityId })
   }
   for (const picture of [noisyPng(90, 90), noisyPng(50, 50), undefined]) {

@@ -90,9 +90,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     await Promise.all([session.home.sync.caughtUp(), ...others.map(({ sync }) => session.inTime('', sync.caughtUp()))])
   })
 
-  table.serve(core.syncCommunity, ({ communityId }, session) =>
-    (session.nodeOf(communityId) ?? session.home).sync.caughtUp(),
-  )
+  table.serve(core.syncCommunity, ({ communityId }, session) => session.sync(communityId))
 
   table.serve(core.markRead, ({ communityId, channelId }, session) => {
     const { node, channel } = session.channel(communityId, channelId)
