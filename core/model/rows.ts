@@ -52,6 +52,12 @@ export const blocked = kind(5, 'account', growing({}), { concernsAll: true })
 /** What the person chose to be shown as: "online", "idle", "dnd" or "invisible". */
 export const chosenStatus = kind(6, 'account', growing({ status: field(1, text, 'online') }))
 
+/**
+ * The node at which the account entered a community or conversation; the row has its id. From there alone pages take what
+ * happens in it: another node may claim to have one of the same id.
+ */
+export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), { concernsAll: true })
+
 export const KeyBox = fields({ deviceId: text, box: bytes })
 export type KeyBox = Value<typeof KeyBox>
 

@@ -30,16 +30,17 @@ const steps = [
 
   `CREATE TABLE files (
     number INTEGER PRIMARY KEY,
-    id TEXT NOT NULL UNIQUE,
+    id TEXT NOT NULL,
     community TEXT NOT NULL,
     channel TEXT NOT NULL,
     account TEXT NOT NULL,
     belongs_to TEXT NOT NULL,
     size INTEGER NOT NULL,
     stored INTEGER NOT NULL,
-    content BLOB NOT NULL
+    content BLOB NOT NULL,
+    UNIQUE (community, id)
   );
-  CREATE INDEX files_by_place ON files (community, belongs_to, size);
+  CREATE INDEX files_by_place ON files (community, channel, belongs_to, size);
   CREATE TABLE storage (
     community TEXT PRIMARY KEY,
     oldest_first INTEGER NOT NULL,

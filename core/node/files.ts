@@ -56,7 +56,9 @@ export class Files {
     /** What one community may use. */
     private readonly quota: number,
   ) {
-    this.#find = database.prepare<[string], StoredFile>(`SELECT ${columns} FROM files WHERE id = ?`)
+    this.#find = database.prepare<[string, string], StoredFile>(
+      `SELECT ${columns} FROM files WHERE community = ? AND id = ?`,
+    )
     this.#list = database.prepare<[string], StoredFile>(
       `SELECT ${columns} FROM files WHERE community = ? ORDER BY number`,
     )
@@ -64,11 +66,11 @@ export class Files {
       `INSERT INTO files (id, community, channel, account, belongs_to, size, stored, content)
        VALUES (@id, @communityId, @channelId, @accountId, @belongsTo, @size, @stored, @content)`,
     )
-    this.#read = database.prepare<[number, number, string], { piece: Buffer }>(
-      'SELECT substr(content, ?, ?) AS piece FROM files WHERE id = ?',
+    this.#read = database.prepare<[number, number, string, string], { piece: Buffer }>(
+      'SELECT substr(content, ?, ?) AS piece FROM files WHERE community = ? AND id = ?',
     )
-    this.#attach = database.prepare('UPDATE files SET belongs_to = ? WHERE id = ?')
-    this.#detach = database.prepare('DELETE FROM files WHERE community = ? AND belongs_to = ?')
+    this.#attach = database.prepare('UPDATE files SET belongs_to = ? WHERE community = ? AND id = ?')
+    this.#detach = database.prepare('DELETE FROM files WHERE community = ? AND channel = ? AND belongs_to = ?')
     this.#used = database.prepare<[string], { size: number | null }>(
       'SELECT sum(size) AS size FROM files WHERE community = ?',
     )
@@ -85,8 +87,9 @@ export class Files {
     )
   }
 
-  find(id: string) {
-    return this.#find.get(id)
+  /** Ids are chosen by pages: within a community each is there once. */
+  find(communityId: string, id: string) {
+    return this.#find.get(communityId, id)
   }
 
   list(communityId: string) {
@@ -112,24 +115,24 @@ export class Files {
     }
   }
 
-  read(id: string, from: number, length: number): Uint8Array {
-    return this.#read.get(from + 1, length, id)?.piece ?? new Uint8Array()
+  read({ communityId, id }: StoredFile, from: number, length: number): Uint8Array {
+    return this.#read.get(from + 1, length, communityId, id)?.piece ?? new Uint8Array()
   }
 
   /** Gives somebody's uploads to the message that they wrote with them; false when one isn't there. */
   attach(ids: readonly string[], messageId: string, accountId: string, communityId: string, channelId: string) {
     for (const id of ids) {
-      const file = this.find(id)
+      const file = this.find(communityId, id)
       const isTheirs = file?.accountId === accountId && file.communityId === communityId && file.channelId === channelId
       if (!isTheirs || (file.belongsTo !== '' && file.belongsTo !== messageId)) return false
-      this.#attach.run(messageId, id)
+      this.#attach.run(messageId, communityId, id)
     }
     return true
   }
 
-  /** Deletes what belongs to a message or emoji. */
-  detach(communityId: string, belongsTo: string) {
-    this.#detach.run(communityId, belongsTo)
+  /** Deletes what belongs to a message of a channel; without one, to something of the community's own. */
+  detach(communityId: string, channelId: string, belongsTo: string) {
+    this.#detach.run(communityId, channelId, belongsTo)
   }
 
   removeAll(communityId: string) {

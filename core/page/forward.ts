@@ -11,7 +11,3 @@ export const forwardToCommunity = (table: OperationTable<Session>, ...operations
     table.serve(operation, (args, session) => session.community(args.communityId).node.change(operation, args))
   }
 }
-
-/** To the node at which the account is at home. */
-export const forwardHome = <A, R>(table: OperationTable<Session>, operation: Operation<A, R>) =>
-  table.serve(operation, (args, { home }) => home.change(operation, args))

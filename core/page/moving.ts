@@ -43,7 +43,7 @@ export const move = async (from: NodeClient, to: NodeClient, { id: communityId, 
     for (const file of files) {
       if (carriedFiles.has(file.id)) continue
       for (let at = 0; at < file.size; ) {
-        const { piece } = await from.read(readPiece, { fileId: file.id, from: at })
+        const { piece } = await from.read(readPiece, { communityId, fileId: file.id, from: at })
         await to.call(bringFile, { communityId, file, from: at, piece })
         at += piece.length
       }
@@ -87,6 +87,7 @@ export class Following {
   async #follow(from: NodeClient, communityId: string, address: string) {
     const { session } = this
     const to = await session.deal(address)
+    await session.enter(to, communityId)
     await carryRows(from, to, communityId, session.me)
     await to.change(comeAfter, { communityId })
     // the old node may not have heard yet what was read meanwhile

@@ -67,9 +67,12 @@ export class NodeClient {
     return this.#patiently(() => this.connections.call(this.copy.address, operation, args))
   }
 
-  /** Writes something new; asked for the same again after a failure, it is the same thing, and there once. */
-  async writeOnce(asked: string, written: Omit<Written, 'id'>) {
-    await this.#once(asked, (id) => this.write({ ...written, id }))
+  /** Writes something new and answers its id; asked for the same again after a failure, it is the same thing, and there once. */
+  writeOnce(asked: string, written: Omit<Written, 'id'>) {
+    return this.#once(asked, async (id) => {
+      await this.write({ ...written, id })
+      return id
+    })
   }
 
   /** Writes something into a channel, sealed for exactly those who may read there when it arrives. */

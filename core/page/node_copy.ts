@@ -61,6 +61,8 @@ export class NodeCopy {
     readonly address: string,
     private readonly device: Device,
     private readonly store: Store,
+    /** Whether a community is this node's; what it tells of others isn't taken. */
+    private readonly keeps: (communityId: string) => boolean = () => true,
   ) {
     this.#folder = `node/${encodeURIComponent(address)}/`
     this.sealing = new Sealing(device, this.own)
@@ -125,6 +127,7 @@ export class NodeCopy {
     }
     for (const { scope, anew, from, rows } of scopes) {
       const { communityId, channelId } = placeOf(scope)
+      if (scope !== this.device.accountId && !this.keeps(communityId)) continue
       const community = this.communities.get(communityId)
       const settings = rows.filter(({ kind }) => !isHistory(kind))
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))

@@ -128,7 +128,7 @@ export class Outbox {
     const fileIds = files.map(({ fileId }) => fileId)
     await node.write({ ...place, kind: message.number, content: encode(Content, content), files: fileIds })
     // a full disk is no reason to send it again
-    await this.session.files.keep(content).catch(() => {})
+    await this.session.files.keep({ communityId, channelId, messageId: localId }, content).catch(() => {})
   }
 
   async #keep(entry: Queued, files: readonly StoredChange[] = []) {

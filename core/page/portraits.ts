@@ -66,7 +66,7 @@ export class Portraits {
     const { kept } = this.session
     const known = await kept.get('icon', id)
     if (known) return known
-    const content = await download((from) => node.read(readPiece, { fileId: id, from }))
+    const content = await download((from) => node.read(readPiece, { communityId: userId, fileId: id, from }))
     if ((await portraitId(userId, content)) !== id) throw new CoreError('no such picture')
     await kept.put('icon', id, content).catch(() => {})
     return content

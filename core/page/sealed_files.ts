@@ -6,13 +6,29 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import type { Attached, SealedFile } from '../model/attached'
-import { randomId } from '../model/ids'
-import { joined, randomBytes, seal, unseal } from '../model/keys'
+import { idFromBytes, randomId } from '../model/ids'
+import { digest, joined, randomBytes, seal, unseal } from '../model/keys'
 import { readPiece } from '../protocol/file_operations'
 import type { KeptFiles, KeptKind } from './kept_files'
 import type { NodeClient } from './node_client'
 import { put, remove, type Store } from './store'
 import { download, upload } from './transfers'
+
+/** A message, where it stands. */
+export interface MessagePlace {
+  readonly communityId: string
+  readonly channelId: string
+  readonly messageId: string
+}
+
+/**
+ * What a file is kept under. Its id alone was chosen by whoever sent it, and anybody can name it in a message of their own:
+ * nothing that they bring there takes its place.
+ */
+const keptName = async ({ communityId, channelId, messageId }: MessagePlace, { fileId, key }: SealedFile) =>
+  idFromBytes(await digest(joined(utf8.encode([communityId, channelId, messageId, fileId, ''].join('/')), key)))
+
+const utf8 = new TextEncoder()
 
 const waitingKey = (fileId: string) => `waiting-file/${fileId}`
 
@@ -56,9 +72,9 @@ export class SealedFiles {
   }
 
   /** What was sent from here shows at once. */
-  async keep({ picture, link, files, voice }: Attached) {
+  async keep(message: MessagePlace, { picture, link, files, voice }: Attached) {
     const keep = async (kind: KeptKind, file: SealedFile | undefined) => {
-      if (file) await this.kept.put(kind, file.fileId, await this.waiting(file))
+      if (file) await this.kept.put(kind, await keptName(message, file), await this.waiting(file))
     }
     for (const one of [picture, link?.picture]) await keep('picture', one)
     for (const one of [...files, voice]) await keep('file', one)
@@ -70,16 +86,19 @@ export class SealedFiles {
     return files.map(({ fileId }) => remove(waitingKey(fileId)))
   }
 
-  async open(node: NodeClient, { fileId, key }: SealedFile, kind: KeptKind) {
-    const known = this.#waiting.get(fileId) ?? (await this.kept.get(kind, fileId))
+  async open(node: NodeClient, message: MessagePlace, file: SealedFile, kind: KeptKind) {
+    const { fileId, key } = file
+    const name = await keptName(message, file)
+    const known = await this.kept.get(kind, name)
     if (known) return known
-    const sealed = await download((from) => node.read(readPiece, { fileId, from }))
+    const { communityId } = message
+    const sealed = await download((from) => node.read(readPiece, { communityId, fileId, from }))
     if (key.length !== 32) throw new CoreError('bad file key')
     const content = await unseal(joined(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")
     })
     // shown all the same where the disk is full
-    await this.kept.put(kind, fileId, content).catch(() => {})
+    await this.kept.put(kind, name, content).catch(() => {})
     return content
   }
 }

@@ -5,8 +5,8 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { decode } from '../../src/core_bridge/wire'
 import type { Community } from '../model/community'
 import { channelScope, type Kind, kindOf } from '../model/kind'
-import { blocked, channel, chosenStatus, otherNode } from '../model/rows'
-import { dealWith, type News } from '../protocol/node_operations'
+import { blocked, channel, chosenStatus, enteredAt, otherNode } from '../model/rows'
+import { dealWith, keepEntered, type News } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
@@ -60,6 +60,8 @@ export class Session {
   #clockAhead = 0
   /** Communities of which an event told that everything has come. */
   readonly #upToDate = new Set<string>()
+  /** Communities that nodes told of without being those that keep them. */
+  readonly #refused = new Set<string>()
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
@@ -112,8 +114,36 @@ export class Session {
 
   /** The node that keeps a community; while one moves, the account may be in it on both. */
   nodeOf(communityId: string) {
-    const nodes = [...this.nodes.values()].filter(({ copy }) => copy.communities.has(communityId))
-    return nodes.find(({ copy }) => !copy.communities.get(communityId)?.about?.keptBy) ?? nodes[0]
+    const entered = this.nodes.get(this.home.copy.own.get(enteredAt, communityId)?.node ?? '')
+    if (entered?.copy.communities.has(communityId)) return entered
+    return [...this.nodes.values()].find(({ copy }) => copy.communities.has(communityId))
+  }
+
+  /** Remembers that the account enters a community at a node, before it does where its id is known. */
+  async enter(node: NodeClient, communityId: string) {
+    const { address } = node.copy
+    const before = this.nodeOf(communityId)
+    const movesThere = before?.copy.communities.get(communityId)?.about?.keptBy === address
+    if (before && before !== node && !movesThere) throw new CoreError('community exists')
+    if (this.home.copy.own.get(enteredAt, communityId)?.node === address) return
+    await this.home.change(keepEntered, { communityId, node: address })
+    // what it told before wasn't taken if another node claimed the same
+    if (!this.#refused.delete(`${address} ${communityId}`)) return
+    await this.account.connections.leave(address)
+    await node.sync.caughtUp()
+  }
+
+  /** Whoever has left may come back at another node. */
+  async forgetEntered(communityId: string) {
+    await this.home.change(keepEntered, { communityId, node: '' })
+  }
+
+  /** Whatever a node tells of a community that was entered elsewhere stays there. */
+  #keeps(address: string, communityId: string) {
+    const entered = this.home.copy.own.get(enteredAt, communityId)?.node
+    const known = entered ?? this.nodeOf(communityId)?.copy.address ?? address
+    if (known !== address) this.#refused.add(`${address} ${communityId}`)
+    return known === address
   }
 
   community(communityId: string): CommunityPlace {
@@ -188,7 +218,9 @@ export class Session {
   }
 
   async #meet(address: string) {
-    const copy = new NodeCopy(address, this.account.device, this.store)
+    const copy = new NodeCopy(address, this.account.device, this.store, (communityId) =>
+      this.#keeps(address, communityId),
+    )
     const node = new NodeClient(copy, this.account.connections, {
       take: (news) => this.#take(node, news),
       // the application asks for news, and learns that there is none or that it has come

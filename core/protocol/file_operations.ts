@@ -29,7 +29,13 @@ export const storePiece = nodeOperation(
 
 export const Piece = growing({ size: field(1, u32), piece: field(2, bytes) })
 
-export const readPiece = nodeOperation(1041, 'readPiece', { fileId: field(1, text), from: field(2, u32) }, Piece)
+/** A file of a community, or an account's own picture, which lies under the account's id. */
+export const readPiece = nodeOperation(
+  1041,
+  'readPiece',
+  { communityId: field(1, text), fileId: field(2, text), from: field(3, u32) },
+  Piece,
+)
 
 /** Stores one's own picture under its id, for whoever knows it from the person's profile; an empty one ends it. */
 export const storePortrait = nodeOperation(1044, 'storePortrait', { picture: field(1, bytes) }, nothing)

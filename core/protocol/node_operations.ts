@@ -249,5 +249,13 @@ export const leaveInvitation = nodeOperation(
 
 export const dropInvitation = nodeOperation(1026, 'dropInvitation', { communityId: field(1, text) }, nothing)
 
+/** Remembers at which node the account entered a community; without one it has left. */
+export const keepEntered = nodeOperation(
+  1028,
+  'keepEntered',
+  { communityId: field(1, text), node: field(2, text) },
+  nothing,
+)
+
 /** Remembers that the account deals with another node. */
 export const dealWith = nodeOperation(1027, 'dealWith', { address: field(1, text) }, nothing)

@@ -1,11 +1,15 @@
 /** Communities, their categories and channels are arranged by their node. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { forwardHome, forwardToCommunity } from '../../page/forward'
+import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 
 export const serveChannels = (table: OperationTable<Session>) => {
-  forwardHome(table, core.createCommunity)
+  table.serve(core.createCommunity, async (args, session) => {
+    const communityId = await session.home.change(core.createCommunity, args)
+    await session.enter(session.home, communityId)
+    return communityId
+  })
   forwardToCommunity(
     table,
     core.deleteCommunity,

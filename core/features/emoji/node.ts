@@ -53,7 +53,7 @@ export const serveEmoji = (node: HomeNode) => {
   node.change(core.removeCommunityEmoji, ({ communityId, itemId }, who) => {
     managedEmoji(communityId, who)
     rows.remove(communityId, emoji, itemId)
-    files.detach(communityId, itemId)
+    files.detach(communityId, '', itemId)
   })
 
   node.change(core.setCommunityIcon, ({ communityId, picture }, who) => {
@@ -64,7 +64,7 @@ export const serveEmoji = (node: HomeNode) => {
       const tooOften = 'you can change pictures 5 times a day; try again tomorrow'
       rates.demand(`${who.accountId} pictures`, picturesADay, dayMs, tooOften)
     }
-    files.detach(communityId, communityId)
+    files.detach(communityId, '', communityId)
     const id = picture ? randomId() : ''
     if (picture)
       files.put({ id, communityId, channelId: '', accountId: who.accountId, belongsTo: communityId }, picture)

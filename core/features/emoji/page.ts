@@ -9,8 +9,7 @@ import { textContent } from '../../model/rows'
 import { demandAttaching } from '../../page/attaching'
 import { fitPicture, type PictureNeeds, stillOf } from '../../page/fit_picture'
 import { forwardToCommunity } from '../../page/forward'
-import type { NodeClient } from '../../page/node_client'
-import type { Session } from '../../page/session'
+import type { CommunityPlace, Session } from '../../page/session'
 import { download } from '../../page/transfers'
 import { readPiece } from '../../protocol/file_operations'
 import { post } from '../files/page'
@@ -33,19 +32,20 @@ const countedTogether = [
 ].map((one): Emoji => ({ ...one, name: '', fileId: '' }))
 
 /** Something of the community's own, which its members and its node can read. */
-const fetchOwn = async ({ kept }: Session, node: NodeClient, fileId: string) => {
-  const known = await kept.get('icon', fileId)
+const fetchOwn = async ({ kept }: Session, { node, community }: CommunityPlace, fileId: string) => {
+  const name = `${community.id}.${fileId}`
+  const known = await kept.get('icon', name)
   if (known) return known
-  const content = await download((from) => node.read(readPiece, { fileId, from }))
-  await kept.put('icon', fileId, content).catch(() => {})
+  const content = await download((from) => node.read(readPiece, { communityId: community.id, fileId, from }))
+  await kept.put('icon', name, content).catch(() => {})
   return content
 }
 
 const fetchItem = (session: Session, communityId: string, itemId: string, gone: Refusal) => {
-  const { node, community } = session.community(communityId)
-  const item = community.get(emoji, itemId)
+  const place = session.community(communityId)
+  const item = place.community.get(emoji, itemId)
   if (!item) throw new CoreError(gone)
-  return fetchOwn(session, node, item.fileId)
+  return fetchOwn(session, place, item.fileId)
 }
 
 const play = async (sound: Uint8Array) => {
@@ -120,9 +120,9 @@ export const serveEmoji = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.communityIcon, async ({ communityId }, session) => {
-    const { node, community } = session.community(communityId)
-    const picture = community.about?.picture
-    return picture ? fetchOwn(session, node, picture) : undefined
+    const place = session.community(communityId)
+    const picture = place.community.about?.picture
+    return picture ? fetchOwn(session, place, picture) : undefined
   })
 
   table.serve(core.setCommunityIcon, async ({ communityId, picture }, session) => {

@@ -18,7 +18,7 @@ export const serveTransfers = (node: HomeNode) => {
 
   node.serve(storePiece, async (asked, connection, { accountId }) => {
     const { communityId, channelId, fileId, size, from, piece } = asked
-    const stored = files.find(fileId)
+    const stored = files.find(communityId, fileId)
     if (stored) {
       demand(stored.accountId === accountId, 'bad id')
       return stored.size
@@ -51,15 +51,16 @@ export const serveTransfers = (node: HomeNode) => {
     return content.length
   })
 
-  node.read(readPiece, ({ fileId, from }, { accountId }) => {
-    const file = files.find(fileId) ?? refuse('That file is no longer there.')
-    const answer = () => ({ size: file.size, piece: files.read(fileId, from, pieceLength) })
+  node.read(readPiece, ({ communityId, fileId, from }, { accountId }) => {
+    const file = files.find(communityId, fileId)
     // people's own pictures are for everybody who knows of them
-    if (file.communityId === file.accountId) return answer()
-    const community = ownCommunity(communities, file.communityId, { accountId })
-    const mayRead = file.channelId === '' || mayInChannel(community, file.channelId, accountId, ChannelRight.view)
-    demand(mayRead, 'images are for members')
-    return answer()
+    if (file?.accountId !== communityId) {
+      const community = ownCommunity(communities, communityId, { accountId })
+      const mayRead = !file?.channelId || mayInChannel(community, file.channelId, accountId, ChannelRight.view)
+      demand(mayRead, 'images are for members')
+    }
+    if (!file) return refuse('That file is no longer there.')
+    return { size: file.size, piece: files.read(file, from, pieceLength) }
   })
 
   files.clean()

@@ -20,7 +20,7 @@ export const post = async (session: Session, place: ChannelPlace, asked: string,
   const files = filesIn(content)
   try {
     await session.files.upload(node, community.id, channelId, files)
-    await node.writeOnce(`${community.id}/${channelId}/${threadId}/${asked}/${content.text}`, {
+    const messageId = await node.writeOnce(`${community.id}/${channelId}/${threadId}/${asked}/${content.text}`, {
       community,
       channelId,
       belongsTo: threadId,
@@ -28,7 +28,7 @@ export const post = async (session: Session, place: ChannelPlace, asked: string,
       content: encode(Content, content),
       files: files.map(({ fileId }) => fileId),
     })
-    await session.files.keep(content).catch(() => {})
+    await session.files.keep({ communityId: community.id, channelId, messageId }, content).catch(() => {})
   } finally {
     session.files.forgotten(files)
   }
@@ -89,7 +89,7 @@ export const serveAttachments = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     const { picture } = contentOf(place, messageId)
     if (!picture) throw new CoreError('no image in that message')
-    return session.files.open(place.node, picture, 'picture')
+    return session.files.open(place.node, { communityId, channelId, messageId }, picture, 'picture')
   })
 
   table.serve(core.linkPreview, ({ address }, session) => previewLink(session.host, address))
@@ -98,14 +98,14 @@ export const serveAttachments = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     const { link } = contentOf(place, messageId)
     if (!link?.picture) throw new CoreError('no image in that message')
-    return session.files.open(place.node, link.picture, 'picture')
+    return session.files.open(place.node, { communityId, channelId, messageId }, link.picture, 'picture')
   })
 
   const openedFile = async (file: Parameters<typeof core.openFile>[0], session: Session) => {
     const place = session.channel(file.communityId, file.channelId)
     const attached = contentOf(place, file.messageId).files[file.fileIndex]
     if (!attached) throw new CoreError('That file is no longer there.')
-    return { name: attached.name, content: await session.files.open(place.node, attached, 'file') }
+    return { name: attached.name, content: await session.files.open(place.node, file, attached, 'file') }
   }
 
   table.serve(core.saveFile, async ({ directory, ...file }, session) =>

@@ -3,7 +3,7 @@
 import * as core from '../../../src/core_bridge/core'
 import { isId, randomId } from '../../model/ids'
 import { linksScope } from '../../model/kind'
-import { blocked, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
+import { blocked, enteredAt, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { dayMs, minuteMs } from '../../node/rates'
 import { demand, managed, refuse } from '../../node/rules'
@@ -14,12 +14,15 @@ import {
   invite,
   joinByCode,
   joinInvited,
+  keepEntered,
   leaveInvitation,
 } from '../../protocol/node_operations'
 
 const invitationKinds = new Set(['community', 'direct', 'group'])
 /** That one account deals with. */
 const mostNodes = 200
+/** That one account is in, conversations included. */
+const mostCommunities = 10_000
 const linksADay = 20
 const longestLinkDays = 365
 const mostInvitations = 100
@@ -79,6 +82,14 @@ export const serveInvitations = (node: HomeNode) => {
   })
 
   node.change(dropInvitation, ({ communityId }, { accountId }) => rows.remove(accountId, invitation, communityId))
+
+  node.change(keepEntered, ({ communityId, node: address }, { accountId }) => {
+    if (address === '') return rows.remove(accountId, enteredAt, communityId)
+    demand(isId(communityId) && address.length <= longestAddress, 'bad community')
+    const isNew = !rows.read(accountId, enteredAt, communityId)
+    demand(!isNew || rows.stored(accountId, enteredAt).length < mostCommunities, 'too large')
+    rows.put(accountId, enteredAt, communityId, { node: address })
+  })
 
   node.change(dealWith, ({ address }, { accountId }) => {
     if (rows.read(accountId, otherNode, address)) return

@@ -65,8 +65,9 @@ const tell = ({ id, known }: Person, session: Session, communityId: string, kind
 const openDirect = async (session: Session, person: Person) => {
   const first = session.me < person.id ? session.account.view.serverAddress : person.known.profile.homeServer
   const node = await session.deal(first)
-  const { conversationId, waits } = await node.change(startDirect, { person: person.known })
   const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
+  await session.enter(node, expected)
+  const { conversationId, waits } = await node.change(startDirect, { person: person.known })
   if (conversationId !== expected) throw new CoreError('unexpected answer')
   if (waits) await tell(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId, unused2: '' }
@@ -103,6 +104,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const [communityId, { node: address }] = found
     const node = await session.deal(address)
     try {
+      await session.enter(node, communityId)
       await node.change(joinInvited, { communityId })
     } catch (error) {
       // what is over isn't offered again
@@ -116,7 +118,9 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   table.serve(core.joinLink, async ({ joinAddress }, session) => {
     const { address, code } = readLink(joinAddress)
     const node = await session.deal(address)
-    return node.change(joinByCode, { code })
+    const communityId = await node.change(joinByCode, { code })
+    await session.enter(node, communityId)
+    return communityId
   })
 
   table.serve(core.invitePerson, async ({ communityId, userId, serverAddress }, session) => {
@@ -141,6 +145,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const { home } = session
     const asked = { attempt: randomId(), name, people: people.map(({ known }) => known) }
     const conversationId = await home.change(startGroup, asked)
+    await session.enter(home, conversationId)
     await Promise.all(people.map((person) => tell(person, session, conversationId, 'group', home.copy.address)))
     return { conversationId, unused2: '' }
   })

@@ -10,7 +10,6 @@ import { moderationView } from '../feeds/members'
 export const serveMembers = (table: OperationTable<Session>) => {
   forwardToCommunity(
     table,
-    core.leaveCommunity,
     core.removeMember,
     core.setTimeout,
     core.endTimeout,
@@ -27,6 +26,11 @@ export const serveMembers = (table: OperationTable<Session>) => {
     const known = session.community(communityId).community.get(member, userId)
     if (!known || known.timeoutUntil <= session.now) return undefined
     return { until: session.shownTime(known.timeoutUntil), unused2: '', reason: known.timeoutReason }
+  })
+
+  table.serve(core.leaveCommunity, async ({ communityId }, session) => {
+    await session.community(communityId).node.change(core.leaveCommunity, { communityId })
+    await session.forgetEntered(communityId)
   })
 
   table.serve(core.memberNames, ({ communityId }, session) => {

@@ -113,7 +113,7 @@ class Writings {
       if (kind === vote.number) rows.remove(scope, vote, id)
     }
     unpin(this.node, scope, messageId)
-    files.detach(communityId, messageId)
+    files.detach(communityId, channelId, messageId)
     const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0 }
     rows.put(scope, known.kind, messageId, { authorId, device, sentAt, threadId, withdrawn: true, ...empty })
   }

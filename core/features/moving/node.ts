@@ -38,8 +38,12 @@ export const serveMoving = (node: HomeNode) => {
     placeOf(scope).communityId === communityId || scope === officeScope(communityId)
 
   const demandOwned = (communityId: string, { accountId }: SignedIn) => {
-    const known = communities.find(communityId)?.about ?? refuse('unknown community')
-    demand(known.ownerId === accountId, "Only the community's owner can move it.")
+    const community = communities.find(communityId)
+    const known = community?.about ?? refuse('unknown community')
+    // while it is being brought here, its members are on the way too
+    const owns = known.keptBy === '' ? community?.isOwner(accountId) : known.ownerId === accountId
+    // whoever began a conversation owns nothing in it
+    demand(known.kind === 'community' && owns === true, "Only the community's owner can move it.")
     return known
   }
 
@@ -124,7 +128,7 @@ export const serveMoving = (node: HomeNode) => {
         rows.bring(scope, row)
       }
       // its files may have come before it was deleted
-      if (known && isDeleted(row)) files.detach(communityId, id)
+      if (known && isDeleted(row)) files.detach(communityId, placeOf(scope).channelId ?? '', id)
     }
   })
 
@@ -139,7 +143,7 @@ export const serveMoving = (node: HomeNode) => {
     uploads.delete(file.id)
     await changes.make(() => {
       expected(upload.file.communityId, who)
-      if (!files.find(file.id)) files.put(upload.file, content)
+      if (!files.find(communityId, file.id)) files.put(upload.file, content)
     })
   })
 

@@ -11,7 +11,7 @@ export const servePortraits = (node: HomeNode) => {
   node.change(storePortrait, ({ picture }, { accountId }) => {
     demand(picture.length <= largestPortrait, 'The picture is too big.')
     demand(picture.length === 0 || readPictureHeader(picture) !== undefined, 'bad picture')
-    files.detach(accountId, accountId)
+    files.detach(accountId, '', accountId)
     if (picture.length === 0) return
     const id = digestId(portraitText(accountId, picture))
     files.put({ id, communityId: accountId, channelId: '', accountId, belongsTo: accountId }, picture)

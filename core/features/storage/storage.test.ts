@@ -78,7 +78,7 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   const file = { ...room, fileId: randomId(), size: 2 * pieceLength }
   const store = (from: number) =>
     links.call(node.address, storePiece, { ...file, from, piece: randomBytes(pieceLength) })
-  const read = () => links.ask(node.address, readPiece, { fileId: file.fileId, from: 0 })
+  const read = () => links.ask(node.address, readPiece, { ...file, from: 0 })
   await expect(store(0)).rejects.toThrow('unknown community')
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
@@ -96,9 +96,7 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   expect(await store(0)).toBe(file.size)
   expect((await read()).piece).toHaveLength(pieceLength)
   const { links: others } = await Stranger.to(node.address)
-  await expect(others.ask(node.address, readPiece, { fileId: file.fileId, from: 0 })).rejects.toThrow(
-    'unknown community',
-  )
+  await expect(others.ask(node.address, readPiece, { ...file, from: 0 })).rejects.toThrow('unknown community')
   await Promise.all([links, others].map((each) => each.leave(node.address)))
 })
 
@@ -117,12 +115,15 @@ test('a full disk takes no half file, old files go after their time, and lost on
   files.attach(['small'], 'a message', 'anna', 'garden', 'general')
   const inDays = (days: number) => Date.now() + days * 24 * 3600_000
   files.clean(inDays(2))
-  expect([files.find('small'), files.find('large')]).toMatchObject([{ belongsTo: 'a message' }, undefined])
+  expect([files.find('garden', 'small'), files.find('garden', 'large')]).toMatchObject([
+    { belongsTo: 'a message' },
+    undefined,
+  ])
   files.setRules('garden', { oldestFirst: false, keepDays: 30 })
   files.clean(inDays(29))
-  expect(files.find('small')).toBeDefined()
+  expect(files.find('garden', 'small')).toBeDefined()
   files.clean(inDays(31))
-  expect(files.find('small')).toBeUndefined()
+  expect(files.find('garden', 'small')).toBeUndefined()
 })
 
 test('the device keeps what was looked at, up to its limits, until it is cleared', async () => {

@@ -1,0 +1,73 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { encode } from '../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../tests/core_people'
+import { Stranger } from '../tests/stranger'
+import { randomId } from './model/ids'
+import { about, Content, communityIdOf, member, seedOfTwo, textContent } from './model/rows'
+import { listBelongings, takeRows } from './protocol/moving_operations'
+
+let node: TestNode
+let far: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+  far = await node.other()
+})
+afterAll(() => Promise.all([far.end(), node.end()]))
+
+test('a message of the same id elsewhere takes nobody’s files along when it is deleted', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna, { encrypted: false })
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  const file = { name: 'plan.txt', type: '', bytes: new Uint8Array(1000).fill(7) }
+  const queued = { ...room, text: '', files: [file], fallbackText: '' }
+  const messageId = await anna.ask(core.queueMessage, queued)
+  await anna.ask(core.sendQueued, { localId: messageId })
+  const other = { communityId: room.communityId, name: 'other', encrypted: false, isPrivate: false, roleIds: [] }
+  const elsewhere = { ...room, channelId: await anna.ask(core.createChannel, other) }
+  await eve.look()
+  await eve.write(await eve.seal(elsewhere, encode(Content, textContent('mine')), { id: messageId }))
+  await eve.links.ask(eve.node, core.deleteMessage, { ...elsewhere, messageId })
+  await anna.ask(core.clearStorage)
+  expect(await anna.ask(core.communityStorage, room)).toMatchObject({ usedBytes: 1028 })
+})
+
+test('whoever began a conversation reads nothing there after leaving', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const eve = await Stranger.to(node.address)
+  const groupId = randomId()
+  await node.alter((rows) => {
+    const known = { kind: 'group', seed: 'ours', name: 'Us', ownerId: eve.id, createdAt: 0, picture: '', keptBy: '' }
+    rows.put(groupId, about, groupId, known)
+    const joined = { since: 0, joinedAt: 0, roleIds: [], nickname: '', timeoutUntil: 0, timeoutReason: '' }
+    for (const { id: userId } of [anna, ben]) rows.put(groupId, member, userId, joined)
+  })
+  const asked = { communityId: groupId }
+  await expect(eve.links.ask(node.address, listBelongings, asked)).rejects.toThrow("Only the community's owner")
+  await expect(eve.links.ask(node.address, takeRows, { ...asked, scope: groupId, after: 0 })).rejects.toThrow('owner')
+})
+
+test('another node that claims a conversation gets nothing of it', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const { conversationId } = await anna.ask(core.messageMember, { ...room, userId: ben.id })
+  const [invitation] = await expect
+    .poll(() => ben.ask(core.checkInvites))
+    .toHaveLength(1)
+    .then(() => ben.ask(core.checkInvites))
+  await ben.ask(core.joinInvite, { inviteId: invitation?.id ?? 0 })
+  expect(conversationId).toBe(await communityIdOf({ kind: 'direct', seed: seedOfTwo(anna.id, ben.id) }))
+  // Ben deals with the other node too, whose keeper puts both into "their" conversation there
+  const eve = await Person.create('Eve', far)
+  await (await Room.create(eve)).bring(eve, ben)
+  await far.alter((rows) => {
+    const known = { kind: 'direct', seed: seedOfTwo(anna.id, ben.id), name: 'Anna', ownerId: eve.id }
+    rows.put(conversationId, about, conversationId, { ...known, createdAt: 0, picture: '', keptBy: '' })
+  })
+  const shown = async () => (await ben.community(conversationId))?.serverAddress
+  await expect.poll(shown).toBe(node.address)
+  await ben.ask(core.sync)
+  expect(await shown()).toBe(node.address)
+})
