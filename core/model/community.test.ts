@@ -54,7 +54,12 @@ const community = (place: Partial<Channel> = {}, kind = 'community') => {
   return made
 }
 
-const on = (kind: string, targetId: string, allow: number, deny: number): Overwrite => ({ kind, targetId, allow, deny })
+const on = (kind: Overwrite['kind'], targetId: string, allow: number, deny: number): Overwrite => ({
+  kind,
+  targetId,
+  allow,
+  deny,
+})
 
 test.each<[string, Partial<Channel>, string, number, boolean]>([
   ['everybody writes where nothing is changed', {}, 'plain', send, true],

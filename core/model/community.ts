@@ -260,7 +260,7 @@ export const isPrivate = ({ overwrites }: Channel) =>
 /** Seen by the roles alone. */
 export const privateTo = (roleIds: readonly number[]): Overwrite[] => [
   { kind: 'role', targetId: everyoneRow, allow: 0, deny: ChannelRight.view },
-  ...roleIds.map((id) => ({ kind: 'role', targetId: String(id), allow: ChannelRight.view, deny: 0 })),
+  ...roleIds.map((id) => ({ kind: 'role' as const, targetId: String(id), allow: ChannelRight.view, deny: 0 })),
 ]
 
 const byPosition = <T extends { readonly position: number }>(

@@ -1,4 +1,5 @@
 /** The kinds of rows that the engines themselves read. Every other feature declares its own in its model. */
+import { ChannelKind, CommunityKind, OverwriteKind, Status } from '../../src/core_bridge/core'
 import {
   bool,
   bytes,
@@ -32,7 +33,7 @@ export const otherNode = kind(2, 'account', growing({}))
 
 /** An invitation to the community or conversation that the row is named after. */
 export const Invitation = growing({
-  kind: field(1, text, 'community'),
+  kind: field(1, CommunityKind),
   node: field(2, text),
   inviterId: field(3, text),
   inviterName: field(4, text),
@@ -49,8 +50,8 @@ export const readMark = kind(4, 'account', growing({ upTo: field(1, u64) }), {
 /** Somebody whose messages the account doesn't want to see; their id is the row's. */
 export const blocked = kind(5, 'account', growing({}), { concernsAll: true })
 
-/** What the person chose to be shown as: "online", "idle", "dnd" or "invisible". */
-export const chosenStatus = kind(6, 'account', growing({ status: field(1, text, 'online') }))
+/** What the person chose to be shown as. */
+export const chosenStatus = kind(6, 'account', growing({ status: field(1, Status) }))
 
 /**
  * The node at which the account entered a community or conversation; the row has its id. From there alone pages take what
@@ -82,7 +83,7 @@ export const sealedKey = kind(7, 'account', SealedKey, { communityOf: (_id, { co
 
 export const About = growing({
   /** "community", "direct" or "group" */
-  kind: field(1, text, 'community'),
+  kind: field(1, CommunityKind),
   name: field(2, text),
   ownerId: field(3, text),
   createdAt: field(4, u64),
@@ -150,14 +151,13 @@ export const invited = kind(25, 'community', growing({ by: field(1, text) }))
 
 // Rows of a channel, read by those who see it.
 
-const Overwrite = fields({ kind: text, targetId: text, allow: u32, deny: u32 })
+const Overwrite = fields({ kind: OverwriteKind, targetId: text, allow: u32, deny: u32 })
 export type Overwrite = Value<typeof Overwrite>
 
 export const Channel = growing({
   name: field(1, text),
   topic: field(2, text),
-  /** "text", "forum" or "announcement" */
-  kind: field(3, text, 'text'),
+  kind: field(3, ChannelKind),
   isVoice: field(4, bool),
   encrypted: field(5, bool),
   categoryId: field(6, optional(u32)),

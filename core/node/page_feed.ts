@@ -7,7 +7,7 @@ import { decode } from '../../src/core_bridge/wire'
 import { type Community, channelRights } from '../model/community'
 import { channelScope, isHistory, placeOf } from '../model/kind'
 import { channel, member, membership, readMark, sealedKey } from '../model/rows'
-import type { CopyStart, NewRow, News, ScopeNews, Signal, Wanted } from '../protocol/node_operations'
+import type { CopyStart, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
 import { type Rows, type StoredRow, sizeOf } from './rows'
@@ -52,7 +52,7 @@ export class PageFeed {
   #closed: string[] = []
   #signals: Signal[] = []
   #signalBytes = 0
-  readonly #statuses = new Map<string, string>()
+  readonly #statuses = new Map<string, ShownStatus>()
   #hurried = false
   #answer: ((news: News) => void) | undefined
   /** How many answers were given. */
@@ -117,7 +117,7 @@ export class PageFeed {
     return true
   }
 
-  status(userId: string, status: string) {
+  status(userId: string, status: ShownStatus) {
     this.#statuses.set(userId, status)
   }
 

@@ -1,11 +1,9 @@
 /** Who is there, told to everybody who shares a community or conversation with them. Only the chosen status is kept. */
 import * as core from '../../src/core_bridge/core'
 import { chosenStatus, membership } from '../model/rows'
+import type { ShownStatus } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 import type { PageFeed } from './page_feed'
-import { demand } from './rules'
-
-const statuses = new Set(['online', 'idle', 'dnd', 'invisible'])
 
 export class Presence {
   /** Devices whose person does something else. */
@@ -13,7 +11,6 @@ export class Presence {
 
   constructor(private readonly node: HomeNode) {
     node.change(core.setStatus, ({ status }, { accountId }) => {
-      demand(statuses.has(status), `not a status: ${status}`)
       node.rows.put(accountId, chosenStatus, '', { status })
       setImmediate(() => this.#tell(accountId))
     })
@@ -51,15 +48,14 @@ export class Presence {
     this.#tell(who.accountId)
   }
 
-  /** Empty for somebody who isn't there. */
-  #status(accountId: string) {
+  #status(accountId: string): ShownStatus {
     const devices = [...this.node.news.followers(accountId)].map(({ who }) => who.deviceId)
     if (devices.length === 0) return ''
     const chosen = this.node.rows.read(accountId, chosenStatus, '')?.status ?? 'online'
     return chosen === 'online' && devices.every((device) => this.#idle.has(device)) ? 'idle' : chosen
   }
 
-  #shown(accountId: string) {
+  #shown(accountId: string): ShownStatus {
     const status = this.#status(accountId)
     return status === 'invisible' ? '' : status
   }

@@ -1,4 +1,5 @@
 /** Who is there and who types, as the nodes pass it on. */
+import type { Status } from '../../src/core_bridge/core'
 import type { News } from '../protocol/node_operations'
 
 /** Typing is told again and again; without more it ends. */
@@ -6,7 +7,7 @@ const typingMs = 6000
 
 export class Presence {
   /** By the node that told it, since each knows its own communities. */
-  readonly #statuses = new Map<string, Map<string, string>>()
+  readonly #statuses = new Map<string, Map<string, Status>>()
   /** By channel: who types, and until when without hearing more. */
   readonly #typing = new Map<string, Map<string, number>>()
 

@@ -1,10 +1,12 @@
 /** What the pages and a home node say to each other beyond the core's own operations. */
+import { CommunityKind } from '../../src/core_bridge/core'
 import {
   bool,
   bytes,
   fields,
   list,
   nothing,
+  oneOf,
   optional,
   text,
   u8,
@@ -94,6 +96,10 @@ export const passSignals = nodeOperation(
   list(u32),
 )
 
+/** Empty for somebody who isn't there. */
+const ShownStatus = oneOf('', 'online', 'idle', 'dnd', 'invisible')
+export type ShownStatus = Value<typeof ShownStatus>
+
 const News = growing({
   /** The node's clock. */
   now: field(1, u64),
@@ -106,7 +112,7 @@ const News = growing({
   scopes: field(5, list(ScopeNews)),
   signals: field(6, list(Signal)),
   /** Who came, went or changed their status; without one they aren't there. */
-  statuses: field(7, list(fields({ userId: text, status: text }))),
+  statuses: field(7, list(fields({ userId: text, status: ShownStatus }))),
 })
 export type News = Value<typeof News>
 
@@ -243,7 +249,7 @@ export const startGroup = nodeOperation(
 export const leaveInvitation = nodeOperation(
   1025,
   'leaveInvitation',
-  { accountId: field(1, text), communityId: field(2, text), kind: field(3, text), node: field(4, text) },
+  { accountId: field(1, text), communityId: field(2, text), kind: field(3, CommunityKind), node: field(4, text) },
   nothing,
 )
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { EventItemView, NewMessageView } from '../core_bridge/core'
+import { EventItemView, NewMessageView, type Status } from '../core_bridge/core'
 import { connectFakeCore } from '../core_bridge/fake_core'
 import { make } from '../core_bridge/wire'
 import { applyDelivery, deliveryDecision, Push, readDelivery } from './delivery'
@@ -20,7 +20,7 @@ class SystemNotification {
 }
 
 /** A core that keeps settings and says who is there. */
-const connect = (settings: Record<string, string> = {}, statuses: Record<string, string> = {}) => {
+const connect = (settings: Record<string, string> = {}, statuses: Record<string, Status> = {}) => {
   const fake = connectFakeCore({
     getSetting: ({ key }) => settings[key] ?? '',
     setSetting: ({ key, value }) => {

@@ -9,6 +9,7 @@ import {
   fields,
   i64,
   list,
+  oneOf,
   optional,
   record,
   text,
@@ -51,6 +52,11 @@ test('a message that lies about its length or its text is refused as a whole', (
     [fields({ name: text, count: u32 }), '01 00 00 00 61 01 00'],
   ]
   for (const [codec, message] of refused) expect(() => decode(codec, fromHex(message)), message).toThrow()
+})
+
+test('a word that a newer version added reads as the first that is known', () => {
+  const newer = encode(oneOf('text', 'forum', 'stage'), 'stage')
+  expect(decode(oneOf('text', 'forum'), newer)).toBe('text')
 })
 
 test('a record that comes again unchanged is the same object', () => {

@@ -206,6 +206,12 @@ export const text = simple<string>(
   (from) => from.text(),
 )
 
+/** A text that is one of a few words. Where nothing is set, or a word that a newer version added, it is the first. */
+export const oneOf = <W extends string>(first: W, ...others: readonly W[]): Codec<W> => {
+  const words = new Map<string, W>([first, ...others].map((word) => [word, word]))
+  return { ...text, read: (from) => words.get(from.text()) ?? first }
+}
+
 /** Bytes are copied out of the message, which may be large and would otherwise be kept alive by them. */
 export const bytes = simple<Uint8Array>(
   'bytes',

@@ -12,13 +12,12 @@ import { checkedName, demand, managed, noChannel, ownCommunity, refuse } from '.
 const channelName = (name: string) => checkedName(name, 100, 'A channel name is 1 to 100 characters.')
 const categoryName = (name: string) => checkedName(name, 40, 'A category name is 1 to 40 characters.')
 const mostCategories = 50
-const channelKinds = new Set(['text', 'forum', 'announcement'])
 
 export const serveChannels = (node: HomeNode) => {
   const { rows, communities, people } = node
 
   node.change(core.createCommunity, ({ name }, { accountId }) => {
-    const known = { kind: 'community', seed: randomId(), ownerId: accountId }
+    const known = { kind: 'community' as const, seed: randomId(), ownerId: accountId }
     const communityId = people.begin(
       { ...known, name: checkedName(name, 100, 'name too long') },
       { send: true, invite: true },
@@ -94,7 +93,6 @@ export const serveChannels = (node: HomeNode) => {
   })
 
   node.change(core.setChannelKind, ({ communityId, channelId, kind }, who) => {
-    demand(channelKinds.has(kind), `unknown channel kind ${kind}`)
     changeChannel(communityId, channelId, who, { kind })
     node.log(communityId, who.accountId, { action: 'channel_kind', channelId, role: kind })
   })

@@ -15,7 +15,7 @@ test('a community has emoji and stickers of its own, made by those who may', asy
   await room.bring(anna, ben)
   const { communityId } = room
   const picture = noisyPng(100, 100)
-  const rose = { communityId, kind: 'emoji', name: 'rose', bytes: picture }
+  const rose = { communityId, kind: 'emoji' as const, name: 'rose', bytes: picture }
   const itemId = await anna.ask(core.addCommunityEmoji, rose)
   const stickerId = await anna.ask(core.addCommunityEmoji, { ...rose, kind: 'sticker' })
 
@@ -48,7 +48,7 @@ test('the node takes no emoji that pages would refuse', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const { communityId } = await Room.create(anna)
   // sounds go to the node as they are
-  const sound = { communityId, kind: 'sound', name: 'horn' }
+  const sound = { communityId, kind: 'sound' as const, name: 'horn' }
   const noSound = new TextEncoder().encode('toot')
   await expect(anna.ask(core.addCommunityEmoji, { ...sound, bytes: noSound })).rejects.toThrow("isn't a sound")
   const large = new Uint8Array(1024 * 1024 + 1)

@@ -1,4 +1,5 @@
 /** What the emoji, stickers and sounds of a community may be: checked where they are made ready, and again where they are kept. */
+import { EmojiKind } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, text, type Value } from '../../../src/core_bridge/wire'
 import { readPictureHeader } from '../../../src/platform/picture_header'
@@ -8,7 +9,7 @@ import { kind } from '../../model/kind'
 
 export const Emoji = growing({
   /** "emoji", "sticker" or "sound" */
-  kind: field(1, text, 'emoji'),
+  kind: field(1, EmojiKind),
   name: field(2, text),
   animated: field(3, bool),
   fileId: field(4, text),
@@ -22,7 +23,7 @@ interface Form {
   readonly mostBytes: number
 }
 
-const forms: Readonly<Partial<Record<string, Form>>> = {
+const forms: Readonly<Record<EmojiKind, Form>> = {
   emoji: { side: 128, mostBytes: 256 * 1024 },
   sticker: { side: 320, mostBytes: 512 * 1024 },
   sound: { mostBytes: 1024 * 1024 },
@@ -39,14 +40,10 @@ export const isEmojiName = (name: string) => /^[A-Za-z0-9_]{2,32}$/.test(name)
 
 export const unreadablePicture = "That isn't a picture Velwyn can read (use PNG, WebP, JPEG or GIF)."
 
-export const formOf = (kind: string) => {
-  const form = forms[kind]
-  if (!form) throw new CoreError('bad emoji kind')
-  return form
-}
+export const formOf = (kind: EmojiKind) => forms[kind]
 
 /** Refuses what isn't of its kind; says whether it moves. */
-export const checkEmoji = (kind: string, content: Uint8Array) => {
+export const checkEmoji = (kind: EmojiKind, content: Uint8Array) => {
   const { side, mostBytes } = formOf(kind)
   if (content.length > mostBytes) throw new CoreError(`The file is too big: at most ${mostBytes / 1024} KB.`)
   if (side === undefined) {

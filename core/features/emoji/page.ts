@@ -24,12 +24,13 @@ const icon: PictureNeeds = {
   tooBig: "the picture can't be made small enough",
 }
 
-const countedTogether = [
-  { kind: 'emoji', animated: false },
-  { kind: 'emoji', animated: true },
-  { kind: 'sticker', animated: false },
-  { kind: 'sound', animated: false },
-].map((one): Emoji => ({ ...one, name: '', fileId: '' }))
+const nothing = { animated: false, name: '', fileId: '' }
+const countedTogether: readonly Emoji[] = [
+  { ...nothing, kind: 'emoji' },
+  { ...nothing, kind: 'emoji', animated: true },
+  { ...nothing, kind: 'sticker' },
+  { ...nothing, kind: 'sound' },
+]
 
 /** Something of the community's own, which its members and its node can read. */
 const fetchOwn = async ({ kept }: Session, { node, community }: CommunityPlace, fileId: string) => {

@@ -102,7 +102,7 @@ export const inOrder = ({ me }: Session, places: readonly CommunityPlace[]) => {
 
 export const communityView = (session: Session, { node, community }: CommunityPlace): CommunityView => {
   const { me } = session
-  const kind = community.about?.kind ?? ''
+  const kind = community.about?.kind ?? 'community'
   const isCommunity = kind === 'community'
   const name = communityName(community, me)
   const channels = channelsInOrder(community).flatMap(([channelId, place]) => {

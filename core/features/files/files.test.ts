@@ -127,7 +127,7 @@ test('a voice message and the preview of a link travel with what belongs to them
 
 test('who may not attach here is told so, and so is who attaches too much', async () => {
   const { anna, ben, room } = await meeting()
-  const everyone = { ...room, kind: 'role', targetId: '0', allow: 0, deny: ChannelRight.attach }
+  const everyone = { ...room, kind: 'role' as const, targetId: '0', allow: 0, deny: ChannelRight.attach }
   await anna.ask(core.setChannelOverwrite, everyone)
   await room.lines(ben)
   const file = { name: 'a.txt', type: '', bytes: bytes('a') }

@@ -42,7 +42,7 @@ test('a community moves with all that was said there, while people write and one
   const shown = { ...room, text: 'look', picture, files: [], fallbackText: '' }
   const messageId = await anna.ask(core.queueMessage, shown)
   await anna.ask(core.sendQueued, { localId: messageId })
-  const rose = { communityId, kind: 'emoji', name: 'rose', bytes: noisyPng(20, 20) }
+  const rose = { communityId, kind: 'emoji' as const, name: 'rose', bytes: noisyPng(20, 20) }
   const itemId = await anna.ask(core.addCommunityEmoji, rose)
   await room.say(ben, 'nice')
   await room.lines(ben)

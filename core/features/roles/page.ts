@@ -50,8 +50,8 @@ export const serveRoles = (table: OperationTable<Session>) => {
   table.serve(core.channelOverwrites, ({ communityId, channelId }, session) => {
     const { community } = session.channel(communityId, channelId)
     const saved = community.get(channel, channelId)?.overwrites ?? []
-    const has = (kind: string, id: string) => saved.some((one) => one.kind === kind && one.targetId === id)
-    const without = (kind: string, ids: Iterable<string>) =>
+    const has = (kind: core.OverwriteKind, id: string) => saved.some((one) => one.kind === kind && one.targetId === id)
+    const without = (kind: core.OverwriteKind, ids: Iterable<string>) =>
       [...ids]
         .filter((id) => !has(kind, id))
         .map((targetId) => overwriteView(session, community, { kind, targetId, allow: 0, deny: 0 }))

@@ -1,11 +1,11 @@
 /** Bots: from blocks, as webhooks and as programs; their commands and buttons. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
 
 export const BotView = record('BotView', {
   id: text, // own id of the bot
   name: text, // name
-  kind: text, // "node", "webhook", "external" or "api"
+  kind: oneOf('node', 'webhook', 'external', 'api'),
   running: bool, // bot from blocks: it is switched on
   error: text, // bot from blocks: why it is paused; empty: no error
   connected: bool, // it is up: the api bot's program, or the bot from blocks

@@ -1,13 +1,13 @@
 /** The own camera in a call. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, nothing, record, text, u32, u64, type Value } from '../wire'
+import { bool, nothing, oneOf, record, text, u32, u64, type Value } from '../wire'
 
 export const CallCameraView = record('CallCameraView', {
   active: bool, // the call offers the camera
   allowed: bool, // the user may turn the camera on in this channel
   reason: text, // another reason against turning it on; empty: none
   on: bool, // the camera is on
-  facing: text, // "front" or "back"
+  facing: oneOf('front', 'back'),
   height: u32, // picture height being sent
   fps: u32, // frames per second being sent
   encoder: text, // codec's name; empty: no tooltip

@@ -1,12 +1,16 @@
 /** Channels and the categories they stand in. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
 
 export const CategoryView = record('CategoryView', {
   categoryId: u32, // own id of the category
   name: text, // name
 })
 export type CategoryView = Value<typeof CategoryView>
+
+/** What a channel is for. */
+export const ChannelKind = oneOf('text', 'forum', 'announcement')
+export type ChannelKind = Value<typeof ChannelKind>
 
 export const ChannelView = record('ChannelView', {
   channelId: text, // own id of the channel
@@ -32,7 +36,7 @@ export const ChannelView = record('ChannelView', {
   isAfk: bool, // the community's away channel
   unused22: bool,
   serverCanRead: bool, // a bot on the server reads the encrypted channel
-  kind: text, // "text", "forum" or "announcement"; means nothing for voice channels
+  kind: ChannelKind, // means nothing for voice channels
 })
 export type ChannelView = Value<typeof ChannelView>
 
@@ -58,6 +62,6 @@ export const moveChannel = asyncOperation(
 )
 export const renameCategory = asyncOperation(228, { communityId: text, categoryId: u32, name: text }, nothing)
 export const renameChannel = asyncOperation(229, { communityId: text, channelId: text, name: text }, nothing)
-export const setChannelKind = asyncOperation(264, { communityId: text, channelId: text, kind: text }, nothing)
+export const setChannelKind = asyncOperation(264, { communityId: text, channelId: text, kind: ChannelKind }, nothing)
 export const setChannelTopic = asyncOperation(266, { communityId: text, channelId: text, topic: text }, nothing)
 export const setSlowMode = asyncOperation(285, { communityId: text, channelId: text, slowModeSeconds: u32 }, nothing)

@@ -1,8 +1,12 @@
 /** Communities as a whole; conversations are listed with them. */
 import { asyncOperation } from '../operations'
-import { bool, bytes, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
 import { CategoryView, ChannelView } from './channels'
 import { DeclinedView } from './conversations'
+
+/** Conversations are small communities of their own. */
+export const CommunityKind = oneOf('community', 'direct', 'group')
+export type CommunityKind = Value<typeof CommunityKind>
 
 export const CommunityView = record('CommunityView', {
   communityId: text, // own id of the community or conversation
@@ -12,7 +16,7 @@ export const CommunityView = record('CommunityView', {
   memberCount: u32, // number of members
   canManage: bool, // the user may manage the community, its channels and its categories
   channels: list(ChannelView), // its channels in display order
-  kind: text, // "community", "direct" or "group"
+  kind: CommunityKind,
   userIds: list(text), // people of a conversation, the other person first
   pendingNames: list(text), // people who have not accepted the conversation yet
   declined: list(DeclinedView), // people who declined the conversation

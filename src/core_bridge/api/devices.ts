@@ -1,6 +1,6 @@
 /** The account's devices: linking a new one, taking its history along, removing one. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, record, text, u32, u64, type Value } from '../wire'
+import { bool, list, nothing, oneOf, record, text, u32, u64, type Value } from '../wire'
 import { RestoreView } from './account'
 
 export const DeviceView = record('DeviceView', {
@@ -19,8 +19,8 @@ export const HistoryOfferView = record('HistoryOfferView', {
 export type HistoryOfferView = Value<typeof HistoryOfferView>
 
 export const HistoryProgressView = record('HistoryProgressView', {
-  direction: text, // "send" or "receive"; empty: no transfer
-  state: text, // "waiting", "running", "done", "cancelled" or "failed"
+  direction: oneOf('', 'send', 'receive'), // empty: no transfer
+  state: oneOf('waiting', 'running', 'done', 'cancelled', 'failed'),
   done: u32, // items copied so far
   total: u32, // items in all; 0: unknown
   deviceName: text, // the other device's name; may be empty

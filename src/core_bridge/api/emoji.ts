@@ -1,10 +1,14 @@
 /** A community's own emoji and stickers. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, list, nothing, record, text, u32, type Value } from '../wire'
+import { bool, bytes, list, nothing, oneOf, record, text, u32, type Value } from '../wire'
+
+/** What a community can have of its own. */
+export const EmojiKind = oneOf('emoji', 'sticker', 'sound')
+export type EmojiKind = Value<typeof EmojiKind>
 
 export const EmojiItemView = record('EmojiItemView', {
   id: text, // own id of the item
-  kind: text, // "emoji", "sticker" or "sound"
+  kind: EmojiKind,
   name: text, // name, written between colons in messages
   animated: bool, // the picture is animated
 })
@@ -25,7 +29,11 @@ export const StickerView = record('StickerView', {
 })
 export type StickerView = Value<typeof StickerView>
 
-export const addCommunityEmoji = asyncOperation(3, { communityId: text, kind: text, name: text, bytes: bytes }, text)
+export const addCommunityEmoji = asyncOperation(
+  3,
+  { communityId: text, kind: EmojiKind, name: text, bytes: bytes },
+  text,
+)
 export const communityEmojis = asyncOperation(52, { communityId: text }, CommunityEmojiView)
 export const emojiNameFromFile = syncOperation(84, { fileName: text }, text)
 export const emojiNameOk = syncOperation(85, { name: text }, bool)

@@ -1,12 +1,16 @@
 /** Files and pictures in messages. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
+
+/** By which a file is shown. */
+export const FileKind = oneOf('file', 'image', 'video', 'audio', 'pdf', 'text', 'archive')
+export type FileKind = Value<typeof FileKind>
 
 export const FileView = record('FileView', {
   name: text, // file name
   size: u64, // size in bytes
   unused3: text,
-  kind: text, // "image", "video", "audio", "pdf", "text", "archive" or another word
+  kind: FileKind,
   unused5: bool,
   durationMs: optional(u32), // play length in milliseconds; absent: unknown
 })
@@ -28,7 +32,7 @@ export type NewFileView = Value<typeof NewFileView>
 
 export const clipboardFiles = asyncOperation(46, {}, list(text))
 export const clipboardImage = asyncOperation(47, {}, optional(bytes))
-export const fileKind = syncOperation(94, { fileName: text }, text)
+export const fileKind = syncOperation(94, { fileName: text }, FileKind)
 export const lineImage = asyncOperation(149, { communityId: text, channelId: text, messageId: text }, bytes)
 export const maxFileBytes = syncOperation(158, {}, u32)
 export const maxFiles = syncOperation(159, {}, u32)

@@ -1,12 +1,16 @@
 /** Friends, and those who want to be. */
 import { asyncOperation } from '../operations'
-import { list, nothing, record, text, type Value } from '../wire'
+import { list, nothing, oneOf, record, text, type Value } from '../wire'
+
+/** A request comes in from the other person or went out to them. */
+export const Relation = oneOf('none', 'friend', 'incoming', 'outgoing')
+export type Relation = Value<typeof Relation>
 
 export const FriendView = record('FriendView', {
   id: text, // the person's id
   name: text, // the person's name
   unused3: text,
-  relation: text, // "friend", "incoming" or "outgoing"
+  relation: Relation,
 })
 export type FriendView = Value<typeof FriendView>
 

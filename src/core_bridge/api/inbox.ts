@@ -1,6 +1,6 @@
 /** Mentions and replies from everywhere. */
 import { asyncOperation } from '../operations'
-import { bool, list, record, text, u32, u64, type Value } from '../wire'
+import { bool, list, oneOf, record, text, u32, u64, type Value } from '../wire'
 
 export const InboxItemView = record('InboxItemView', {
   communityId: text, // community or conversation of the message
@@ -13,7 +13,7 @@ export const InboxItemView = record('InboxItemView', {
   authorName: text, // the author's name
   text: text, // message text with markup
   at: u64, // time of the message, milliseconds since 1970
-  kind: text, // "reply" or another word for a mention
+  kind: oneOf('mention', 'reply'),
 })
 export type InboxItemView = Value<typeof InboxItemView>
 

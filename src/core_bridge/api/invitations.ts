@@ -1,13 +1,14 @@
 /** Ways into communities and conversations: invitations and links. */
 import { asyncOperation } from '../operations'
 import { list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { CommunityKind } from './communities'
 
 export const InviteView = record('InviteView', {
   id: u32, // the invitation's number, used to accept it
   inviterId: text, // the inviter's id
   inviterName: text, // the inviter's name
   serverAddress: text, // address of the server that holds the community
-  kind: text, // "community", "direct" or "group"
+  kind: CommunityKind,
 })
 export type InviteView = Value<typeof InviteView>
 

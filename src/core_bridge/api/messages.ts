@@ -1,6 +1,6 @@
 /** Messages as they are shown, and writing them: the outbox, edits, replies, reactions, typing. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
 import { ButtonView } from './bots'
 import { StickerView } from './emoji'
 import { FileView, ImageView, NewFileView } from './files'
@@ -29,7 +29,7 @@ export const ReplyView = record('ReplyView', {
   authorName: text, // its author's name
   authorColor: optional(u32), // colour of its author's name, 0xRRGGBB; absent: derived from authorId
   text: text, // its text with markup; the quote shows the first line
-  kind: text, // "text", "deleted", "missing", "picture", "gif", "poll", "voice", "file" or "sticker"
+  kind: oneOf('text', 'deleted', 'missing', 'picture', 'gif', 'poll', 'voice', 'file', 'sticker'), // what it shows
 })
 export type ReplyView = Value<typeof ReplyView>
 

@@ -1,6 +1,6 @@
 /** Sharing what a phone shows. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, nothing, optional, record, text, u32, type Value } from '../wire'
+import { bool, f64, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
 
 export const PhonePlanView = record('PhonePlanView', {
   mime: text, // video format
@@ -20,7 +20,7 @@ export const PhoneShareView = record('PhoneShareView', {
 export type PhoneShareView = Value<typeof PhoneShareView>
 
 export const PipView = record('PipView', {
-  mode: text, // "screen", "camera", "screen_camera" or "cameras"
+  mode: oneOf('screen', 'camera', 'screen_camera', 'cameras'),
   smallPicture: text, // what the small picture shows, such as "front"; empty: no small picture
   smallHidden: bool, // the small picture is hidden
   smallLeft: f64, // small picture's left edge, fraction of the width

@@ -1,6 +1,9 @@
 /** What people are shown as: name, picture, banner, about. */
 import { asyncOperation } from '../operations'
 import { bool, bytes, list, optional, record, text, u32, u64, type Value } from '../wire'
+import { Relation } from './friends'
+import { Status } from './presence'
+import { Verification } from './security'
 
 export const RoleChipView = record('RoleChipView', {
   name: text, // the role's name
@@ -15,15 +18,15 @@ export const ProfileView = record('ProfileView', {
   about: text, // the about text; may be empty
   color: optional(u32), // banner colour 0xRRGGBB; absent: derived from the id
   hasBanner: bool, // the person has a banner picture
-  status: text, // the user's own presence, shown on the user's own card
+  status: Status, // the user's own presence, shown on the user's own card
   accountCreatedAt: u64, // time the account was created, milliseconds since 1970; 0: unknown
   joinedAt: u64, // time of joining the community, milliseconds since 1970; 0: unknown
   isOwner: bool, // the person owns the card's community
   roles: list(RoleChipView), // the person's roles in the card's community
-  relation: text, // "friend", "incoming", "outgoing" or another word for none
+  relation: Relation,
   isSelf: bool, // the person is the user
   unused14: bool,
-  verification: text, // "no", "verified" or "changed"
+  verification: Verification,
   nickname: text, // name in the card's community; empty: none
   canSetNickname: bool, // the user may set the person's nickname
   nodeKeyChanged: bool, // the person's server changed its key: a warning is shown

@@ -1,11 +1,11 @@
 /** Word filters, and protection from strangers who come in crowds. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
 
 export const FiltersView = record('FiltersView', {
   words: list(text), // filtered words and phrases
   hide: bool, // filtered messages are sent but hidden; false: not sent
-  links: text, // who may post links: "all", "members" or "none"
+  links: oneOf('all', 'members', 'none'), // who may post links
   linkDays: u32, // with "members": days of membership before links are allowed
   blockInvites: bool, // invites to other communities are blocked
   canEdit: bool, // the user may change the filters

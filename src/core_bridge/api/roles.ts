@@ -1,6 +1,6 @@
 /** Roles, their permissions, and what channels make of them. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
 
 export const PermsView = record('PermsView', {
   send: bool, // may send messages
@@ -44,8 +44,12 @@ export const ChannelPermView = record('ChannelPermView', {
 })
 export type ChannelPermView = Value<typeof ChannelPermView>
 
+/** Whom an overwrite of permissions is for. */
+export const OverwriteKind = oneOf('role', 'member')
+export type OverwriteKind = Value<typeof OverwriteKind>
+
 export const OverwriteView = record('OverwriteView', {
-  kind: text, // "role" or another word for a member
+  kind: OverwriteKind,
   targetId: text, // id of the role or member
   name: text, // name of the role or member
   color: optional(u32), // the role's colour 0xRRGGBB; absent: none
@@ -88,7 +92,7 @@ export const saveRole = asyncOperation(
 )
 export const setChannelOverwrite = asyncOperation(
   265,
-  { communityId: text, channelId: text, kind: text, targetId: text, allow: u32, deny: u32 },
+  { communityId: text, channelId: text, kind: OverwriteKind, targetId: text, allow: u32, deny: u32 },
   nothing,
 )
 export const setMemberRole = asyncOperation(276, { communityId: text, userId: text, roleId: u32, given: bool }, nothing)

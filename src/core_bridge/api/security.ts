@@ -1,6 +1,10 @@
 /** The lock of the application, and checking who somebody really is. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, nothing, record, text, type Value } from '../wire'
+import { bool, nothing, oneOf, record, text, type Value } from '../wire'
+
+/** Whether the user has compared safety codes with somebody, whose keys may have changed since. */
+export const Verification = oneOf('no', 'verified', 'changed')
+export type Verification = Value<typeof Verification>
 
 export const VerifyView = record('VerifyView', {
   name: text, // the person's name
@@ -8,7 +12,7 @@ export const VerifyView = record('VerifyView', {
   address: text, // the person's address
   safetyCode: text, // safety code in groups separated by single spaces
   qr: text, // content of the QR code that the person scans
-  verification: text, // "verified", "changed" or another word for not verified
+  verification: Verification,
 })
 export type VerifyView = Value<typeof VerifyView>
 

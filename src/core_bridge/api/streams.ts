@@ -1,6 +1,10 @@
 /** Streams: sources, going live, watching, the mixer. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, f64, i64, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, f64, i64, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
+
+/** What is heard of a shared screen. */
+export const StreamSound = oneOf('off', 'app', 'desktop')
+export type StreamSound = Value<typeof StreamSound>
 
 export const StreamView = record('StreamView', {
   id: u32, // own id of the stream
@@ -40,7 +44,7 @@ export const StreamStatusView = record('StreamStatusView', {
   streams: list(StreamView), // the streams in the call
   notice: text, // problem of the user's stream, shown translated; empty: none
   unused14: bool, // not read, only compared for changes
-  audio: text, // its sound: "off", "app" or "desktop"
+  audio: StreamSound,
   withMicrophone: bool, // it carries the user's microphone
   soundPassedOn: bool, // the server passes the stream's sound on to viewers
 })
@@ -50,7 +54,7 @@ export const StreamChoiceView = record('StreamChoiceView', {
   fps: u32, // frames per second
   height: u32, // picture height in pixels
   encoder: text, // preferred encoder, passed on when going live; empty: automatic
-  audio: text, // sound: "off", "app" or "desktop"
+  audio: StreamSound,
   withMicrophone: bool, // include the microphone
 })
 export type StreamChoiceView = Value<typeof StreamChoiceView>
@@ -71,7 +75,7 @@ export type PlayingProgramView = Value<typeof PlayingProgramView>
 
 export const StreamSourceView = record('StreamSourceView', {
   sourceId: text, // own id of the source, beginning "screen:", "window:" or "portal:"
-  kind: text, // "screen" or "window"
+  kind: oneOf('screen', 'window'),
   title: text, // the window's title
   screenNumber: u32, // number of the screen
   width: u32, // the screen's width in pixels
@@ -84,14 +88,14 @@ export const streamChangeSource = asyncOperation(307, { sourceId: text }, nothin
 export const streamChoice = asyncOperation(309, {}, StreamChoiceView)
 export const streamGoLive = asyncOperation(
   312,
-  { sourceId: text, fps: u32, height: u32, audio: text, withMicrophone: bool, encoder: text },
+  { sourceId: text, fps: u32, height: u32, audio: StreamSound, withMicrophone: bool, encoder: text },
   nothing,
 )
 export const streamMixer = syncOperation(317, {}, list(MixerRowView))
 export const streamMixerSet = syncOperation(318, { rowId: text, volume: f64, muted: bool }, nothing)
 export const streamPrograms = asyncOperation(319, {}, list(PlayingProgramView), { fails: false })
 export const streamRestoreLimited = syncOperation(320, {}, bool)
-export const streamSetAudio = asyncOperation(322, { audio: text, withMicrophone: bool }, nothing)
+export const streamSetAudio = asyncOperation(322, { audio: StreamSound, withMicrophone: bool }, nothing)
 export const streamSetProgram = syncOperation(323, { programId: u32, name: text }, nothing)
 export const streamSetVolume = asyncOperation(324, { userId: text, volume: f64, muted: bool }, nothing)
 export const streamShowInTexture = asyncOperation(325, { streamId: u32, engineHandle: i64 }, i64)

@@ -1,6 +1,6 @@
 /** The studio: setups, camera, framing, hotkeys. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, i64, list, nothing, record, text, u32, u64, type Value } from '../wire'
+import { bool, f64, i64, list, nothing, oneOf, record, text, u32, u64, type Value } from '../wire'
 
 export const HotkeyView = record('HotkeyView', {
   action: text, // "live", "next", "camera", "mic" or "setup" with a number
@@ -13,12 +13,12 @@ export const PlaceView = record('PlaceView', {
   x: f64, // centre's horizontal position, fraction of the picture's width
   y: f64, // centre's vertical position, fraction of the picture's height
   size: f64, // width as a fraction of the picture's width
-  shape: text, // "rect", "rounded" or "circle"
+  shape: oneOf('rect', 'rounded', 'circle'),
   border: bool, // it has a border
   borderRgb: u32, // the border's colour 0xRRGGBB
   mirror: bool, // the camera picture is mirrored
   visible: bool, // the camera is shown in the picture
-  corner: text, // "top-left", "top-right", "bottom-left", "bottom-right" or empty
+  corner: oneOf('', 'top-left', 'top-right', 'bottom-left', 'bottom-right'),
 })
 export type PlaceView = Value<typeof PlaceView>
 
@@ -47,7 +47,7 @@ export const StudioView = record('StudioView', {
 export type StudioView = Value<typeof StudioView>
 
 export const FramingView = record('FramingView', {
-  fit: text, // "fit", "fill", "pan" or "auto"
+  fit: oneOf('fit', 'fill', 'pan', 'auto'),
   x: f64, // crop's left edge, fraction of the source's width
   y: f64, // crop's top edge, fraction of the source's height
   w: f64, // crop's width, fraction of the source's width

@@ -1,6 +1,6 @@
 /** Microphone, speakers, keys and their tests. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { bool, f64, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
 
 export const VoiceSettingsView = record('VoiceSettingsView', {
   inputDevice: text, // id of the chosen microphone; empty: system default
@@ -9,10 +9,10 @@ export const VoiceSettingsView = record('VoiceSettingsView', {
   outputDeviceName: text, // name of the chosen speakers
   inputVolume: f64, // microphone volume
   outputVolume: f64, // speaker volume
-  profile: text, // "custom", "isolation" or "studio"
+  profile: oneOf('custom', 'isolation', 'studio'),
   autoSensitivity: bool, // the input sensitivity is set automatically
   sensitivityDb: f64, // manual threshold from which the voice is sent, in decibels
-  noise: text, // noise suppression: "off", "standard" or "strong"
+  noise: oneOf('off', 'standard', 'strong'), // noise suppression
   echoCancellation: bool, // echo cancellation is on
   autoGain: bool, // automatic gain control is on
   pushToTalk: bool, // push-to-talk is on
@@ -23,7 +23,7 @@ export const VoiceSettingsView = record('VoiceSettingsView', {
   muteKeyLabel: text, // shown name of the mute key
   deafenKey: text, // key that toggles deafen; "portal:toggle-deafen": held by the desktop
   deafenKeyLabel: text, // shown name of the deafen key
-  waylandKeys: text, // where global keys come from: "desktop" or "own"
+  waylandKeys: oneOf('desktop', 'own'), // where global keys come from
   warnNoInput: bool, // warn when the microphone gives no sound
   confirmSwitch: bool, // ask before switching voice channels
   unused24: bool, // not read; saved back unchanged

@@ -12,7 +12,12 @@ import { showEmojiManager } from './emoji_manager'
 import { emojiDrawer } from './emoji_picture'
 import { MessageSticker } from './message_sticker'
 
-const item = (kind: string, name: string): EmojiItemView => ({ id: `${kind}-${name}`, kind, name, animated: false })
+const item = (kind: EmojiItemView['kind'], name: string): EmojiItemView => ({
+  id: `${kind}-${name}`,
+  kind,
+  name,
+  animated: false,
+})
 
 const viewOf = (...items: readonly EmojiItemView[]): CommunityEmojiView => ({
   items,

@@ -82,7 +82,7 @@ test('a quote leads to a message long ago; back at the end the long past is let 
   const old = lines(500)
   const answered = old[10]
   if (!answered) throw new Error('no message')
-  const reply = { messageId: answered.id, authorId: ada, authorName: 'Ada', text: 'the old one', kind: 'text' }
+  const reply = { messageId: answered.id, authorId: ada, authorName: 'Ada', text: 'the old one', kind: 'text' as const }
   const { home, arrive } = startChat([...old, line('answer', 1600, { reply })])
   await page.getByTestId('reply-quote').click()
   await expect.element(message('m10')).toBeInViewport()

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { drawPicture } from '../../../tests/pictures'
 import { draw } from '../../../tests/views'
+import type { ReplyView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { LinkCard } from './link_card'
 import { ReactionBar } from './reaction_bar'
@@ -22,7 +23,7 @@ test("a press takes one's own reaction back and joins that of others", async () 
   ])
 })
 
-test.each([
+test.each<[ReplyView['kind'], string, string]>([
   ['text', 'First **line**\nsecond', 'First line'],
   ['picture', '', 'Picture'],
   ['picture', 'With ||words||', 'With ▒▒▒▒'],

@@ -15,7 +15,7 @@ export const ownStatus = async (me: string) => {
   return set === 'online' && presenceOf(me) === 'idle' ? 'idle' : set
 }
 
-const setStatus = async (status: string) => {
+const setStatus = async (status: core.Status) => {
   await attempt(() => core.setStatus({ status }), tr.actionFailed)
   await Presence.refresh()
 }

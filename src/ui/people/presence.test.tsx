@@ -2,13 +2,14 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import { Presence } from '../../background/presence'
+import type { Status } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { showMenu } from '../../toolkit/menu'
 import { statusActions } from './own_status'
 import { StatusAvatar } from './presence'
 
 test('a picture shows its person’s presence as it changes', async () => {
-  let status = 'dnd'
+  let status: Status = 'dnd'
   connectFakeCore({ avatar: undefined, statuses: () => [{ userId: 'ada', status }] })
   draw(
     <main>
