@@ -59,11 +59,14 @@ export type PokerPlayer = Value<typeof PokerPlayer>
 export const Pot = shape({ amount: whole(), eligible: list(whole()) }) // seats that can win it
 export type Pot = Value<typeof Pot>
 
+export const PokerLogKind = word(
+  ['posts', 'checks', 'calls', 'bets', 'raises', 'allIn', 'folds', 'flop', 'turn', 'river', 'wins', 'newHand'],
+  'wins',
+)
+export type PokerLogKind = Value<typeof PokerLogKind>
+
 export const PokerLog = shape({
-  kind: word(
-    ['posts', 'checks', 'calls', 'bets', 'raises', 'allIn', 'folds', 'flop', 'turn', 'river', 'wins', 'newHand'],
-    'wins',
-  ),
+  kind: PokerLogKind,
   name: text(), // empty for the cards of the board
   you: flag(),
   amount: whole(),

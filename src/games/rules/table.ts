@@ -77,7 +77,7 @@ export abstract class GameTable<State = unknown> {
   protected next(): Step | undefined {
     return undefined
   }
-  protected seatTaken(_seat: number) {}
+  protected seatTaken(_seat: number, _player: Player) {}
   protected seatLeft(_seat: number, _player: Player) {}
 
   get seats() {
@@ -142,7 +142,7 @@ export abstract class GameTable<State = unknown> {
     if (watch || seat < 0) this.#watchers = [...this.#watchers, player]
     else {
       this.#seats = this.#seats.with(seat, player)
-      this.seatTaken(seat)
+      this.seatTaken(seat, player)
     }
     this.#changed()
   }

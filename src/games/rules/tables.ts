@@ -6,10 +6,13 @@ import { CheckersTable } from './checkers_table'
 import { ChessTable } from './chess_table'
 import { CustomTable } from './custom_table'
 import { FreeTable } from './free_table'
+import { PokerTable } from './poker_table'
 import { RolePlayTable } from './role_play_table'
 import type { GameTable, TableSetting } from './table'
 
 const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>> = {
+  holdem: PokerTable,
+  omaha: PokerTable,
   chess: ChessTable,
   backgammon: BackgammonTable,
   checkers: CheckersTable,

@@ -1,0 +1,76 @@
+/** Which poker hand beats which. A score is the hand's category and then the ranks that decide, the most important first. */
+import { type HandRank, handCategories } from '../model/poker_view'
+import { ranks } from './cards'
+
+export type Score = readonly number[]
+
+const rankOf = (card: string) => ranks.indexOf(card.charAt(5))
+const suitOf = (card: string) => card.charAt(6)
+const highestFirst = (one: number, other: number) => other - one
+
+export function* combinations<T>(items: readonly T[], count: number, start = 0): Generator<T[]> {
+  if (count === 0) yield []
+  else
+    for (let at = start; at <= items.length - count; at++)
+      for (const rest of combinations(items, count - 1, at + 1)) yield [items[at] as T, ...rest]
+}
+
+/** Of exactly five cards. */
+export const handScore = (cards: readonly string[]): Score => {
+  const values = cards.map(rankOf).sort(highestFirst)
+  const counts = new Map<number, number>()
+  for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1)
+  // the ranks that the hand has most of come first
+  const groups = [...counts].sort((one, other) => other[1] - one[1] || other[0] - one[0])
+  const [most = 0, second = 0] = groups.map(([, count]) => count)
+  const decisive = groups.map(([value]) => value)
+
+  const [highest = 0, next = 0, , , lowest = 0] = values
+  const isFlush = cards.every((card) => suitOf(card) === suitOf(cards[0] ?? ''))
+  const isWheel = highest === 12 && next === 3
+  const isStraight = groups.length === 5 && (highest - lowest === 4 || isWheel)
+  const top = isWheel ? next : highest
+
+  if (isStraight) return [isFlush ? 8 : 4, top]
+  if (most === 4) return [7, ...decisive]
+  if (most === 3 && second === 2) return [6, ...decisive]
+  if (isFlush) return [5, ...values]
+  if (most === 3) return [3, ...decisive]
+  if (most === 2) return [second === 2 ? 2 : 1, ...decisive]
+  return [0, ...values]
+}
+
+export const compareScores = (one: Score, other: Score) => {
+  for (let at = 0; at < Math.min(one.length, other.length); at++) {
+    const difference = (one[at] ?? 0) - (other[at] ?? 0)
+    if (difference !== 0) return difference
+  }
+  return 0
+}
+
+/** Omaha hands are made of two cards of the hand and three of the board. */
+function* hands(hole: readonly string[], board: readonly string[], omaha: boolean) {
+  if (!omaha) yield* combinations([...hole, ...board], 5)
+  else for (const own of combinations(hole, 2)) for (const shared of combinations(board, 3)) yield [...own, ...shared]
+}
+
+export const bestScore = (hole: readonly string[], board: readonly string[], omaha: boolean): Score => {
+  let best: Score | undefined
+  for (const hand of hands(hole, board, omaha)) {
+    const score = handScore(hand)
+    if (!best || compareScores(score, best) > 0) best = score
+  }
+  if (best) return best
+  const values = [...hole, ...board].map(rankOf).sort(highestFirst)
+  const [highest = 0, next] = values
+  return highest === next ? [1, highest] : [0, ...values]
+}
+
+export const handRankOf = ([category = 0, rank = 0, kicker]: Score): HandRank => {
+  const name = handCategories[category] ?? 'highCard'
+  return {
+    category: name,
+    rank: ranks.charAt(rank),
+    kicker: name === 'pair' && kicker !== undefined ? ranks.charAt(kicker) : undefined,
+  }
+}

@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PokerMove } from '../model/intents'
+import { potTotal } from '../model/poker_view'
+import { seededRandom } from '../model/random'
+import { openTrial } from './trial_table'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const open = (people = 6, kind: 'holdem' | 'omaha' = 'holdem', seed = 7) => {
+  const names = Array.from({ length: people }, (_, at) => `p${at}`)
+  const trial = openTrial(kind, names, { random: seededRandom(seed) })
+  const poker = (slot = 1) => {
+    const view = trial.view(slot).poker
+    if (!view) throw new Error('no poker')
+    return view
+  }
+  /** Whoever's turn it is. */
+  const act = (move: PokerMove, amount = 0) => trial.act({ t: 'poker', move, amount }, (poker().toAct ?? 0) + 1)
+  /** As if the hand had begun with these stacks. */
+  const stacks = (...chips: number[]) => {
+    const saved = trial.table.save() as { game: { seats: object[] } }
+    const seats = saved.game.seats.map((seat, at) => ({ ...seat, stack: chips[at], bet: 0, total: 0 }))
+    trial.table.reopen({ ...saved, game: { ...saved.game, seats, phase: 'over', phaseEndsAt: 0 } })
+    vi.advanceTimersByTime(0)
+  }
+  const chips = () => [...poker().players.values()].map(({ stack }) => stack)
+  return { ...trial, poker, act, stacks, chips }
+}
+
+test('the first hand: blinds, turns, the big blind’s option, the flop', () => {
+  const { poker, act } = open()
+  expect(poker()).toMatchObject({ hand: 37, button: 0, toAct: 3, street: 'preflop', toCall: 20, minRaiseTo: 40 })
+  expect(poker().players.get(1)).toMatchObject({ bet: 10, stack: 1990, last: { move: 'post', amount: 10 } })
+  for (let i = 0; i < 5; i++) act('call')
+  expect(poker().toAct).toBe(2)
+  expect(() => act('post')).toThrow("That move isn't allowed.")
+  act('check')
+  expect(poker()).toMatchObject({ street: 'flop', toAct: 1, board: { length: 3 }, pots: [{ amount: 120 }] })
+  act('bet', 60)
+  expect(() => act('check')).toThrow("That move isn't allowed.")
+  act('raise', 1)
+  expect(poker()).toMatchObject({ toAct: 3, minRaiseTo: 180 })
+  expect(poker().log.at(-1)).toMatchObject({ kind: 'raises', amount: 120, name: 'p2', you: false })
+  expect(poker(3).log.at(-1)?.you).toBe(true)
+})
+
+test('nobody sees another hand before the showdown, and then only those of who is in it', () => {
+  const { poker, act } = open(3)
+  const holes = (slot: number) => [0, 1, 2].map((seat) => poker(slot).players.get(seat)?.hole)
+  const card = expect.stringMatching(/^card:/)
+  expect(holes(2)).toEqual([
+    [undefined, undefined],
+    [card, card],
+    [undefined, undefined],
+  ])
+  expect(holes(9)).toEqual(Array(3).fill([undefined, undefined]))
+  act('fold')
+  act('call')
+  act('check')
+  for (let i = 0; i < 6; i++) act('check')
+  expect(poker(9)).toMatchObject({ street: 'showdown', toAct: undefined, pots: [] })
+  expect(holes(9)).toEqual([[], [card, card], [card, card]])
+  expect(poker().players.get(1)?.best).toBeDefined()
+  vi.advanceTimersByTime(4000)
+  expect(poker()).toMatchObject({ hand: 38, street: 'preflop' })
+})
+
+test('who thinks too long checks, or folds what must be paid', () => {
+  const { poker } = open(3)
+  vi.advanceTimersByTime(60_000)
+  expect([0, 1, 2].map((seat) => poker().players.get(seat)?.status)).toEqual(['folded', 'folded', 'active'])
+  expect(poker().log.at(-1)).toMatchObject({ kind: 'wins', amount: 30, name: 'p2' })
+  expect(poker().players.get(0)?.hole).toHaveLength(2)
+  expect(poker(1).players.get(2)?.hole).toEqual([undefined, undefined])
+})
+
+test('side pots, and the board that comes by itself when nobody can bet any more', () => {
+  const { poker, act, stacks, chips } = open(3)
+  stacks(100, 300, 300)
+  expect(poker()).toMatchObject({ button: 1, toAct: 1 })
+  for (let i = 0; i < 3; i++) act('allIn')
+  expect(poker()).toMatchObject({ toAct: undefined, street: 'flop' })
+  expect(poker().pots).toEqual([
+    { amount: 300, eligible: [0, 1, 2] },
+    { amount: 400, eligible: [1, 2] },
+  ])
+  vi.advanceTimersByTime(2700)
+  expect(poker().street).toBe('showdown')
+  expect(chips().reduce((sum, stack) => sum + stack)).toBe(700)
+})
+
+test('Omaha is bet up to the pot', () => {
+  const { poker, act } = open(3, 'omaha')
+  expect(poker(1)).toMatchObject({ minRaiseTo: 40, maxRaiseTo: 70, omaha: true })
+  act('allIn')
+  expect(poker().players.get(0)).toMatchObject({ bet: 70, status: 'active', hole: { length: 4 } })
+})
+
+test('who leaves folds, leaves their bets in the pot and finds the rest of their chips again', () => {
+  const { table, poker, act, view } = open(2)
+  act('raise', 500)
+  table.leave(1)
+  expect(poker(2).players.get(1)?.stack).toBe(2500)
+  vi.advanceTimersByTime(4000)
+  expect(poker(2).players.get(1)?.status).toBe('waiting')
+  table.join({ slot: 3, account: 'new', name: '' }, true)
+  table.join({ slot: 1, account: 'p0', name: '' })
+  expect(view(1).seats[0]?.account).toBe('p0')
+  expect(poker().log).toHaveLength(2)
+  const { stack = 0, bet = 0 } = poker().players.get(0) ?? {}
+  expect(stack + bet).toBe(1500)
+})
+
+test('every hand ends, whatever people do, and no chip is lost', () => {
+  const moves = ['fold', 'check', 'call', 'call', 'raise', 'allIn'] as const
+  for (const kind of ['holdem', 'omaha'] as const) {
+    const chance = seededRandom(11)
+    let ended = 0
+    for (let game = 0; game < 25; game++) {
+      const { poker, act, stacks, chips, table } = open(2 + chance.below(5), kind, game)
+      const start = chips().map(() => 5 + chance.below(1996))
+      stacks(...start)
+      const all = start.reduce((sum, stack) => sum + stack)
+      for (let steps = 0; steps < 400 && chips().filter((stack) => stack > 0).length > 1; steps++) {
+        if (poker().toAct === undefined) vi.advanceTimersToNextTimer()
+        else
+          try {
+            act(moves[chance.below(6)] ?? 'call', chance.below(400))
+          } catch {
+            act('call')
+          }
+        expect(potTotal(poker()) + chips().reduce((sum, stack) => sum + stack)).toBe(all)
+      }
+      ended += chips().filter((stack) => stack > 0).length === 1 ? 1 : 0
+      table.close()
+    }
+    expect(ended).toBe(25)
+  }
+})

@@ -1,0 +1,398 @@
+/**
+ * Texas Hold'em without a limit, and Omaha with bets up to the pot. Hands follow each other by themselves as long as two seats
+ * have chips; who doesn't act in time checks or folds.
+ */
+import { CoreError } from '../../core_bridge/native_core'
+import { type GameIntent, moveNotAllowed, type PokerMove } from '../model/intents'
+import { byName, flag, list, optional, shape, text, type Value, whole, word } from '../model/json'
+import {
+  PokerLast,
+  PokerLogKind,
+  type PokerPlayer,
+  PokerStatus,
+  PokerStreet,
+  type PokerView,
+  type Pot,
+} from '../model/poker_view'
+import type { Player } from '../model/table_view'
+import { shuffleList, standardDeck } from './cards'
+import { bestScore, compareScores, handRankOf } from './poker_hands'
+import { GameTable } from './table'
+
+const PokerSeat = shape({
+  stack: whole(),
+  bet: whole(), // on this street
+  total: whole(), // in this hand; stays in the pot when somebody leaves
+  status: PokerStatus,
+  last: optional(PokerLast),
+  hole: list(text()),
+  acted: flag(), // since the last raise
+})
+type PokerSeat = Value<typeof PokerSeat>
+
+const PokerState = shape({
+  seats: list(PokerSeat),
+  purses: byName(whole()), // chips of those who left, by account
+  // between "waiting" hands are neither played nor coming; "runOut" deals the board with nobody left to bet
+  phase: word(['waiting', 'betting', 'runOut', 'over'], 'waiting'),
+  phaseEndsAt: whole(),
+  toAct: whole(),
+  hand: whole(),
+  button: whole(),
+  deck: list(text()),
+  board: list(text()),
+  street: PokerStreet,
+  currentBet: whole(),
+  lastRaise: whole(),
+  log: list(shape({ kind: PokerLogKind, slot: optional(whole()), name: text(), amount: whole(), cards: list(text()) })),
+})
+type PokerState = Value<typeof PokerState>
+
+const firstStack = 2000
+const small = 10
+const big = 20
+const turnSeconds = 30
+const streetTime = 900
+const handPause = 4000
+
+const emptySeat: PokerSeat = { stack: 0, bet: 0, total: 0, status: 'out', hole: [], acted: false }
+
+const sum = (amounts: readonly number[]) => amounts.reduce((total, amount) => total + amount, 0)
+
+export class PokerTable extends GameTable<PokerState> {
+  protected readonly stateForm = PokerState
+  protected state: PokerState = {
+    seats: this.seats.map((player) => (player ? { ...emptySeat, stack: firstStack } : emptySeat)),
+    purses: new Map(),
+    phase: 'waiting',
+    phaseEndsAt: 0,
+    toAct: 0,
+    hand: this.setting.practice ? 36 : 0,
+    button: this.seats.length - 1,
+    deck: [],
+    board: [],
+    street: 'preflop',
+    currentBet: 0,
+    lastRaise: big,
+    log: [],
+  }
+
+  get #omaha() {
+    return this.setting.kind === 'omaha'
+  }
+
+  get #potTotal() {
+    return sum(this.state.seats.map(({ total }) => total))
+  }
+
+  #set(changes: Partial<PokerState>) {
+    this.state = { ...this.state, ...changes }
+  }
+
+  #seat(seat: number): PokerSeat {
+    return this.state.seats[seat] ?? emptySeat
+  }
+
+  #setSeat(seat: number, changes: Partial<PokerSeat>) {
+    this.#set({ seats: this.state.seats.with(seat, { ...this.#seat(seat), ...changes }) })
+  }
+
+  #setSeats(change: (seat: PokerSeat, at: number) => Partial<PokerSeat>) {
+    this.#set({ seats: this.state.seats.map((seat, at) => ({ ...seat, ...change(seat, at) })) })
+  }
+
+  readonly #canAct = (seat: number) => this.#seat(seat).status === 'active'
+  readonly #inHand = (seat: number) => ['active', 'allIn'].includes(this.#seat(seat).status)
+
+  #where(test: (seat: number) => boolean) {
+    return this.seats.map((_, seat) => seat).filter(test)
+  }
+
+  /** The first such seat after another, which comes last itself. */
+  #after(from: number, test: (seat: number) => boolean) {
+    const order = this.seats.map((_, at) => (from + 1 + at) % this.seats.length)
+    return order.find(test) ?? from
+  }
+
+  #log(kind: PokerLogKind, seat?: number, amount = 0, cards: readonly string[] = []) {
+    const player = seat === undefined ? undefined : this.seats[seat]
+    const line = { kind, slot: player?.slot, name: player?.name ?? '', amount, cards }
+    this.#set({ log: [...this.state.log, line] })
+  }
+
+  protected override begin() {
+    this.#startHand()
+  }
+
+  #startHand() {
+    this.#setSeats(({ stack }, at) => ({
+      ...emptySeat,
+      stack,
+      status: this.seats[at] && stack > 0 ? 'active' : 'out',
+    }))
+    const playing = this.#where(this.#canAct)
+    if (playing.length < 2) {
+      this.#setSeats(({ status }) => ({ status: status === 'active' ? 'waiting' : status }))
+      return this.#set({ phase: 'waiting' })
+    }
+    const deck = standardDeck()
+    shuffleList(deck, this.setting.random)
+    const button = this.#after(this.state.button, this.#canAct)
+    for (const seat of playing) this.#setSeat(seat, { hole: deck.splice(this.#omaha ? -4 : -2).toReversed() })
+    this.#set({ deck, button, hand: this.state.hand + 1, log: [], board: [], street: 'preflop' })
+
+    const smallSeat = playing.length === 2 ? button : this.#after(button, this.#canAct)
+    const bigSeat = this.#after(smallSeat, this.#canAct)
+    this.#post(smallSeat, small)
+    this.#post(bigSeat, big)
+    this.#set({ currentBet: big, lastRaise: big })
+    this.#goOn(bigSeat)
+  }
+
+  #post(seat: number, blind: number) {
+    const amount = Math.min(this.#seat(seat).stack, blind)
+    this.#pay(seat, amount)
+    this.#setSeat(seat, { last: { move: 'post', amount } })
+    this.#log('posts', seat, amount)
+  }
+
+  /** Answers whether it was the last chip. */
+  #pay(seat: number, amount: number) {
+    const { stack, bet, total } = this.#seat(seat)
+    const isLast = amount === stack
+    this.#setSeat(seat, { stack: stack - amount, bet: bet + amount, total: total + amount })
+    if (isLast) this.#setSeat(seat, { status: 'allIn' })
+    return isLast
+  }
+
+  /** What a seat's whole bet can become. */
+  #raiseRange(seat: number) {
+    const { stack, bet } = this.#seat(seat)
+    const { currentBet, lastRaise } = this.state
+    const most = this.#omaha ? Math.min(stack + bet, this.#potTotal + 2 * currentBet - bet) : stack + bet
+    return { least: Math.min(most, currentBet + Math.max(lastRaise, big)), most }
+  }
+
+  protected play(seat: number, intent: GameIntent, seen: number) {
+    this.expectTurn(seat, this.state.phase === 'betting' ? this.state.toAct : undefined, seen)
+    if (intent.t !== 'poker') throw new CoreError(moveNotAllowed)
+    this.#act(seat, intent.move, intent.amount)
+  }
+
+  #act(seat: number, move: PokerMove, amount: number) {
+    const { bet, stack } = this.#seat(seat)
+    const toCall = Math.max(0, this.state.currentBet - bet)
+    switch (move) {
+      case 'fold':
+        this.#setSeat(seat, { status: 'folded', last: { move, amount: 0 } })
+        this.#log('folds', seat)
+        break
+      case 'check':
+        if (toCall > 0) throw new CoreError(moveNotAllowed)
+        this.#setSeat(seat, { last: { move, amount: 0 } })
+        this.#log('checks', seat)
+        break
+      case 'call':
+        this.#bet(seat, bet + Math.min(stack, toCall), 'call', 'calls')
+        break
+      case 'bet':
+      case 'raise':
+      case 'allIn':
+        this.#raise(seat, move, amount)
+        break
+      case 'post':
+        throw new CoreError(moveNotAllowed)
+    }
+    this.#setSeat(seat, { acted: true })
+    this.#goOn(seat)
+  }
+
+  #raise(seat: number, move: PokerMove, amount: number) {
+    const { currentBet, lastRaise } = this.state
+    const { least, most } = this.#raiseRange(seat)
+    const target = move === 'allIn' ? most : Math.min(most, Math.max(least, amount))
+    if (target <= currentBet && move !== 'allIn') throw new CoreError(moveNotAllowed)
+    if (target > currentBet) {
+      this.#set({ currentBet: target, lastRaise: Math.max(lastRaise, target - currentBet) })
+      this.#setSeats(() => ({ acted: false }))
+    }
+    if (currentBet === 0) this.#bet(seat, target, 'bet', 'bets')
+    else this.#bet(seat, target, 'raise', 'raises')
+  }
+
+  #bet(seat: number, target: number, move: PokerMove, kind: PokerLogKind) {
+    const isLast = this.#pay(seat, target - this.#seat(seat).bet)
+    const amount = isLast ? this.#seat(seat).total : target
+    this.#setSeat(seat, { last: { move: isLast ? 'allIn' : move, amount } })
+    this.#log(isLast ? 'allIn' : kind, seat, amount)
+  }
+
+  /** After somebody acted or left: the next turn, the next street, or the end. */
+  #goOn(from: number) {
+    const left = this.#where(this.#inHand)
+    if (left.length <= 1) return this.#award([{ amount: this.#potTotal, eligible: left }], false)
+    const able = left.filter(this.#canAct)
+    const owing = able.filter((seat) => {
+      const { acted, bet } = this.#seat(seat)
+      return !acted || bet < this.state.currentBet
+    })
+    const [last = 0] = able
+    const others = left.filter((seat) => seat !== last)
+    // with everybody else all in, a bet that covers theirs has no answer
+    const isCovered = able.length === 1 && others.every((seat) => this.#seat(seat).bet <= this.#seat(last).bet)
+    if (owing.length === 0 || isCovered) return this.#endStreet()
+    this.#turnTo(this.#after(from, (seat) => owing.includes(seat)))
+  }
+
+  #turnTo(seat: number) {
+    this.#set({ phase: 'betting', toAct: seat, phaseEndsAt: this.now + turnSeconds * 1000 })
+  }
+
+  #endStreet() {
+    this.#setSeats(({ status, last }) => ({ bet: 0, acted: false, last: status === 'active' ? undefined : last }))
+    this.#set({ currentBet: 0, lastRaise: big })
+    const { street } = this.state
+    if (street === 'preflop') this.#deal('flop', 3)
+    else if (street === 'flop') this.#deal('turn', 1)
+    else if (street === 'turn') this.#deal('river', 1)
+    else return this.#award(this.#pots(), true)
+    if (this.#where(this.#canAct).length > 1) this.#turnTo(this.#after(this.state.button, this.#canAct))
+    else this.#set({ phase: 'runOut', phaseEndsAt: this.now + streetTime })
+  }
+
+  #deal(street: 'flop' | 'turn' | 'river', count: number) {
+    const { deck, board } = this.state
+    const cards = deck.slice(-count).toReversed()
+    this.#set({ street, deck: deck.slice(0, -count), board: [...board, ...cards] })
+    this.#log(street, undefined, 0, cards)
+  }
+
+  /** The main pot and those beside it, each for the seats that paid their full share. */
+  #pots(): readonly Pot[] {
+    let paid = this.state.seats.map(({ total }) => total)
+    const pots: Pot[] = []
+    for (;;) {
+      const eligible = this.#where((seat) => (paid[seat] ?? 0) > 0 && this.#inHand(seat))
+      const level = eligible.length > 0 ? Math.min(...eligible.map((seat) => paid[seat] ?? 0)) : Number.MAX_SAFE_INTEGER
+      const amount = sum(paid.map((chips) => Math.min(chips, level)))
+      if (amount === 0) return pots
+      paid = paid.map((chips) => Math.max(0, chips - level))
+      const last = pots.at(-1)
+      if (last && (eligible.length === 0 || eligible.length === last.eligible.length))
+        pots[pots.length - 1] = { ...last, amount: last.amount + amount }
+      else pots.push({ amount, eligible })
+    }
+  }
+
+  #award(pots: readonly Pot[], isShowdown: boolean) {
+    const { board, button } = this.state
+    if (isShowdown) this.#set({ street: 'showdown' })
+    const scores = new Map(
+      isShowdown
+        ? this.#where(this.#inHand).map((seat) => [seat, bestScore(this.#seat(seat).hole, board, this.#omaha)])
+        : [],
+    )
+    for (const { amount, eligible } of pots) {
+      const best =
+        eligible
+          .map((seat) => scores.get(seat) ?? [])
+          .sort(compareScores)
+          .at(-1) ?? []
+      const winners = new Set(eligible.filter((seat) => compareScores(scores.get(seat) ?? [], best) === 0))
+      const share = Math.floor(amount / winners.size)
+      let odd = amount - share * winners.size
+      // odd chips go to those who sit first after the button
+      for (let at = 1; at <= this.seats.length; at++) {
+        const seat = (button + at) % this.seats.length
+        if (!winners.has(seat)) continue
+        const won = share + (odd-- > 0 ? 1 : 0)
+        this.#setSeat(seat, { stack: this.#seat(seat).stack + won })
+        this.#log('wins', seat, won)
+      }
+    }
+    this.#setSeats(() => ({ bet: 0, total: 0 }))
+    this.#set({ phase: 'over', phaseEndsAt: this.now + handPause, currentBet: 0 })
+  }
+
+  protected override next() {
+    const { phase, phaseEndsAt: at, toAct } = this.state
+    switch (phase) {
+      case 'waiting':
+        return undefined
+      case 'betting': {
+        const isFree = this.#seat(toAct).bet >= this.state.currentBet
+        return { at, run: () => this.#act(toAct, isFree ? 'check' : 'fold', 0) }
+      }
+      case 'runOut':
+        return { at, run: () => this.#endStreet() }
+      case 'over':
+        return { at, run: () => this.#startHand() }
+    }
+  }
+
+  /** Joins with the next hand. Whoever was here before brings the chips that they left with. */
+  protected override seatTaken(seat: number, { account }: Player) {
+    const { total } = this.#seat(seat)
+    const stack = this.state.purses.get(account) ?? firstStack
+    this.#setSeat(seat, { ...emptySeat, total, stack, status: 'waiting' })
+    if (this.state.phase === 'waiting') this.#startHand()
+  }
+
+  protected override seatLeft(seat: number, { account }: Player) {
+    const { stack, total } = this.#seat(seat)
+    const wasPlaying = this.#inHand(seat)
+    this.#set({ purses: new Map(this.state.purses).set(account, stack) })
+    this.#setSeat(seat, { ...emptySeat, total, status: 'folded' })
+    const { phase, toAct } = this.state
+    if (!wasPlaying || (phase !== 'betting' && phase !== 'runOut')) return
+    if (toAct === seat || this.#where(this.#inHand).length === 1) this.#goOn(seat)
+  }
+
+  protected gameView(viewer: number | undefined) {
+    const { phase, phaseEndsAt, toAct, log, hand, button, board, street, currentBet } = this.state
+    const isBetting = phase === 'betting'
+    const own = viewer === undefined ? undefined : this.#seat(viewer)
+    const range = viewer === undefined ? undefined : this.#raiseRange(viewer)
+    const players = new Map(
+      this.#where((seat) => !!this.seats[seat]).map((seat) => [seat, this.#playerFor(viewer, seat)]),
+    )
+    const poker: PokerView = {
+      omaha: this.#omaha,
+      hand,
+      small,
+      big,
+      button,
+      toAct: isBetting ? toAct : undefined,
+      turnEndsAt: isBetting ? this.dateOf(phaseEndsAt) : undefined,
+      turnSeconds,
+      board,
+      pots: phase === 'over' || phase === 'waiting' ? [] : this.#pots(),
+      players,
+      street,
+      toCall: own ? Math.max(0, currentBet - own.bet) : 0,
+      minRaiseTo: range?.least ?? 0,
+      maxRaiseTo: range?.most ?? 0,
+      log: log.map(({ slot, ...line }) => ({
+        ...line,
+        you: viewer !== undefined && slot !== undefined && slot === this.seats[viewer]?.slot,
+      })),
+    }
+    return { poker }
+  }
+
+  #playerFor(viewer: number | undefined, seat: number): PokerPlayer {
+    const { stack, bet, status, last, hole } = this.#seat(seat)
+    const { street, board } = this.state
+    const isOwn = seat === viewer
+    const isPlaying = this.#inHand(seat)
+    const isOpen = isOwn || (street === 'showdown' && isPlaying)
+    return {
+      stack,
+      bet,
+      status,
+      last,
+      hole: isOpen ? hole : isPlaying ? hole.map(() => undefined) : [],
+      best: isOpen && isPlaying && hole.length > 0 ? handRankOf(bestScore(hole, board, this.#omaha)) : undefined,
+    }
+  }
+}
