@@ -1,5 +1,5 @@
 /** The two tests by which everything adapts to the window. */
-import { action, computed, observable } from 'mobx'
+import { action, autorun, computed, observable } from 'mobx'
 
 class Layout {
   @observable accessor width = window.innerWidth
@@ -27,3 +27,6 @@ class Layout {
 }
 
 export const layout = new Layout()
+
+// for styles: `:global([data-narrow]) .row`
+autorun(() => document.documentElement.toggleAttribute('data-narrow', layout.isNarrow))

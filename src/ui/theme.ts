@@ -23,13 +23,17 @@ export const theme = createTheme({
       focus: 'var(--selection)',
     },
   },
-  typography: { fontFamily, button: { textTransform: 'none', fontWeight: 600 } },
-  shape: { borderRadius: 10 },
+  typography: {
+    fontFamily,
+    body1: { fontSize: 'var(--size-body)' },
+    button: { fontSize: 'var(--size-body)', textTransform: 'none', fontWeight: 600 },
+  },
+  shape: { borderRadius: 'var(--corner)' },
   components: {
     MuiButton: {
       defaultProps: { disableElevation: true },
       styleOverrides: {
-        root: { minHeight: 44, borderRadius: 10, ...focusBorder('var(--accent)') },
+        root: { minHeight: 44, ...focusBorder('var(--accent)') },
         sizeLarge: { minHeight: 48 },
         contained: { fontWeight: 700, paddingInline: 20, ...focusBorder('var(--strong-text)') },
         outlined: { color: 'var(--text)', borderColor: 'var(--strong-outline)' },
@@ -62,7 +66,7 @@ export const theme = createTheme({
         tooltip: {
           backgroundColor: 'var(--text)',
           color: 'var(--background)',
-          fontSize: '0.8rem',
+          fontSize: 'var(--size-note)',
           whiteSpace: 'pre-line',
         },
       },

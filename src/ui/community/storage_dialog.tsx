@@ -60,7 +60,7 @@ const Settings = observer(({ state, storage }: SettingsProps) => {
       <label className={style.choice}>
         <span>
           {l.communityStorageMakeRoom}
-          <span className={style.note}>{l.communityStorageMakeRoomExplain}</span>
+          <span className={dialog.note}>{l.communityStorageMakeRoomExplain}</span>
         </span>
         <Switch
           data-key="storage-oldest-first"
@@ -87,7 +87,7 @@ const Settings = observer(({ state, storage }: SettingsProps) => {
           </MenuItem>
         ))}
       </TextField>
-      {!storage.canEdit && <p className={style.note}>{l.communityStorageOwnerOnly}</p>}
+      {!storage.canEdit && <p className={dialog.note}>{l.communityStorageOwnerOnly}</p>}
     </>
   )
 })
