@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import type { LineView } from '../../../src/core_bridge/core'
 import { loadL, setTr } from '../../../src/l10n/locales'
-import type { MessagePlace } from '../../../src/ui/message/message_actions'
+import type { MessageContext } from '../../../src/ui/message/message_context'
 import { MessageList } from '../../../src/ui/message/message_list'
 import { applyPalette, darkPalette } from '../../../src/ui/palette'
 import { ada, line, lines, makeChat } from '../../../tests/chat_world'
@@ -12,10 +12,16 @@ import '../../../src/ui/base.css'
 const host = document.createElement('div')
 host.style.cssText = 'display: flex; flex-direction: column; height: 100%'
 
-const place: MessagePlace = { communityId: 'engine', channelId: 'general', me: ada, canReact: true, refresh: () => {} }
+const context: MessageContext = {
+  communityId: 'engine',
+  channelId: 'general',
+  me: ada,
+  canReact: true,
+  refresh: () => {},
+}
 
 const list = (rows: readonly LineView[], key: string) => (
-  <MessageList key={key} rows={rows} place={place} label="general" onLeave={() => {}} />
+  <MessageList key={key} rows={rows} context={context} label="general" onLeave={() => {}} />
 )
 
 /** Resolves when what was changed before is on the screen. */

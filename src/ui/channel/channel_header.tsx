@@ -53,14 +53,14 @@ const Marks = ({ community, channel }: ChannelContext) => {
 export const ChannelHeader = observer((context: ChannelContext) => {
   const l = useL()
   const { home, community, channel } = context
-  const { notice } = home.place
+  const { notice } = home.sync
   const isCommunity = community.kind === 'community'
   const name = isCommunity ? channel.name : community.name
   // what is wrong needs the room
   const [topic] = isCommunity && notice === undefined ? channel.topic.split('\n', 1) : []
   return (
     <header className={style.header}>
-      {home.channelsToggleShown && <ChannelsToggle home={home} />}
+      {home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
       <button
         type="button"
         data-key="channel-info"

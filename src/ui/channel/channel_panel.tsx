@@ -1,14 +1,14 @@
-/** The column beside the rail: the open community's channels, or the person's conversations; the person at its foot. */
+/** The column beside the rail: the open community's channels, or the person's conversations, and what stands at its foot. */
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import InviteIcon from '@mui/icons-material/PersonAddAltOutlined'
 import { observer } from 'mobx-react-lite'
+import type { ReactNode } from 'react'
 import type { CommunityView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { showCommunityMenu } from '../community/community_menu'
 import { invite } from '../community/ways_in'
 import { PanelButton } from '../home/home_panel_buttons'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { UserBar } from '../home/user_bar'
 import list from '../parts/home_list.module.css'
 import { serverName } from '../parts/server_name'
 import { ConversationList } from '../people/home_conversations'
@@ -18,7 +18,7 @@ interface PanelProps {
   readonly home: HomeScreenState
 }
 
-export const ChannelPanel = observer(({ home }: PanelProps) => {
+export const ChannelPanel = observer(({ home, children }: PanelProps & { readonly children: ReactNode }) => {
   const { inDirect, currentCommunity } = home.place
   return (
     <div className={list.panel} data-key="channel-panel">
@@ -32,7 +32,7 @@ export const ChannelPanel = observer(({ home }: PanelProps) => {
       ) : (
         <NoCommunity home={home} />
       )}
-      <UserBar home={home} />
+      {children}
     </div>
   )
 })
@@ -40,7 +40,7 @@ export const ChannelPanel = observer(({ home }: PanelProps) => {
 /** Said once it is certain. */
 const NoCommunity = observer(({ home }: PanelProps) => {
   const l = useL()
-  if (!home.data.synced) return <div className={list.rest} />
+  if (!home.sync.synced) return <div className={list.rest} />
   return (
     <>
       <header className={list.header}>

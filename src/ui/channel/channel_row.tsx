@@ -46,7 +46,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
   const { place } = home
   const { channelId, name, encrypted, isPrivate, serverCanRead, unreadCount, mentionCount } = channel
   const community = place.community ?? ''
-  const selected = place.channel === channelId
+  const selected = place.channel?.channelId === channelId
   const muted = isMuted(communityMuteKey(community)) || isMuted(channelMuteKey(community, channelId))
   const kind = kindOf(l, channel)
   const note = !encrypted ? l.channelMarkOpen : isPrivate ? l.channelMarkPrivate : undefined

@@ -9,7 +9,8 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import { type ChannelContext, placeName } from '../channel/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { contentKind, kindText } from '../message/content_kind'
-import type { MessagePlace } from '../message/message_actions'
+import type { MessageContext } from '../message/message_context'
+import type { ChannelIds } from '../message/message_ids'
 import { MessageList } from '../message/message_list'
 import { type Row, withoutBlocked } from '../message/message_rows'
 import { plainTextOf } from '../message/plain_text'
@@ -19,14 +20,17 @@ class ChatMessagesState extends ViewState {
   /** The newest message that came while the channel was open. */
   @observableRef accessor arrived: LineView | undefined = undefined
 
-  constructor(private readonly home: HomeScreenState) {
+  constructor(
+    private readonly home: HomeScreenState,
+    private readonly channel: ChannelIds,
+  ) {
     super()
   }
 
   override start() {
-    let newest = this.home.data.lines.at(-1)
+    let newest = this.home.history.lines.at(-1)
     this.react(
-      () => this.home.data.lines.at(-1),
+      () => this.home.history.lines.at(-1),
       (line) => {
         const isNew = line && newest && line.sentAt > newest.sentAt
         if (isNew && !line.mine && !this.home.data.blocked.has(line.authorId)) this.arrived = line
@@ -36,17 +40,16 @@ class ChatMessagesState extends ViewState {
   }
 
   @computed get rows(): readonly Row[] {
-    const { data, outbox } = this.home
-    const lines = withoutBlocked(data.lines, data.blocked)
+    const { data, history, outbox } = this.home
+    const lines = withoutBlocked(history.lines, data.blocked)
     return outbox.here.length === 0 ? lines : [...lines, ...outbox.here]
   }
 
   /** What can be done with the messages here; the same object until that changes, so that no row is drawn in vain. */
-  @computed get place(): MessagePlace {
-    const { data, composer, place, me } = this.home
+  @computed get context(): MessageContext {
+    const { data, composer, history, place, me } = this.home
     return {
-      communityId: place.community ?? '',
-      channelId: place.channel ?? '',
+      ...this.channel,
       me,
       canReact: place.currentChannel?.canReact ?? false,
       emojiOf: place.emojiOf,
@@ -54,34 +57,34 @@ class ChatMessagesState extends ViewState {
       reply: (line) => composer.reply(line),
       openThread: (messageId) => place.openThread(messageId),
       jumpTo: async (messageId) => {
-        if (!(await place.jumpTo(messageId))) showNotice(tr.jumpNotLoaded)
+        if (!(await history.jumpTo(messageId))) showNotice(tr.jumpNotLoaded)
       },
     }
   }
 }
 
 export const ChatMessages = observer((context: ChannelContext) => {
-  const { home, channel } = context
-  const state = useViewState(() => new ChatMessagesState(home))
+  const { home, community, channel } = context
+  const { communityId } = community
+  const { channelId } = channel
+  const state = useViewState(() => new ChatMessagesState(home, { communityId, channelId }))
   const l = useL()
-  const { place, composer } = home
+  const { history, composer } = home
   const { rows, arrived } = state
   if (rows.length === 0) {
     const canRead = !channel.encrypted || channel.hasKeys
-    return <div className={style.empty}>{canRead && home.data.linesKnown && l.chatEmpty}</div>
+    return <div className={style.empty}>{canRead && home.history.linesKnown && l.chatEmpty}</div>
   }
   return (
     <>
       <MessageList
-        ref={(list) => {
-          place.list = list ?? undefined
-        }}
+        ref={(list) => history.drawnBy(list ?? undefined)}
         rows={rows}
-        place={state.place}
+        context={state.context}
         label={placeName(context)}
-        highlight={place.highlight}
-        onOldest={() => place.showOlder()}
-        onNewest={() => place.atNewest()}
+        highlight={history.highlight}
+        onOldest={() => history.showOlder()}
+        onNewest={() => history.atNewest()}
         onLeave={() => composer.focus()}
       />
       <div aria-live="polite" className="visually-hidden">

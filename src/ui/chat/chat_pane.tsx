@@ -1,24 +1,48 @@
-/** The open channel: its header, what there is to know about it, its messages and the composer. */
+/** The open channel: its header, what there is to know about it, and what it holds. */
 import { observer } from 'mobx-react-lite'
+import type { ComponentType } from 'react'
 import { layout } from '../../toolkit/layout'
+import type { ChannelContext } from '../channel/channel_context'
 import { ChannelHeader } from '../channel/channel_header'
 import { Composer } from '../composer/composer'
 import { FileDrop } from '../composer/file_drop'
+import type { CentreView } from '../home/centre_view'
 import { ChannelsToggle } from '../home/home_panel_buttons'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { TypingLine } from '../message/typing_line'
-import { ChannelNotices } from './chat_banner'
+import { ChannelNotices } from './channel_notices'
 import { ChatMessages } from './chat_messages'
 import style from './chat_pane.module.css'
 import { ChatStart } from './chat_start'
 
+/** Messages, and a field to write more. */
+const Conversation = observer((context: ChannelContext) => {
+  const { place, typing } = context.home
+  const typers = <TypingLine names={typing.names} />
+  return (
+    <>
+      <ChatMessages key={place.key} {...context} />
+      <div className={style.writing}>
+        {layout.isNarrow && typers}
+        <Composer {...context} />
+        {!layout.isNarrow && typers}
+      </div>
+    </>
+  )
+})
+
+/** What a channel holds, by its kind. */
+const contents: Readonly<Record<string, ComponentType<ChannelContext>>> = {
+  text: Conversation,
+  announcement: Conversation,
+}
+
 export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) => {
-  const { place, data } = home
-  const { currentCommunity: community, currentChannel: channel } = place
+  const { currentCommunity: community, currentChannel: channel } = home.place
   if (!community || !channel) {
     return (
       <main className={style.pane}>
-        {home.channelsToggleShown && (
+        {home.panels.channelsToggleShown && (
           <div className={style.toggle}>
             <ChannelsToggle home={home} />
           </div>
@@ -28,17 +52,15 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
     )
   }
   const context = { home, community, channel }
-  const typing = <TypingLine names={data.typers.map((userId) => data.nameOf(userId))} />
+  // people in a voice channel write beside their talk, whatever its kind
+  const Content = (!channel.isVoice && contents[channel.kind]) || Conversation
   return (
     <FileDrop home={home} className={style.pane}>
       <ChannelHeader {...context} />
       <ChannelNotices {...context} />
-      <ChatMessages key={place.key} {...context} />
-      <div className={style.writing}>
-        {layout.isNarrow && typing}
-        <Composer {...context} />
-        {!layout.isNarrow && typing}
-      </div>
+      <Content {...context} />
     </FileDrop>
   )
 })
+
+export const chatView: CentreView = { applies: () => true, View: ChatPane, showsChat: true }

@@ -31,7 +31,7 @@ export const ChatStart = observer(({ home }: { readonly home: HomeScreenState })
   if (home.place.currentCommunity) return <p className={style.start}>{l.communityNoReadableChannel}</p>
   return (
     <div className={style.start}>
-      {home.data.synced ? (
+      {home.sync.synced ? (
         <Welcome home={home} />
       ) : (
         <>

@@ -11,10 +11,10 @@ export const openSearch = async (home: HomeScreenState, { communityId, name }: C
   const { showSearchDialog } = await import('../message/search_dialog')
   const hit = await showSearchDialog({ communityId, name })
   if (!hit || home.ended) return
-  const { place } = home
+  const { history, place } = home
   await place.open(communityId, hit.channelId, { inDirect: place.inDirect })
   if (hit.threadId) place.openThread(hit.threadId)
-  else if (!(await place.jumpToTime(hit.sentAt))) showNotice(tr.jumpNotLoaded)
+  else if (!(await history.jumpToTime(hit.sentAt))) showNotice(tr.jumpNotLoaded)
 }
 
 export const searchAction = ({ home, community }: ChannelContext): Action => ({

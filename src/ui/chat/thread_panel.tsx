@@ -9,20 +9,22 @@ import { AttachmentPreview } from '../composer/attachment_preview'
 import { ComposerField } from '../composer/composer_field'
 import { PanelButton } from '../home/home_panel_buttons'
 import type { HomeScreenState } from '../home/home_screen_state'
+import type { ChannelIds } from '../message/message_ids'
 import { MessageList } from '../message/message_list'
 import style from './thread_panel.module.css'
 import { ThreadPanelState } from './thread_panel_state'
 
 interface ThreadPanelProps {
   readonly home: HomeScreenState
+  readonly channel: ChannelIds
   /** The message that it is about. */
   readonly threadId: string
 }
 
-const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
-  const state = useViewState(() => new ThreadPanelState(home, threadId))
+const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => {
+  const state = useViewState(() => new ThreadPanelState(home, ids, threadId))
   const l = useL()
-  const { shown, reply, place } = state
+  const { shown, reply, context } = state
   const channel = home.place.currentChannel
   const canSend = channel?.canSend ?? true
   const canAttach = canSend && (channel?.canAttach ?? true)
@@ -36,7 +38,7 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
     <aside
       data-key="thread-panel"
       aria-label={l.threadTitle}
-      className={home.threadReplacesChat ? style.alone : style.beside}
+      className={home.panels.threadReplacesChat ? style.alone : style.beside}
     >
       <header className={style.header}>
         <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
@@ -52,7 +54,7 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
             state.list = list ?? undefined
           }}
           rows={shown}
-          place={place}
+          context={context}
           label={l.threadTitle}
           isThread
           onLeave={() => reply.field?.focus()}
@@ -79,6 +81,6 @@ const Thread = observer(({ home, threadId }: ThreadPanelProps) => {
 
 /** Another message's thread is another panel: nothing of the last one stays. */
 export const ThreadPanel = observer(({ home }: { readonly home: HomeScreenState }) => {
-  const { thread } = home.place
-  return thread === undefined ? null : <Thread key={thread} home={home} threadId={thread} />
+  const { channel, thread } = home.place
+  return channel && thread !== undefined && <Thread key={thread} home={home} channel={channel} threadId={thread} />
 })

@@ -9,7 +9,7 @@ import { ViewState } from '../../toolkit/view_state'
 import type { Attached } from '../composer/attachments'
 import { ComposerText } from '../composer/composer_text'
 import type { HomeScreenState } from '../home/home_screen_state'
-import type { MessagePlace } from '../message/message_actions'
+import type { MessageContext } from '../message/message_context'
 import type { ChannelIds } from '../message/message_ids'
 import type { MessageListState } from '../message/message_list_state'
 import { withoutBlocked } from '../message/message_rows'
@@ -28,11 +28,11 @@ export class ThreadPanelState extends ViewState {
 
   constructor(
     private readonly home: HomeScreenState,
+    channel: ChannelIds,
     threadId: string,
   ) {
     super()
-    const { community = '', channel = '' } = home.place
-    this.#thread = { communityId: community, channelId: channel, threadId }
+    this.#thread = { ...channel, threadId }
     this.reply = new ComposerText(home)
   }
 
@@ -40,7 +40,7 @@ export class ThreadPanelState extends ViewState {
     this.load()
     this.every(refreshEvery, () => this.load())
     this.react(
-      () => this.home.data.lines,
+      () => this.home.history.lines,
       () => this.load(),
     )
     this.reply.field?.focus()
@@ -51,7 +51,7 @@ export class ThreadPanelState extends ViewState {
     return about ? [about, ...withoutBlocked(replies, this.home.data.blocked)] : []
   }
 
-  @computed get place(): MessagePlace {
+  @computed get context(): MessageContext {
     const { communityId, channelId } = this.#thread
     const { me, place } = this.home
     const canReact = place.currentChannel?.canReact ?? false
@@ -88,7 +88,7 @@ export class ThreadPanelState extends ViewState {
     const text = reply.encoded
     const written = reply.take()
     const attached = reply.attachments.take()
-    this.list?.rest()
+    this.list?.toNewest()
     try {
       await this.#post(text, attached)
     } catch (error) {

@@ -20,7 +20,7 @@ export const joinByLink = async (home: HomeScreenState) => {
   const communityId = await showJoinLinkDialog()
   if (communityId === undefined) return
   await home.place.openCommunity(communityId)
-  home.closeDrawers()
+  home.panels.closeDrawers()
   showNotice(tr.communityJoined)
 }
 
@@ -36,7 +36,7 @@ export const openInvites = async (home: HomeScreenState) => {
   await home.change(async () => {
     const communityId = await core.joinInvite({ inviteId })
     await home.place.open(communityId, undefined, { inDirect })
-    home.closeDrawers()
+    home.panels.closeDrawers()
   }, tr.communityJoinFailed)
   await home.sync.refreshInvites()
 }

@@ -38,8 +38,8 @@ const addFiles = async (text: ComposerText) => {
   text.field?.focus()
 }
 
-const showPosted = async ({ data, place }: HomeScreenState) => {
-  place.list?.rest()
+const showPosted = async ({ data, history }: HomeScreenState) => {
+  history.toNewest()
   await data.reload()
 }
 

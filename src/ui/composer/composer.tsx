@@ -22,7 +22,7 @@ const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
 
 export const Composer = observer(({ home, community, channel }: ChannelContext) => {
   const l = useL()
-  const { composer, place } = home
+  const { composer, history, place } = home
   const { draft } = composer
   if (!draft) return null
   const { replyTo, link, attachments } = draft
@@ -61,7 +61,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
         sendLabel={l.composerSend}
         disabled={disabled}
         onSend={() => composer.send()}
-        onUp={() => place.list?.focus()}
+        onUp={() => history.focus()}
         onEscape={replyTo && dropReply}
         onFiles={(files) => composer.attach(files)}
         before={

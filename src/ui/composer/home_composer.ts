@@ -23,9 +23,9 @@ export class HomeComposer extends HomePart {
 
   /** The draft of the open channel. */
   @computed get draft(): Draft | undefined {
-    const { key, community, channel } = this.home.place
-    if (key === undefined || community === undefined || channel === undefined) return undefined
-    return this.#drafts.get(key) ?? this.#open(key, { communityId: community, channelId: channel })
+    const { key, channel } = this.home.place
+    if (key === undefined || channel === undefined) return undefined
+    return this.#drafts.get(key) ?? this.#open(key, channel)
   }
 
   focus() {
@@ -53,9 +53,9 @@ export class HomeComposer extends HomePart {
     if (!draft?.canSend) return
     const text = draft.encoded
     if (mentionsEveryone(text) && !(await confirmEveryone(this.home.data.members.length))) return
-    const { outbox, place } = this.home
+    const { history, outbox } = this.home
     const { channel, replyTo } = draft
-    place.list?.rest()
+    history.toNewest()
     await runInAction(() => {
       const linkPreview = draft.link.take()
       const handed = draft.send()

@@ -12,6 +12,7 @@ import { readPictureHeader } from '../../platform/picture_header'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
+import { channelKey } from '../message/message_ids'
 import { messageImages } from '../message/message_image'
 import { attachedParts, Outgoing } from '../message/outgoing'
 
@@ -24,10 +25,8 @@ export class HomeOutbox extends HomePart {
 
   /** Those of the open channel, in the order they were written. */
   @computed get here(): readonly Outgoing[] {
-    const { community, channel } = this.home.place
-    return this.outgoing.filter(
-      ({ channel: { communityId, channelId } }) => communityId === community && channelId === channel,
-    )
+    const { key } = this.home.place
+    return this.outgoing.filter(({ channel }) => channelKey(channel) === key)
   }
 
   /** Sends a message, or tries again: what the core has taken is never queued twice. */

@@ -1,7 +1,6 @@
 /** The keys that work anywhere in the window. */
 import { isWriting } from '../message/message_list_state'
 import type { HomeScreenState } from './home_screen_state'
-import { openSwitcher } from './quick_switcher'
 
 /** Whatever has the focus comes first: a dialog, a menu or the composer keeps its own Escape. */
 export const followKeys = (home: HomeScreenState) =>
@@ -9,7 +8,7 @@ export const followKeys = (home: HomeScreenState) =>
     if (event.defaultPrevented) return
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k') {
       event.preventDefault()
-      openSwitcher(home)
+      home.switcher.open()
     } else if (event.key === 'Escape' && home.place.thread !== undefined) {
       home.place.closeThread()
     } else if (event.target === document.body && isWriting(event)) {

@@ -12,6 +12,7 @@ import { newMessageCue, Sounds } from '../../background/sounds'
 import type { CommunityView, NewMessageView } from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
 import { tr } from '../../l10n/locales'
+import { channelKey } from '../message/message_ids'
 import { plainTextOf } from '../message/plain_text'
 import { showInAppNotification } from '../parts/in_app_notification'
 import { HomePart } from './home_part'
@@ -29,8 +30,8 @@ export class HomeNotices extends HomePart {
   }
 
   onNewMessages(messages: readonly NewMessageView[]) {
-    const { chatSeen, inFront, place } = this.home
-    const openPlace = chatSeen ? place.key : undefined
+    const { inFront, panels, place } = this.home
+    const openPlace = panels.chatSeen ? place.key : undefined
     const cue = newMessageCue(messages, { inVoice: false, openPlace })
     if (cue) Sounds.play(cue)
     if (amIDoNotDisturb()) return
@@ -38,7 +39,7 @@ export class HomeNotices extends HomePart {
       notifyNewMessages(messages, { plainText: plainTextOf, open: (message) => this.#open(message) })
       return
     }
-    const elsewhere = messages.filter(({ communityId, channelId }) => `${communityId}/${channelId}` !== openPlace)
+    const elsewhere = messages.filter((message) => channelKey(message) !== openPlace)
     const message = elsewhere.at(-1)
     if (!message || !Background.prefs.inApp) return
     const text = message.missedCall ? tr.callMissed : plainTextOf(message.text) || tr.notifyNewMessage

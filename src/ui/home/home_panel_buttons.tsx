@@ -24,13 +24,13 @@ export const PanelButton = ({ label, ...button }: PanelButtonProps) => (
 /** Folds the channel panel away and brings it back; on narrow screens it opens the drawer with it. */
 export const ChannelsToggle = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
-  const shown = !layout.isNarrow && !home.channelsFolded
+  const shown = !layout.isNarrow && !home.panels.channelsFolded
   return (
     <PanelButton
       data-key="fold-channels"
       label={l.channelListTitle}
       aria-pressed={shown}
-      onClick={() => home.toggleChannels()}
+      onClick={() => home.panels.toggleChannels()}
     >
       {shown ? <OpenPanelIcon fontSize="small" /> : <ClosedPanelIcon fontSize="small" />}
     </PanelButton>
@@ -39,13 +39,13 @@ export const ChannelsToggle = observer(({ home }: { readonly home: HomeScreenSta
 
 export const MembersButton = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
-  const shown = home.membersShown
+  const shown = home.panels.membersShown
   return (
     <PanelButton
       data-key="members-button"
       label={l.membersTitle}
       aria-pressed={shown}
-      onClick={() => home.toggleMembers()}
+      onClick={() => home.panels.toggleMembers()}
     >
       {shown ? <MembersIcon fontSize="small" /> : <NoMembersIcon fontSize="small" />}
     </PanelButton>

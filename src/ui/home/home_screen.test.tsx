@@ -62,13 +62,13 @@ test.each([
   const home = new HomeScreenState(props)
   Object.assign(layout, { width, height })
   home.data.communities = [garden]
-  home.place.settle('garden', 'general')
+  home.place.follow([garden])
   if (thread) home.place.openThread('message')
   const panels = {
     channels: !layout.isNarrow,
-    chat: !home.threadReplacesChat,
-    thread: home.threadShown,
-    members: home.membersShown,
+    chat: !home.panels.threadReplacesChat,
+    thread: home.panels.threadShown,
+    members: home.panels.membersShown,
   }
   const there = Object.entries(panels).flatMap(([name, isThere]) => (isThere ? [name] : []))
   expect(there.join(', ')).toBe(shown)

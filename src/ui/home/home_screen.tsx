@@ -1,57 +1,83 @@
-/** The main screen: communities, channels, the chat and its members, side by side or behind drawers. */
+/** The main screen: communities, channels, what the person looks at and its members, side by side or behind drawers. */
 import Drawer from '@mui/material/Drawer'
 import { observer } from 'mobx-react-lite'
+import { Suspense } from 'react'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState } from '../../toolkit/view_state'
 import { ChannelPanel } from '../channel/channel_panel'
-import { ChatPane } from '../chat/chat_pane'
 import { ThreadPanel } from '../chat/thread_panel'
 import { CommunityRail } from '../community/community_rail'
 import { MemberPanel } from '../people/member_panel'
 import style from './home_screen.module.css'
 import { type HomeScreenProps, HomeScreenState } from './home_screen_state'
 import { UpdateStrip } from './home_update'
+import { UserBar } from './user_bar'
 
-/** The chat keeps its place in this tree, so that a change of the window's size neither moves nor empties it. */
+interface HomeProps {
+  readonly home: HomeScreenState
+}
+
+/** The centre keeps its place in this tree, so that a change of the window's size neither moves nor empties it. */
 export const HomeScreen = observer((props: HomeScreenProps) => {
   const home = useViewState(() => new HomeScreenState(props))
   const { isNarrow } = layout
+  const { panels } = home
   return (
     <div className={style.screen} data-key="home">
-      {home.updates.available && <UpdateStrip update={home.updates.available} />}
+      <Strips home={home} />
       <div className={style.columns}>
         {!isNarrow && <CommunityRail home={home} />}
-        {!isNarrow && !home.channelsFolded && <ChannelPanel home={home} />}
-        {home.threadReplacesChat ? <ThreadPanel home={home} /> : <ChatPane home={home} />}
-        {home.threadShown && !home.threadReplacesChat && <ThreadPanel home={home} />}
-        {home.membersShown && <MemberPanel home={home} />}
+        {!isNarrow && !panels.channelsFolded && <SidePanel home={home} />}
+        {panels.threadReplacesChat ? <ThreadPanel home={home} /> : <Centre home={home} />}
+        {panels.threadShown && !panels.threadReplacesChat && <ThreadPanel home={home} />}
+        {panels.membersShown && <MemberPanel home={home} />}
       </div>
       <PanelDrawers home={home} />
     </div>
   )
 })
 
-const PanelDrawers = observer(({ home }: { readonly home: HomeScreenState }) => {
-  const close = () => home.closeDrawers()
+/** What is told above everything else. Each draws nothing while there is nothing to tell. */
+const Strips = ({ home }: HomeProps) => (
+  <>
+    <UpdateStrip home={home} />
+  </>
+)
+
+const Centre = observer(({ home }: HomeProps) => {
+  const { centre } = home.panels
+  return <Suspense>{centre && <centre.View home={home} />}</Suspense>
+})
+
+/** The channels, and at their foot what stays in view wherever the person goes. */
+const SidePanel = ({ home }: HomeProps) => (
+  <ChannelPanel home={home}>
+    <UserBar home={home} />
+  </ChannelPanel>
+)
+
+const PanelDrawers = observer(({ home }: HomeProps) => {
+  const { panels, place } = home
+  const close = () => panels.closeDrawers()
   const l = useL()
   const transitionDuration = motionOf('sheet')
   return (
     <>
       <Drawer
         anchor="left"
-        open={layout.isNarrow && home.channelDrawerOpen}
+        open={layout.isNarrow && panels.channelDrawerOpen}
         onClose={close}
         transitionDuration={transitionDuration}
         slotProps={{ paper: { 'aria-label': l.channelListTitle, className: style.channelDrawer } }}
       >
         <CommunityRail home={home} />
-        <ChannelPanel home={home} />
+        <SidePanel home={home} />
       </Drawer>
       <Drawer
         anchor="right"
-        open={home.memberDrawerOpen && !home.membersShown && home.place.currentCommunity !== undefined}
+        open={panels.memberDrawerOpen && !panels.membersShown && place.currentCommunity !== undefined}
         onClose={close}
         transitionDuration={transitionDuration}
         slotProps={{ paper: { 'aria-label': l.membersTitle, className: style.memberDrawer } }}

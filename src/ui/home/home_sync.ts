@@ -1,5 +1,5 @@
 /** Keeps the home screen up to date: the core's events, a refresh every minute, and what news there is to tell. */
-import { observableRef } from 'mobx'
+import { observable, observableRef } from 'mobx'
 import { ConnectionCheck } from '../../background/connection_check'
 import { applyDelivery, Push } from '../../background/delivery'
 import { IdleWatch } from '../../background/idle_watch'
@@ -30,6 +30,10 @@ const everything = ''
 export class HomeSync extends HomePart {
   /** Invitations that wait for an answer. */
   @observableRef accessor invites: readonly core.InviteView[] = []
+  /** What keeps news from coming, in the channel's header. */
+  @observable accessor notice: string | undefined = undefined
+  /** The first fetch has ended: what isn't here now doesn't exist. */
+  @observable accessor synced = false
   #fetching = false
   readonly #waiting = new Set<string>()
 
@@ -80,7 +84,6 @@ export class HomeSync extends HomePart {
       return
     }
     this.#fetching = true
-    const { data, place } = this.home
     try {
       await (communityId === everything ? core.sync() : core.syncCommunity({ communityId }))
       const news = await core.newMessages()
@@ -88,19 +91,19 @@ export class HomeSync extends HomePart {
       if (communityId === everything) Presence.refresh()
       this.home.notices.onNewMessages(notifiableMessages(news))
       this.home.notices.tellReminders()
-      place.notice = undefined
+      this.notice = undefined
     } catch (error) {
       if (String(error).includes('DEVICE_REMOVED')) {
         this.home.props.onRemoved()
         return
       }
-      place.notice = tr.syncFailed(errorText(error))
+      this.notice = tr.syncFailed(errorText(error))
     } finally {
       this.#fetching = false
     }
     if (this.ended) return
-    data.synced = true
-    await data.reload()
+    this.synced = true
+    await this.home.data.reload()
     this.#sendWaiting()
     if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: 24 }))
     await this.#fetchWaiting()

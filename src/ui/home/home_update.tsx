@@ -1,6 +1,7 @@
 /** Tells of a newer version and where to get it: once in a dialog, from then on in a strip above everything. */
 import UpdateIcon from '@mui/icons-material/SystemUpdateAltRounded'
 import { observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { useL } from '../../l10n/use_l'
@@ -9,6 +10,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { FormattedText } from '../message/formatted_text'
 import { AppDialog } from '../parts/app_dialog'
 import { HomePart } from './home_part'
+import type { HomeScreenState } from './home_screen_state'
 import style from './home_update.module.css'
 
 const firstCheckAfter = 15_000
@@ -32,21 +34,20 @@ export class HomeUpdates extends HomePart {
   }
 }
 
-interface UpdateProps {
-  readonly update: core.UpdateView
-}
-
-export const UpdateStrip = ({ update: { version, downloadPlace } }: UpdateProps) => {
+export const UpdateStrip = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
+  const { available } = home.updates
+  if (!available) return null
+  const { version, downloadPlace } = available
   return (
     <div role="status" className={style.strip}>
       <UpdateIcon fontSize="small" />
       <FormattedText text={l.updateAvailableDetail({ version, detail: downloadPlace })} ownId="" />
     </div>
   )
-}
+})
 
-const UpdateDialog = ({ update }: UpdateProps) => {
+const UpdateDialog = ({ update }: { readonly update: core.UpdateView }) => {
   const l = useL()
   return (
     <AppDialog title={l.updateAvailable(update.version)} width={460} focusButton>

@@ -14,7 +14,7 @@ import { useL } from '../../l10n/use_l'
 import { closeLayers, launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState, ViewState } from '../../toolkit/view_state'
-import type { HomeScreenState } from './home_screen_state'
+import { HomePart } from './home_part'
 import style from './quick_switcher.module.css'
 import { rankSwitchItems, type SwitchItem, switchItems } from './quick_switcher_items'
 
@@ -166,14 +166,19 @@ const showSwitcher = (items: readonly SwitchItem[]) =>
     </Dialog>
   ))
 
-export const openSwitcher = async (home: HomeScreenState) => {
-  if (home.switcherOpen) return
-  home.switcherOpen = true
-  const item = await showSwitcher(switchItems(home.data.communities))
-  home.switcherOpen = false
-  if (!item || home.ended) return
-  // whatever was open under it was about another place
-  closeLayers()
-  await home.place.open(item.community, item.channel, { inDirect: item.kind === 'conversation' })
-  home.composer.focus()
+export class QuickSwitcher extends HomePart {
+  #isOpen = false
+
+  async open() {
+    if (this.#isOpen) return
+    this.#isOpen = true
+    const { composer, data, place } = this.home
+    const item = await showSwitcher(switchItems(data.communities))
+    this.#isOpen = false
+    if (!item || this.ended) return
+    // whatever was open under it was about another place
+    closeLayers()
+    await place.open(item.community, item.channel, { inDirect: item.kind === 'conversation' })
+    composer.focus()
+  }
 }

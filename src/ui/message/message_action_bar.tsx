@@ -4,17 +4,18 @@ import { useRef } from 'react'
 import type { LineView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import style from './message_action_bar.module.css'
-import { type MessagePlace, messageActions } from './message_actions'
+import { messageActions } from './message_actions'
+import type { MessageContext } from './message_context'
 import { showMessageMenu } from './message_menu'
 
 interface ActionBarProps {
   readonly line: LineView
-  readonly place: MessagePlace
+  readonly context: MessageContext
 }
 
 const inBar: readonly string[] = ['react', 'reply', 'thread']
 
-export const ActionBar = ({ line, place }: ActionBarProps) => {
+export const ActionBar = ({ line, context }: ActionBarProps) => {
   const l = useL()
   const bar = useRef<HTMLDivElement>(null)
   const below = () => {
@@ -25,9 +26,9 @@ export const ActionBar = ({ line, place }: ActionBarProps) => {
     key: 'more',
     label: l.messageMore,
     icon: <MoreIcon />,
-    run: () => showMessageMenu(line, place, below()),
+    run: () => showMessageMenu(line, context, below()),
   }
-  const actions = messageActions(line, place, below).filter(({ key }) => inBar.includes(key))
+  const actions = messageActions(line, context, below).filter(({ key }) => inBar.includes(key))
   return (
     <div className={style.place}>
       <div ref={bar} role="toolbar" aria-label={l.messageMore} className={style.bar}>

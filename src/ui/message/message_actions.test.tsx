@@ -2,9 +2,10 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, startChat } from '../../../tests/chat'
 import { CoreError } from '../../core_bridge/native_core'
-import { type MessagePlace, messageActions } from './message_actions'
+import { messageActions } from './message_actions'
+import type { MessageContext } from './message_context'
 
-const chat: MessagePlace = {
+const chat: MessageContext = {
   communityId: 'engine',
   channelId: 'general',
   me: ada,
@@ -22,8 +23,8 @@ test.each([
   ['deleted', line('m', 0, { withdrawn: true, text: '', canPin: true }), chat, 'thread pin'],
   ['in a thread', line('m'), thread, 'react copy'],
   ['where one may not react', line('m'), { ...thread, canReact: false }, 'copy'],
-])('what can be done with a message that is %s', (_case, message, place, keys) => {
-  const actions = messageActions(message, place, () => ({ x: 0, y: 0 }))
+])('what can be done with a message that is %s', (_case, message, context, keys) => {
+  const actions = messageActions(message, context, () => ({ x: 0, y: 0 }))
   expect(actions.map(({ key }) => key).join(' ')).toBe(keys)
 })
 

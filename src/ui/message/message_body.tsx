@@ -8,24 +8,25 @@ import { FileCard } from './file_card'
 import { FormattedText } from './formatted_text'
 import { MessageGif } from './gif_picture'
 import { LinkCard } from './link_card'
-import { type MessagePlace, react } from './message_actions'
 import style from './message_body.module.css'
+import type { MessageContext } from './message_context'
 import { MessageImage } from './message_image'
 import { PollCard } from './poll_card'
+import { react } from './react_to_message'
 import { ReactionBar } from './reaction_bar'
 import { RepliesLink } from './replies_link'
 import { ReplyQuote } from './reply_quote'
 
 interface MessageBodyProps {
   readonly line: LineView
-  readonly place: MessagePlace
+  readonly context: MessageContext
   /** On its way, or trying to be. Absent for a message that is there. */
   readonly sending?: boolean
 }
 
-export const MessageBody = ({ line, place, sending }: MessageBodyProps) => {
+export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
   const l = useL()
-  const { communityId, channelId, me, canReact, openThread, jumpTo, emojiOf } = place
+  const { communityId, channelId, me, canReact, openThread, jumpTo, emojiOf } = context
   const { id, reply, text, image, gif, sticker, files, linkCard, poll, reactions, replyCount } = line
   const message = { communityId, channelId, messageId: id }
   const isEdited = line.edited && !line.withdrawn
@@ -71,12 +72,12 @@ export const MessageBody = ({ line, place, sending }: MessageBodyProps) => {
         </div>
       )}
       {linkCard && <LinkCard {...message} card={linkCard} />}
-      {poll && <PollCard {...message} poll={poll} onVoted={place.refresh} />}
+      {poll && <PollCard {...message} poll={poll} onVoted={context.refresh} />}
       {reactions.length > 0 && (
         <ReactionBar
           reactions={reactions}
           emojiOf={emojiOf}
-          onToggle={canReact ? (emoji, added) => react(line, place, emoji, added) : undefined}
+          onToggle={canReact ? (emoji, added) => react(line, context, emoji, added) : undefined}
         />
       )}
       {replyCount > 0 && openThread && <RepliesLink count={replyCount} onOpen={() => openThread(id)} />}

@@ -8,3 +8,6 @@ export interface ChannelIds {
 export interface MessageIds extends ChannelIds {
   readonly messageId: string
 }
+
+/** Names a channel among all channels. */
+export const channelKey = ({ communityId, channelId }: ChannelIds) => `${communityId}/${channelId}`

@@ -51,10 +51,10 @@ test('whoever reads further up stays there when messages arrive and when older o
   const id = reading?.dataset.message ?? ''
   const top = topOf(id)
   await arrive(line('new', 1300, { text: 'tall\n'.repeat(9) }), line('newer', 1301))
-  expect(home.data.lines.at(-1)?.id).toBe('newer')
+  expect(home.history.lines.at(-1)?.id).toBe('newer')
   await expect.poll(() => topOf(id)).toBe(top)
-  await home.place.showOlder()
-  expect(home.data.lines).toHaveLength(200)
+  await home.history.showOlder()
+  expect(home.history.lines).toHaveLength(200)
   await expect.poll(() => topOf(id)).toBe(top)
 })
 
@@ -72,10 +72,10 @@ test('an answer for fewer messages that comes late takes none away', async () =>
   const { promise, resolve } = Promise.withResolvers<void>()
   late = promise
   const reload = home.data.reload()
-  await home.place.showOlder()
+  await home.history.showOlder()
   resolve()
   await reload
-  expect(home.data.lines).toHaveLength(200)
+  expect(home.history.lines).toHaveLength(200)
 })
 
 test('a quote leads to a message long ago; back at the end the long past is let go', async () => {
@@ -86,12 +86,12 @@ test('a quote leads to a message long ago; back at the end the long past is let 
   const { home, arrive } = startChat([...old, line('answer', 1600, { reply })])
   await page.getByTestId('reply-quote').click()
   await expect.element(message('m10')).toBeInViewport()
-  expect(home.data.lines.length).toBeGreaterThan(490)
-  await expect.poll(() => home.place.highlight, { timeout: 3000 }).toBeUndefined()
+  expect(home.history.lines.length).toBeGreaterThan(490)
+  await expect.poll(() => home.history.highlight, { timeout: 3000 }).toBeUndefined()
   list().scrollTop = list().scrollHeight
   await expect.element(message('answer')).toBeInViewport()
   await arrive(line('last', 1601))
-  await expect.poll(() => home.data.lines.length).toBe(100)
+  await expect.poll(() => home.history.lines.length).toBe(100)
   await expect.element(message('last')).toBeInViewport()
 })
 

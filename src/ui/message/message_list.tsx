@@ -7,7 +7,7 @@ import { type Ref, useImperativeHandle, useLayoutEffect, useReducer, useRef } fr
 import { Virtualizer } from 'virtua'
 import { useViewState } from '../../toolkit/view_state'
 import { appearance } from '../settings/appearance_prefs'
-import type { MessagePlace } from './message_actions'
+import type { MessageContext } from './message_context'
 import { continuesGroup, isNewDay } from './message_groups'
 import style from './message_list.module.css'
 import { type MessageListEvents, MessageListState } from './message_list_state'
@@ -17,7 +17,7 @@ import { Outgoing } from './outgoing'
 
 interface MessageListProps extends MessageListEvents {
   readonly rows: readonly Row[]
-  readonly place: MessagePlace
+  readonly context: MessageContext
   /** Read aloud as what the list is. */
   readonly label: string
   /** The first message is what the others talk about: the list begins there. */
@@ -40,7 +40,7 @@ const useSteps = (rows: readonly Row[]) => {
 }
 
 export const MessageList = observer((props: MessageListProps) => {
-  const { rows: wanted, place, label, isThread = false, highlight, ref } = props
+  const { rows: wanted, context, label, isThread = false, highlight, ref } = props
   const state = useViewState(() => new MessageListState(props, { atNewest: !isThread }))
   const { rows, atStart } = useSteps(wanted)
   const { current } = state
@@ -60,7 +60,7 @@ export const MessageList = observer((props: MessageListProps) => {
       <MessageRow
         key={keyOf(row)}
         line={line}
-        place={place}
+        context={context}
         startsDay={isNewDay(above, line) && !(isThread && index === 0)}
         continues={continuesGroup(above, line) && !(isThread && index === 1)}
         highlighted={line.id === highlight?.messageId}

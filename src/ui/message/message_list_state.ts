@@ -82,7 +82,7 @@ export class MessageListState extends ViewState {
   }
 
   /** Goes to the newest message, as after sending one. */
-  rest() {
+  toNewest() {
     this.#resting = true
     this.hold()
   }

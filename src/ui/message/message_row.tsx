@@ -8,8 +8,8 @@ import { tonedNameColor } from '../palette'
 import { Avatar } from '../parts/avatar'
 import { DaySeparator } from './day_separator'
 import { ActionBar } from './message_action_bar'
-import type { MessagePlace } from './message_actions'
 import { MessageBody } from './message_body'
+import type { MessageContext } from './message_context'
 import { showMessageMenu } from './message_menu'
 import style from './message_row.module.css'
 import { MessageTime } from './message_time'
@@ -18,7 +18,7 @@ import { OutgoingBody } from './outgoing_body'
 
 interface MessageRowProps {
   readonly line: LineView
-  readonly place: MessagePlace
+  readonly context: MessageContext
   /** The first of its day. */
   readonly startsDay: boolean
   /** It follows a message of the same author: no name, no picture. */
@@ -57,7 +57,7 @@ const isBrowsersMenu = ({ target }: MouseEvent) =>
   getSelection()?.isCollapsed === false || (target instanceof Element && target.closest('a') !== null)
 
 export const MessageRow = memo((props: MessageRowProps) => {
-  const { line, place, startsDay, continues, highlighted, avatarSize, outgoing } = props
+  const { line, context, startsDay, continues, highlighted, avatarSize, outgoing } = props
   const id = useId()
   const [hovered, setHovered] = useState(false)
   const [focused, setFocused] = useState(false)
@@ -65,7 +65,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
   const { authorId, authorName, sentAt } = line
   const openMenu = (event: MouseEvent | KeyboardEvent, at: Point) => {
     event.preventDefault()
-    showMessageMenu(line, place, at)
+    showMessageMenu(line, context, at)
   }
   const reactsTo = {
     onPointerEnter: () => setHovered(!layout.isNarrow),
@@ -113,10 +113,14 @@ export const MessageRow = memo((props: MessageRowProps) => {
             {continues ? authorName : <Header line={line} />}
           </div>
           <div id={`${id}body`}>
-            {outgoing ? <OutgoingBody outgoing={outgoing} place={place} /> : <MessageBody line={line} place={place} />}
+            {outgoing ? (
+              <OutgoingBody outgoing={outgoing} context={context} />
+            ) : (
+              <MessageBody line={line} context={context} />
+            )}
           </div>
         </div>
-        {isLookedAt && <ActionBar line={line} place={place} />}
+        {isLookedAt && <ActionBar line={line} context={context} />}
       </article>
     </>
   )

@@ -6,8 +6,8 @@ import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { IconAction } from '../parts/icon_action'
-import type { MessagePlace } from './message_actions'
 import { MessageBody } from './message_body'
+import type { MessageContext } from './message_context'
 import type { Outgoing } from './outgoing'
 import style from './outgoing_body.module.css'
 
@@ -34,13 +34,13 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
 
 interface OutgoingBodyProps {
   readonly outgoing: Outgoing
-  readonly place: MessagePlace
+  readonly context: MessageContext
 }
 
-export const OutgoingBody = observer(({ outgoing, place }: OutgoingBodyProps) => (
+export const OutgoingBody = observer(({ outgoing, context }: OutgoingBodyProps) => (
   <>
     <div className={outgoing.error === undefined ? undefined : style.unsent}>
-      <MessageBody line={outgoing.line} place={place} sending={outgoing.sending} />
+      <MessageBody line={outgoing.line} context={context} sending={outgoing.sending} />
     </div>
     <Problem outgoing={outgoing} />
   </>

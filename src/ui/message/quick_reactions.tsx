@@ -12,14 +12,15 @@ import style from './quick_reactions.module.css'
 
 const quickReactions = ['👍', '❤️', '😂', '😮', '😢', '🎉']
 
-const anotherReaction = '+'
+/** Answers an emoji at once, or asks for one; nothing when the person chose none. */
+export type PickReaction = () => string | Promise<string | undefined>
 
 interface QuickReactionRowProps {
-  /** Gets an emoji, or "+" for another one; `finishReaction` makes an emoji of either. */
-  readonly onPick: (choice: string) => void
+  readonly communityId: string | undefined
+  readonly onChoose: (pick: PickReaction) => void
 }
 
-export const QuickReactionRow = ({ onPick }: QuickReactionRowProps) => {
+export const QuickReactionRow = ({ communityId, onChoose }: QuickReactionRowProps) => {
   const l = useL()
   return (
     <div role="toolbar" aria-label={l.reactionAdd} className={style.row} onKeyDown={moveInGrid}>
@@ -30,7 +31,7 @@ export const QuickReactionRow = ({ onPick }: QuickReactionRowProps) => {
           className={style.emoji}
           // biome-ignore lint/a11y/noAutofocus: it was opened to choose one
           autoFocus={index === 0}
-          onClick={() => onPick(emoji)}
+          onClick={() => onChoose(() => emoji)}
         >
           {emoji}
         </button>
@@ -39,7 +40,7 @@ export const QuickReactionRow = ({ onPick }: QuickReactionRowProps) => {
         size="medium"
         data-key="reactions-more"
         label={l.reactionsMore}
-        onClick={() => onPick(anotherReaction)}
+        onClick={() => onChoose(() => showEmojiPicker(communityId))}
       >
         <AddReactionIcon />
       </IconAction>
@@ -47,13 +48,9 @@ export const QuickReactionRow = ({ onPick }: QuickReactionRowProps) => {
   )
 }
 
-/** Asks for the emoji where the person wanted another one than the quick ones. */
-export const finishReaction = async (choice: string | undefined, communityId?: string) =>
-  choice === anotherReaction ? showEmojiPicker(communityId) : choice
-
 /** Asks for a reaction at a point of the window; nothing when the person chose none. */
 export const pickReaction = async (at: Point, communityId?: string) => {
-  const choice = await launch<string>((close, open, gone) => (
+  const pick = await launch<PickReaction>((close, open, gone) => (
     <Popover
       open={open}
       onClose={() => close()}
@@ -62,8 +59,8 @@ export const pickReaction = async (at: Point, communityId?: string) => {
       transitionDuration={motionOf('menu')}
       slotProps={{ transition: { onExited: gone } }}
     >
-      <QuickReactionRow onPick={close} />
+      <QuickReactionRow communityId={communityId} onChoose={close} />
     </Popover>
   ))
-  return finishReaction(choice, communityId)
+  return pick?.()
 }

@@ -36,7 +36,7 @@ export const ConversationList = observer(({ home }: ListProps) => {
         </PanelButton>
       </header>
       {conversations.length === 0 ? (
-        <p className={style.empty}>{home.data.synced && l.conversationsEmpty}</p>
+        <p className={style.empty}>{home.sync.synced && l.conversationsEmpty}</p>
       ) : (
         <div className={list.list} {...listKeys}>
           <VList data={conversations} tabIndex={-1} className={style.rows}>

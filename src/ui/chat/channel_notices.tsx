@@ -1,0 +1,49 @@
+/** What there is to know about the open channel, over its messages. Each notice says itself when it applies. */
+import AnnouncementIcon from '@mui/icons-material/CampaignRounded'
+import PendingIcon from '@mui/icons-material/HourglassTopRounded'
+import OpenIcon from '@mui/icons-material/InfoOutlined'
+import WaitingIcon from '@mui/icons-material/ScheduleRounded'
+import { useL } from '../../l10n/use_l'
+import type { ChannelContext } from '../channel/channel_context'
+import { Banner } from '../parts/banner'
+import { serverName } from '../parts/server_name'
+
+export const ChannelNotices = (context: ChannelContext) => (
+  <>
+    <OpenNotice {...context} />
+    <WaitingNotice {...context} />
+    <KeysNotice {...context} />
+    <AnnouncementNotice {...context} />
+  </>
+)
+
+const OpenNotice = ({ community, channel }: ChannelContext) => {
+  const l = useL()
+  if (channel.encrypted) return null
+  const text = l.channelOpenNotice(serverName(community.serverAddress))
+  return <Banner icon={<OpenIcon />} color="var(--warning)" text={text} />
+}
+
+/** Not everybody has accepted the conversation yet. */
+const WaitingNotice = ({ community: { pendingNames } }: ChannelContext) => {
+  const l = useL()
+  const [name, ...others] = pendingNames
+  if (name === undefined) return null
+  const text =
+    others.length === 0 ? l.conversationWaitingForPerson(name) : l.conversationWaitingForPeople(pendingNames.join(', '))
+  return <Banner icon={<WaitingIcon />} color="var(--warning)" text={text} />
+}
+
+const KeysNotice = ({ channel: { encrypted, hasKeys } }: ChannelContext) => {
+  const l = useL()
+  if (!encrypted || hasKeys) return null
+  return <Banner icon={<PendingIcon />} color="var(--accent)" text={l.chatJoiningEncryption} />
+}
+
+const AnnouncementNotice = ({ channel }: ChannelContext) => {
+  const l = useL()
+  const { kind, isVoice, canManage, canSend } = channel
+  if (kind !== 'announcement' || isVoice) return null
+  const text = canManage || canSend ? l.announcementSomeRolesOnly : l.announcementOnlyManagers
+  return <Banner icon={<AnnouncementIcon />} color="var(--accent)" text={text} />
+}

@@ -1,0 +1,31 @@
+/** Who is typing in the open channel. */
+import { observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
+import { HomePart } from '../home/home_part'
+
+export class HomeTyping extends HomePart {
+  @observableRef private accessor typers: readonly string[] = []
+  #asking: (() => void) | undefined
+
+  override start() {
+    this.react(
+      () => this.home.place.channel,
+      () => this.#refresh(),
+    )
+    this.own(onCoreEvent('typing', () => this.#refresh()))
+  }
+
+  get names() {
+    return this.typers.map((userId) => this.home.data.nameOf(userId))
+  }
+
+  /** The core knows when somebody stops, and doesn't tell. */
+  #refresh() {
+    this.#asking?.()
+    const { channel } = this.home.place
+    const typers = channel ? core.typingNames(channel) : []
+    if (typers.join() !== this.typers.join()) this.typers = typers
+    if (typers.length > 0) this.#asking = this.after(1000, () => this.#refresh())
+  }
+}

@@ -1,0 +1,5 @@
+/** What fills the middle of the home screen: the first that applies. */
+import { chatView } from '../chat/chat_pane'
+import type { CentreView } from './centre_view'
+
+export const centreViews: readonly CentreView[] = [chatView]

@@ -1,0 +1,84 @@
+/** What stands on the screen beside the centre, and what there is room for. */
+import { computed, observable } from 'mobx'
+import { recall, remember } from '../../core_bridge/memory'
+import { layout } from '../../toolkit/layout'
+import { centreViews } from './home_centre'
+import { HomePart } from './home_part'
+
+export class HomePanels extends HomePart {
+  @observable accessor channelsFolded = false
+  @observable accessor membersHidden = false
+  @observable accessor channelDrawerOpen = false
+  @observable accessor memberDrawerOpen = false
+
+  override start() {
+    this.#load()
+  }
+
+  /** The view that fills the centre, unless a thread takes its place. */
+  @computed get centre() {
+    return centreViews.find(({ applies }) => applies(this.home))
+  }
+
+  @computed get roomForMembers() {
+    return layout.width >= 1200
+  }
+
+  /** Where there is ample room for the channel panel, nobody needs to fold it. */
+  @computed get channelsToggleShown() {
+    return this.channelsFolded || layout.width < 1300
+  }
+
+  @computed get threadShown() {
+    const { thread, channel } = this.home.place
+    return thread !== undefined && channel !== undefined && !this.centre?.alone
+  }
+
+  /** A thread stands beside the chat where there is room, else in its place. */
+  @computed get threadReplacesChat() {
+    return this.threadShown && (layout.isNarrow || layout.width < 1000)
+  }
+
+  /** The member panel stands beside the chat. */
+  @computed get membersShown() {
+    const isWanted = this.roomForMembers && !this.membersHidden && !this.threadShown
+    return isWanted && !this.centre?.alone && this.home.place.currentCommunity !== undefined
+  }
+
+  /** Only messages that can be seen count as read. */
+  @computed get chatSeen() {
+    const { inFront, place } = this.home
+    return inFront && !this.threadReplacesChat && this.centre?.showsChat === true && place.channel !== undefined
+  }
+
+  /** On narrow screens the panel is a drawer. */
+  toggleChannels() {
+    if (layout.isNarrow) {
+      this.channelDrawerOpen = true
+      return
+    }
+    this.channelsFolded = !this.channelsFolded
+    remember('channels_folded', this.channelsFolded ? '1' : '0')
+  }
+
+  /** Without room for the panel it opens as a drawer. */
+  toggleMembers() {
+    if (!this.roomForMembers || this.threadShown) {
+      this.memberDrawerOpen = true
+      return
+    }
+    this.membersHidden = !this.membersHidden
+    remember('members_hidden', this.membersHidden ? '1' : '0')
+  }
+
+  closeDrawers() {
+    this.channelDrawerOpen = false
+    this.memberDrawerOpen = false
+  }
+
+  async #load() {
+    const [channels, members] = await Promise.all([recall('channels_folded'), recall('members_hidden')])
+    this.channelsFolded = channels === '1'
+    this.membersHidden = members === '1'
+  }
+}

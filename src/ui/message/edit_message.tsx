@@ -1,0 +1,21 @@
+/** Changes what a sent message says. */
+import EditIcon from '@mui/icons-material/EditOutlined'
+import type { LineView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import type { MessageContext } from './message_context'
+
+const hasText = ({ text, image, gif, files }: LineView) => text !== '' || image || gif || files.length > 0
+
+export const editAction = (line: LineView, context: MessageContext): Action | false =>
+  line.canEdit &&
+  Boolean(hasText(line)) && {
+    key: 'edit',
+    label: tr.messageEdit,
+    icon: <EditIcon />,
+    run: async () => {
+      const { communityId, channelId } = context
+      const { showEditDialog } = await import('./edit_dialog')
+      if (await showEditDialog({ communityId, channelId, message: line })) await context.refresh()
+    },
+  }
