@@ -94,7 +94,7 @@ export class ThreadPanelState extends ViewState {
     } catch (error) {
       if (this.ended) return
       reply.putBack(written)
-      if (reply.attachments.isEmpty) reply.attachments.attached = attached
+      reply.attachments.putBack(attached)
       showNotice(tr.messageSendFailed(errorText(error)))
     }
     await this.refresh()

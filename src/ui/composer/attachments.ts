@@ -93,6 +93,11 @@ export class Attachments {
     if (refusal !== undefined) showNotice(refusal)
   }
 
+  /** Brings back what could not be sent, unless something else is attached by now. */
+  putBack(attached: Attached) {
+    if (this.isEmpty) this.attached = attached
+  }
+
   /** Hands everything over. */
   take() {
     const { attached } = this

@@ -35,9 +35,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
     // whoever pressed that button goes on writing
     composer.focus()
   }
-  const dropReply = () => {
-    draft.replyTo = undefined
-  }
+  const dropReply = () => draft.dropReply()
   return (
     <>
       {(picture || gif) && (

@@ -6,6 +6,7 @@ import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import type { ChannelIds } from '../message/message_ids'
+import type { Unsent } from '../message/outgoing'
 import { ComposerLink } from './composer_link'
 import { ComposerText } from './composer_text'
 import type { Typed } from './suggestions'
@@ -37,30 +38,43 @@ export class Draft extends ComposerText {
     if (!this.isEmpty) quietly(core.sendTyping(this.channel))
   }
 
-  /** Hands everything over to the core. */
-  send() {
+  reply(line: core.LineView) {
+    this.replyTo = line
+  }
+
+  dropReply() {
+    this.replyTo = undefined
+  }
+
+  /** Hands everything over to be sent and begins anew. The stored copy stays until the core has the message. */
+  takeMessage(text: string): Unsent {
     this.#storing?.()
-    const stored = this.#stored
-    const { replyTo } = this
-    const attached = this.attachments.take()
-    const written = this.take()
+    const { channel, replyTo } = this
     this.replyTo = undefined
     return {
-      attached,
-      /** Erases the stored copy of the text, unless a newer one is stored by now. */
-      onTaken: () => {
-        if (stored !== '' && this.#stored === stored) this.#store('')
-      },
-      /** What was attached comes back with its text, unless something else is being written. */
-      onRefused: () => {
-        const { picture, gif, files } = attached
-        if (this.canSend || (!picture && !gif && files.length === 0)) return false
-        this.putBack(written)
-        this.attachments.attached = attached
-        this.replyTo = replyTo
-        return true
-      },
+      channel,
+      text,
+      written: this.take(),
+      stored: this.#stored,
+      attached: this.attachments.take(),
+      replyTo,
+      linkPreview: this.link.take(),
     }
+  }
+
+  /** The core keeps the message from now on: its stored copy goes, unless something newer is stored by now. */
+  taken({ stored }: Unsent) {
+    if (stored !== '' && this.#stored === stored) this.#store('')
+  }
+
+  /** What was attached comes back with its text, unless something else is being written. Answers whether it did. */
+  giveBack({ written, attached, replyTo }: Unsent) {
+    const { picture, gif, files } = attached
+    if (this.canSend || (!picture && !gif && files.length === 0)) return false
+    this.putBack(written)
+    this.attachments.putBack(attached)
+    this.replyTo = replyTo
+    return true
   }
 
   get #key() {

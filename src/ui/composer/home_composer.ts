@@ -1,12 +1,12 @@
 /** What the person is writing: each channel has its own draft, so that a switch of channels mixes nothing up. */
-import { computed, runInAction } from 'mobx'
+import { observableRef, runInAction } from 'mobx'
 import type { LineView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
 import { mentionsEveryone } from '../message/mentions'
-import type { ChannelIds } from '../message/message_ids'
-import { attachedParts, Outgoing, quoteOf } from '../message/outgoing'
+import { type ChannelIds, channelKey } from '../message/message_ids'
+import type { Unsent } from '../message/outgoing'
 import { confirm } from '../parts/confirmation'
 import { Draft } from './composer_draft'
 
@@ -21,11 +21,17 @@ const confirmEveryone = (memberCount: number) =>
 export class HomeComposer extends HomePart {
   readonly #drafts = new Map<string, Draft>()
 
-  /** The draft of the open channel. */
-  @computed get draft(): Draft | undefined {
-    const { key, channel } = this.home.place
-    if (key === undefined || channel === undefined) return undefined
-    return this.#drafts.get(key) ?? this.#open(key, channel)
+  /** Of the open channel. */
+  @observableRef accessor draft: Draft | undefined = undefined
+
+  override start() {
+    this.react(
+      () => this.home.place.channel,
+      (channel) => {
+        this.draft = channel && this.#draftOf(channel)
+      },
+      { fireImmediately: true },
+    )
   }
 
   focus() {
@@ -33,8 +39,7 @@ export class HomeComposer extends HomePart {
   }
 
   reply(line: LineView) {
-    if (!this.draft) return
-    this.draft.replyTo = line
+    this.draft?.reply(line)
     this.focus()
   }
 
@@ -54,24 +59,24 @@ export class HomeComposer extends HomePart {
     const text = draft.encoded
     if (mentionsEveryone(text) && !(await confirmEveryone(this.home.data.members.length))) return
     const { history, outbox } = this.home
-    const { channel, replyTo } = draft
     history.toNewest()
-    await runInAction(() => {
-      const linkPreview = draft.link.take()
-      const handed = draft.send()
-      const line = outbox.lineOf({
-        id: crypto.randomUUID(),
-        text,
-        reply: replyTo && quoteOf(replyTo),
-        ...attachedParts(handed.attached),
-      })
-      const message = { text, replyMessageId: replyTo?.id, linkPreview, ...handed }
-      return outbox.deliver(new Outgoing(outbox, channel, line, message))
-    })
+    // the field is empty and the message stands in the list at the same moment
+    await runInAction(() => outbox.send(draft.takeMessage(text)))
   }
 
-  #open(key: string, channel: ChannelIds) {
-    const draft = new Draft(this.home, this, channel)
+  /** The core has the message, wherever the person is by now. */
+  taken(message: Unsent) {
+    this.#draftOf(message.channel).taken(message)
+  }
+
+  /** The core doesn't take the message. Answers whether it is back in its draft. */
+  giveBack(message: Unsent) {
+    return this.#draftOf(message.channel).giveBack(message)
+  }
+
+  #draftOf(channel: ChannelIds) {
+    const key = channelKey(channel)
+    const draft = this.#drafts.get(key) ?? new Draft(this.home, this, channel)
     this.#drafts.set(key, draft)
     return draft
   }

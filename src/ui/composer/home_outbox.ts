@@ -14,7 +14,7 @@ import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
 import { channelKey } from '../message/message_ids'
 import { messageImages } from '../message/message_image'
-import { attachedParts, Outgoing } from '../message/outgoing'
+import { attachedParts, Outgoing, quoteOf, type Unsent } from '../message/outgoing'
 
 export class HomeOutbox extends HomePart {
   @observableShallow accessor outgoing: Outgoing[] = []
@@ -23,10 +23,22 @@ export class HomeOutbox extends HomePart {
     this.refresh()
   }
 
-  /** Those of the open channel, in the order they were written. */
+  /** Those of the open channel that aren't among its lines yet, in the order they were written. */
   @computed get here(): readonly Outgoing[] {
-    const { key } = this.home.place
-    return this.outgoing.filter(({ channel }) => channelKey(channel) === key)
+    const { history, place } = this.home
+    const written = this.outgoing.filter(({ channel }) => channelKey(channel) === place.key)
+    if (written.length === 0) return written
+    const ids = new Set(written.map(({ localId }) => localId))
+    const arrived = new Set(history.lines.map(({ id }) => id).filter((id) => ids.has(id)))
+    return written.filter(({ localId = '' }) => !arrived.has(localId))
+  }
+
+  /** From now on the message stands under the newest line, as the line that it becomes. */
+  send(message: Unsent) {
+    const { channel, text, replyTo, attached } = message
+    const reply = replyTo && quoteOf(replyTo)
+    const line = this.#lineOf({ id: crypto.randomUUID(), text, reply, ...attachedParts(attached) })
+    return this.deliver(new Outgoing(this, channel, line, message))
   }
 
   /** Sends a message, or tries again: what the core has taken is never queued twice. */
@@ -40,12 +52,13 @@ export class HomeOutbox extends HomePart {
       outgoing.error = undefined
     })
     try {
-      outgoing.localId ??= await this.#queue(outgoing)
+      if (message) outgoing.localId ??= await this.#queue(message)
+      const { localId = '' } = outgoing
       // the line that it becomes shows the same picture at once
-      if (picture) messageImages.put(outgoing.localId, picture)
-      await core.sendQueued({ localId: outgoing.localId })
+      if (picture) messageImages.put(localId, picture)
+      await core.sendQueued({ localId })
     } catch (error) {
-      if (outgoing.localId === undefined && message?.onRefused()) {
+      if (outgoing.localId === undefined && message && this.home.composer.giveBack(message)) {
         this.#remove(outgoing)
         showNotice(tr.messageSendFailed(errorText(error)))
         return
@@ -90,16 +103,8 @@ export class HomeOutbox extends HomePart {
     })
   }
 
-  /** The open channel's lines were read: what is among them is no longer on its way. */
-  arrived(lines: readonly core.LineView[]) {
-    if (this.here.length === 0) return
-    const here = new Set(this.here.map(({ localId }) => localId))
-    const arrived = new Set(lines.map(({ id }) => id).filter((id) => here.has(id)))
-    if (arrived.size > 0) this.outgoing = this.outgoing.filter(({ localId }) => !arrived.has(localId ?? ''))
-  }
-
   /** What the person wrote as the line that it becomes. */
-  lineOf(written: Pick<core.LineView, 'id' | 'text'> & Partial<core.LineView>) {
+  #lineOf(written: Pick<core.LineView, 'id' | 'text'> & Partial<core.LineView>) {
     const { data, me, ownName } = this.home
     const mentions = data.members.filter(({ userId }) => written.text.includes(`<@${userId}>`))
     return make(core.LineView, {
@@ -112,18 +117,20 @@ export class HomeOutbox extends HomePart {
     })
   }
 
-  async #queue({ channel, message }: Outgoing) {
+  /** Hands a message over to the core, which keeps it from then on. */
+  async #queue(message: Unsent) {
+    const { channel, text, replyTo, linkPreview, attached } = message
     const localId = await core.queueMessage({
       ...channel,
-      text: message?.text ?? '',
-      replyMessageId: message?.replyMessageId,
-      linkPreview: message?.linkPreview,
-      picture: message?.attached.picture?.bytes,
-      gif: message?.attached.gif,
-      files: message?.attached.files ?? [],
+      text,
+      replyMessageId: replyTo?.id,
+      linkPreview,
+      picture: attached.picture?.bytes,
+      gif: attached.gif,
+      files: attached.files,
       fallbackText: tr.fileNeedsUpdate,
     })
-    message?.onTaken()
+    this.home.composer.taken(message)
     return localId
   }
 
@@ -132,7 +139,7 @@ export class HomeOutbox extends HomePart {
     const { localId, communityId, channelId, text, picture, gif, files, replyAuthorName } = queued
     const size = picture && readPictureHeader(picture)
     if (picture) messageImages.put(localId, picture)
-    const line = this.lineOf({
+    const line = this.#lineOf({
       id: localId,
       text,
       ...attachedParts({ picture: size && { bytes: picture, ...size }, gif, files: [] }),

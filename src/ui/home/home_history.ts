@@ -69,7 +69,6 @@ export class HomeHistory extends HomePart {
     runInAction(() => {
       if (answer.lines) this.#remember(key, answer.lines)
       this.hasMore = this.lines.length >= limit
-      this.home.outbox.arrived(this.lines)
     })
     if (this.lines.some(({ fromFollowedChannel, authorName }) => fromFollowedChannel && authorName === '')) {
       this.#resolveAuthors(channel.communityId)

@@ -3,20 +3,23 @@ import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 import type { Attached } from '../composer/attachments'
+import type { Written } from '../composer/composer_text'
 import { contentKind } from './content_kind'
 import { nameMentions } from './mentions'
 import type { ChannelIds } from './message_ids'
 
-/** What the core needs to take a message; one that it holds already needs nothing more. */
-interface UnsentMessage {
+/** A message as it left its draft, which gets it back if the core doesn't take it. */
+export interface Unsent {
+  readonly channel: ChannelIds
+  /** As it goes, with people's ids in place of their names. */
   readonly text: string
-  readonly replyMessageId?: string
-  readonly linkPreview?: core.LinkPreviewView
+  /** As it stood in its field. */
+  readonly written: Written
+  /** What the device keeps of it in case the application ends. */
+  readonly stored: string
   readonly attached: Attached
-  /** From now on the core keeps the message. */
-  readonly onTaken: () => void
-  /** The core doesn't take it; true when it has gone back to where it was written. */
-  readonly onRefused: () => boolean
+  readonly replyTo?: core.LineView
+  readonly linkPreview?: core.LinkPreviewView
 }
 
 /** What can be done about a message that isn't sent yet. */
@@ -38,7 +41,8 @@ export class Outgoing {
     readonly outbox: Outbox,
     readonly channel: ChannelIds,
     readonly line: core.LineView,
-    readonly message?: UnsentMessage,
+    /** One that the core holds already needs nothing more. */
+    readonly message?: Unsent,
   ) {}
 }
 
