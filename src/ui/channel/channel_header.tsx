@@ -8,14 +8,15 @@ import { observer } from 'mobx-react-lite'
 import type { ChannelView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { openSearch } from '../chat/search_messages'
-import { ChannelsToggle, MembersButton, PanelButton } from '../home/home_panel_buttons'
 import { MuteButton } from '../parts/mutes'
+import { PanelButton } from '../parts/panel_button'
 import { StatusLine } from '../parts/status_line'
 import { type ChannelContext, placeName } from './channel_context'
 import style from './channel_header.module.css'
 import { showChannelInfo } from './channel_header_info'
 import { durationText, encryptionText, slowModeText } from './channel_header_marks'
 import { muteKeyOf } from './channel_mute'
+import { ChannelsToggle, MembersButton } from './panel_toggles'
 
 /** A small pill with a short word. */
 const Chip = ({ text, title }: { readonly text: string; readonly title?: string }) => (

@@ -9,10 +9,10 @@ import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { showDialog } from '../../toolkit/launchers'
 import { ActionList, showMenu } from '../../toolkit/menu'
-import { PanelButton } from '../home/home_panel_buttons'
 import { AppDialog } from './app_dialog'
 import dialog from './app_dialog.module.css'
 import style from './mutes.module.css'
+import { PanelButton } from './panel_button'
 
 /** What can be done: one of five lengths, or the end of the mute that is there. */
 const muteActions = (muteKey: string): readonly Action[] => {

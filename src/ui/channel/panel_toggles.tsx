@@ -1,25 +1,13 @@
-/** The icon buttons of the panels' headers, and the two that show and hide the panels themselves. */
+/** The buttons that show and hide the panels beside the centre. */
 import OpenPanelIcon from '@mui/icons-material/MenuOpenRounded'
 import ClosedPanelIcon from '@mui/icons-material/MenuRounded'
 import NoMembersIcon from '@mui/icons-material/PeopleAltOutlined'
 import MembersIcon from '@mui/icons-material/PeopleAltRounded'
-import IconButton, { type IconButtonProps } from '@mui/material/IconButton'
-import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
-import type { HomeScreenState } from './home_screen_state'
-
-interface PanelButtonProps extends IconButtonProps {
-  /** Read aloud, and shown to a pointer. */
-  readonly label: string
-}
-
-export const PanelButton = ({ label, ...button }: PanelButtonProps) => (
-  <Tooltip title={label}>
-    <IconButton size="small" aria-label={label} {...button} />
-  </Tooltip>
-)
+import type { HomeScreenState } from '../home/home_screen_state'
+import { PanelButton } from '../parts/panel_button'
 
 /** Folds the channel panel away and brings it back; on narrow screens it opens the drawer with it. */
 export const ChannelsToggle = observer(({ home }: { readonly home: HomeScreenState }) => {
