@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { Reserve } from './system/reserve'
-import { allowNotifications, windowProfile, writeStartPage } from './window_profile'
+import { allowWhatIsNeeded, windowProfile, writeStartPage } from './window_profile'
 
 const names = [
   'chromium',
@@ -54,6 +54,9 @@ export const windowSwitches = [
   '--disable-sync',
   '--disable-component-update',
   '--disable-background-networking',
+  // it has no secrets to keep, and would show nothing while the keychain's prompt is open
+  '--password-store=basic',
+  '--use-mock-keychain',
   // hidden windows go on receiving messages, ringing and playing as fast as shown ones
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
@@ -71,7 +74,7 @@ export const showWindow = (address: string, dataDirectory: string) =>
     const browser = findBrowser()
     if (!browser) return resolve('no browser')
     const profile = windowProfile(browser, dataDirectory)
-    allowNotifications(profile)
+    allowWhatIsNeeded(profile)
     let page: string
     try {
       page = new Reserve(dataDirectory).spend(() => writeStartPage(profile, address))

@@ -6,12 +6,12 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { findBrowser } from './browser'
-import { allowNotifications, writeStartPage } from './window_profile'
+import { allowWhatIsNeeded, writeStartPage } from './window_profile'
 
-test('the window may notify at every start, whatever its address', async () => {
+test('the window may notify, hear, see and notice idleness at every start, whatever its address', async () => {
   const profile = mkdtempSync(join(tmpdir(), 'velwyn-profile-'))
   for (let start = 0; start < 2; start++) {
-    allowNotifications(profile)
+    allowWhatIsNeeded(profile)
     const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1')
     // the headless mode of the real browser, which has permissions
     const context = await chromium.launchPersistentContext(profile, {
@@ -23,7 +23,13 @@ test('the window may notify at every start, whatever its address', async () => {
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
     await page.goto(writeStartPage(profile, address))
     await page.waitForURL(address)
-    expect(await page.evaluate(() => Notification.permission)).toBe('granted')
+    for (const name of ['notifications', 'microphone', 'camera', 'idle-detection']) {
+      const asked = page.evaluate(
+        async (name) => (await navigator.permissions.query({ name })).state,
+        name as PermissionName,
+      )
+      expect(await asked, name).toBe('granted')
+    }
     await context.close()
     server.close()
   }

@@ -24,10 +24,11 @@ export const writeStartPage = (profileDirectory: string, address: string) => {
   return pathToFileURL(file).href
 }
 
-const allowed = 1
+/** What the application asks of its window, as the browser's profile calls it; 1 allows it. */
+const permissions = { notifications: 1, media_stream_mic: 1, media_stream_camera: 1, idle_detection: 1 }
 
-/** The page's address is another one at each start, so the permission is the profile's and not the address's. */
-export const allowNotifications = (profileDirectory: string) => {
+/** The page's address is another one at each start, so the permissions are the profile's and not the address's. */
+export const allowWhatIsNeeded = (profileDirectory: string) => {
   const file = join(profileDirectory, 'Default/Preferences')
   let preferences: Preferences = {}
   try {
@@ -36,11 +37,10 @@ export const allowNotifications = (profileDirectory: string) => {
     // the browser would start a damaged file anew too
   }
   const { profile } = preferences
-  const permissions = profile?.default_content_setting_values
-  if (permissions?.notifications === allowed) return
+  const before = profile?.default_content_setting_values
   const changed = {
     ...preferences,
-    profile: { ...profile, default_content_setting_values: { ...permissions, notifications: allowed } },
+    profile: { ...profile, default_content_setting_values: { ...before, ...permissions } },
   }
   try {
     replaceFile(file, JSON.stringify(changed))
