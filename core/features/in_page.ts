@@ -15,7 +15,6 @@ import { serveFriends } from './friends/page'
 import { serveGifs } from './gifs/page'
 import { serveInvitations } from './invitations/page'
 import { serveMembers } from './members/page'
-import { serveLimits } from './messages/limits'
 import { serveSending } from './messages/page'
 import { serveModeration } from './moderation/page'
 import { serveMoving } from './moving/page'
@@ -45,7 +44,6 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveGifs,
   serveInvitations,
   serveMembers,
-  serveLimits,
   serveSending,
   serveModeration,
   serveMoving,

@@ -5,6 +5,10 @@
 import { bool, bytes, list, optional, text, u32, type Value } from '../../src/core_bridge/wire'
 import { field, growing } from './growing'
 
+/** How many files can go with one message, and how large each may be. */
+export const mostFiles = 5
+export const mostFileBytes = 5 * 1024 ** 2
+
 const sealed = { fileId: field(1, text), key: field(2, bytes) }
 export const SealedFile = growing(sealed)
 export type SealedFile = Value<typeof SealedFile>
@@ -49,7 +53,6 @@ export const LinkCard = growing({
 export type LinkCard = Value<typeof LinkCard>
 
 const AttachedSticker = growing({ id: field(1, text), name: field(2, text) })
-type AttachedSticker = Value<typeof AttachedSticker>
 
 /** The fields that a message's content has for all this. */
 export const attached = {

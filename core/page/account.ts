@@ -1,6 +1,6 @@
 /** The account of this device: made, opened, brought back from its words. */
 import type { AccountView } from '../../src/core_bridge/core'
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { bool, bytes, fields, text, type Value } from '../../src/core_bridge/wire'
 import { randomId } from '../model/ids'
 import { type Bytes, joined, Receiver, randomBytes, Signer } from '../model/keys'
@@ -114,7 +114,7 @@ export class Account {
     try {
       return await Account.#join(store, entropy, profile, { wordsShown: true })
     } catch (error) {
-      if (!(error instanceof CoreError && error.message === 'device not in account document')) throw error
+      if (!isRefusal(error, 'device not in account document')) throw error
       // another device of the account was quicker: its list has to be read first
       return Account.restore(store, homeServer, words)
     }

@@ -2,13 +2,19 @@
 import type { GifItemView, LinkPreviewView, NewFileView } from '../../src/core_bridge/core'
 import { CoreError, type Refusal } from '../../src/core_bridge/native_core'
 import { readPictureHeader } from '../../src/platform/picture_header'
-import type { Attached, AttachedPicture, AttachedVoice, Gif, LinkCard } from '../model/attached'
+import {
+  type Attached,
+  type AttachedPicture,
+  type AttachedVoice,
+  type Gif,
+  type LinkCard,
+  mostFileBytes,
+  mostFiles,
+} from '../model/attached'
 import { ChannelRight, presentRights } from '../model/community'
 import { fitPicture, type PictureNeeds } from './fit_picture'
-import { mostFiles } from './records/attached'
 import type { ChannelPlace, Session } from './session'
 
-export const mostFileBytes = 5 * 1024 ** 2
 const mostLinkBytes = 256 * 1024
 const mostLinkText = 2000
 const longestVoiceMs = 5 * 60_000

@@ -4,7 +4,7 @@
  */
 
 import { ConnectionLost } from '../../src/core_bridge/link'
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { bool, encode, optional, text, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import { filesIn } from '../model/attached'
@@ -97,7 +97,7 @@ export class Outbox {
       try {
         await this.#deliver(entry)
       } catch (error) {
-        const failed = !(error instanceof ConnectionLost || (error instanceof CoreError && error.message === hasMoved))
+        const failed = !(error instanceof ConnectionLost || isRefusal(error, hasMoved))
         await this.#keep({ ...entry, failed, error: error instanceof Error ? error.message : String(error) })
         // a refused message doesn't hold up those behind it
         if (!failed || entry.localId === localId) throw error

@@ -41,6 +41,9 @@ export class CoreError extends Error {
   }
 }
 
+/** Whoever decides by a refusal names it as it is written. */
+export const isRefusal = (error: unknown, refusal: Refusal) => error instanceof CoreError && error.message === refusal
+
 /** The core broke while it worked on an operation. */
 export class CorePanic extends Error {
   override readonly name = 'CorePanic'

@@ -8,9 +8,10 @@ import { type Channel, category, channel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
+import { longestCategoryName, longestTopic } from './model'
 
 const channelName = (name: string) => checkedName(name, 100, 'A channel name is 1 to 100 characters.')
-const categoryName = (name: string) => checkedName(name, 40, 'A category name is 1 to 40 characters.')
+const categoryName = (name: string) => checkedName(name, longestCategoryName, 'A category name is 1 to 40 characters.')
 const mostCategories = 50
 
 export const serveChannels = (node: HomeNode) => {
@@ -87,7 +88,7 @@ export const serveChannels = (node: HomeNode) => {
   })
 
   node.change(core.setChannelTopic, ({ communityId, channelId, topic }, who) => {
-    demand(topic.length <= 1024, 'A topic is at most 1024 characters.')
+    demand(topic.length <= longestTopic, 'A topic is at most 1024 characters.')
     changeChannel(communityId, channelId, who, { topic: topic.trim() })
     node.log(communityId, who.accountId, { action: 'topic', channelId })
   })

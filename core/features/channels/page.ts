@@ -3,8 +3,12 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
+import { longestCategoryName, longestTopic } from './model'
 
 export const serveChannels = (table: OperationTable<Session>) => {
+  table.serve(core.maxCategoryName, () => longestCategoryName)
+  table.serve(core.maxTopic, () => longestTopic)
+
   table.serve(core.createCommunity, async (args, session) => {
     const communityId = await session.home.change(core.createCommunity, args)
     await session.enter(session.home, communityId)

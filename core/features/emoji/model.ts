@@ -36,7 +36,8 @@ export const mostOfAKind = 50
 /** What is counted together. */
 export const isAlike = (a: Emoji, b: Emoji) => a.kind === b.kind && (a.kind !== 'emoji' || a.animated === b.animated)
 
-export const isEmojiName = (name: string) => /^[A-Za-z0-9_]{2,32}$/.test(name)
+export const longestEmojiName = 32
+export const isEmojiName = (name: string) => /^[A-Za-z0-9_]{2,}$/.test(name) && name.length <= longestEmojiName
 
 export const unreadablePicture = "That isn't a picture Velwyn can read (use PNG, WebP, JPEG or GIF)."
 

@@ -13,7 +13,16 @@ import type { CommunityPlace, Session } from '../../page/session'
 import { download } from '../../page/transfers'
 import { readPiece } from '../../protocol/file_operations'
 import { post } from '../files/page'
-import { type Emoji, emoji, formOf, isAlike, isEmojiName, mostOfAKind, unreadablePicture } from './model'
+import {
+  type Emoji,
+  emoji,
+  formOf,
+  isAlike,
+  isEmojiName,
+  longestEmojiName,
+  mostOfAKind,
+  unreadablePicture,
+} from './model'
 
 const icon: PictureNeeds = {
   mostWidth: 512,
@@ -101,6 +110,7 @@ export const serveEmoji = (table: OperationTable<Session>) => {
 
   forwardToCommunity(table, core.renameCommunityEmoji, core.removeCommunityEmoji)
 
+  table.serve(core.maxEmojiName, () => longestEmojiName)
   table.serve(core.emojiNameOk, ({ name }) => isEmojiName(name))
   table.serve(core.emojiNameFromFile, ({ fileName }) =>
     splitFileName(fileName)
@@ -108,7 +118,7 @@ export const serveEmoji = (table: OperationTable<Session>) => {
       .replace(/\p{M}/gu, '')
       .replace(/[^A-Za-z0-9]+/g, '_')
       .replace(/^_|_$/g, '')
-      .slice(0, 32),
+      .slice(0, longestEmojiName),
   )
 
   table.serve(core.sendSticker, async ({ communityId, channelId, stickerId }, session) => {

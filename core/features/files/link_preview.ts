@@ -8,6 +8,11 @@ import { isHarmlessPicture } from '../../../src/platform/picture_header'
 import { fitPicture, type PictureNeeds } from '../../page/fit_picture'
 import type { CallHost } from '../../page/store'
 
+/** An address as it stands in a text, without the sign that ends the sentence. */
+const link = /https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]}'*_]/i
+
+export const findLink = (text: string) => link.exec(text)?.[0]
+
 /** The head of a page comes first. */
 const mostOfPage = 512 * 1024
 const mostOfPicture = 5 * 1024 ** 2

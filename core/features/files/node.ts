@@ -1,5 +1,5 @@
 /** Takes files from the pages and gives them out. */
-
+import { mostFileBytes } from '../../model/attached'
 import { ChannelRight, mayInChannel, presentRights } from '../../model/community'
 import { isId } from '../../model/ids'
 import type { HomeNode } from '../../node/home_node'
@@ -8,7 +8,7 @@ import { demand, ownCommunity, refuse } from '../../node/rules'
 import { beginUpload } from '../../node/upload'
 import { pieceLength, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
 
-const largestFile = 5 * 1024 ** 2 + sealLength
+const largestFile = mostFileBytes + sealLength
 const filesAMinute = 60
 const piecesADay = 1024 ** 3 / pieceLength
 const hourMs = 3600_000

@@ -4,14 +4,15 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { encode } from '../../../src/core_bridge/wire'
 import { openHarmlessFile, saveNewFile } from '../../../src/platform/host_operations'
-import { filesIn } from '../../model/attached'
+import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
 import { Content, longestText, message, reply, textContent, vote, voteId } from '../../model/rows'
 import { attachedGif, attachedPicture, demandAttaching } from '../../page/attaching'
+import { fileKindOf } from '../../page/file_kinds'
 import { fingerprint } from '../../page/fingerprint'
 import { mostOptions } from '../../page/records/attached'
 import type { ChannelPlace, Session } from '../../page/session'
 import { checkText, findMessage } from '../messages/page'
-import { previewLink } from './link_preview'
+import { findLink, previewLink } from './link_preview'
 
 /** Writes a message past the outbox; asked for the same again after a failure, it is there once. */
 export const post = async (session: Session, place: ChannelPlace, asked: string, content: Content, threadId = '') => {
@@ -92,6 +93,11 @@ export const serveAttachments = (table: OperationTable<Session>) => {
     return session.files.open(place.node, { communityId, channelId, messageId }, picture, 'picture')
   })
 
+  table.serve(core.maxFiles, () => mostFiles)
+  table.serve(core.maxFileBytes, () => mostFileBytes)
+  table.serve(core.fileKind, ({ fileName }) => fileKindOf(fileName))
+
+  table.serve(core.findLink, ({ text }) => findLink(text))
   table.serve(core.linkPreview, ({ address }, session) => previewLink(session.host, address))
 
   table.serve(core.linkPicture, ({ communityId, channelId, messageId }, session) => {

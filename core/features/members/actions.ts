@@ -5,8 +5,7 @@ import { ban, type Member, member, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { demand, ownCommunity, refuse } from '../../node/rules'
-
-const longestTimeout = 7 * 24 * 3600
+import { longestTimeout } from './model'
 
 interface OfMember {
   readonly communityId: string

@@ -5,6 +5,7 @@ import { about, member } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import { changeMember, giveRole, removeMember, timeOut } from './actions'
+import { longestNickname } from './model'
 
 export const serveMembers = (node: HomeNode) => {
   const { rows, communities, people } = node
@@ -43,7 +44,7 @@ export const serveMembers = (node: HomeNode) => {
     const community = ownCommunity(communities, communityId, who)
     const allowed = userId === who.accountId || mayActOn(community, who.accountId, userId, 'manageRoles')
     demand(allowed, "You can't change this member's nickname.")
-    demand(nickname.length <= 32, 'A nickname is at most 32 characters.')
+    demand(nickname.length <= longestNickname, 'A nickname is at most 32 characters.')
     changeMember(node, { communityId, userId }, { nickname: nickname.trim() })
     node.log(communityId, who.accountId, { action: 'nick', memberId: userId })
   })

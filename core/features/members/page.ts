@@ -6,8 +6,12 @@ import { forwardToCommunity } from '../../page/forward'
 import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { moderationView } from '../feeds/members'
+import { longestNickname, timeoutChoices } from './model'
 
 export const serveMembers = (table: OperationTable<Session>) => {
+  table.serve(core.maxNickname, () => longestNickname)
+  table.serve(core.timeoutChoices, () => timeoutChoices)
+
   forwardToCommunity(
     table,
     core.removeMember,

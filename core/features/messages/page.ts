@@ -15,8 +15,7 @@ import { mentionedIn } from '../../page/records/people'
 import type { ChannelPlace, Session } from '../../page/session'
 import { takeBack } from '../../protocol/node_operations'
 import { typing } from '../../protocol/signals'
-
-const mostReactions = 20
+import { mostReactions } from './model'
 
 const utf8 = new TextEncoder()
 
@@ -36,6 +35,8 @@ export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
 }
 
 export const serveSending = (table: OperationTable<Session>) => {
+  table.serve(core.maxMessageLength, () => longestText)
+
   forwardToCommunity(table, core.deleteMessage)
 
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {

@@ -2,7 +2,7 @@
 import type { Refusal } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
-import { isAttaching } from '../../model/attached'
+import { isAttaching, mostFiles } from '../../model/attached'
 import { ChannelRight, isInTimeout, managesMessages, mayInChannel, presentRights } from '../../model/community'
 import { isId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
@@ -14,13 +14,13 @@ import { durationText, minuteMs, SlowMode } from '../../node/rates'
 import { demand, noChannel, ownCommunity, refuse } from '../../node/rules'
 import type { NewKey, Writing } from '../../protocol/node_operations'
 import { unpin } from '../pins/pinning'
+import { mostReactions } from './model'
 
 const largestBox = 64 * 1024
 /** An emoji, or what somebody voted for. */
 const largestAnswer = 1024
-const mostReactions = 20
-/** Five files, a picture, and that of a link. */
-const mostFiles = 7
+/** A picture goes beside them, and that of a link. */
+const mostAttached = mostFiles + 2
 /** Nobody writes more, also who was without the node for a while. */
 const writingsAMinute = 120
 
@@ -160,7 +160,7 @@ class Writings {
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     checkOpen(seen, who, box)
     demand(kind === message || findMessage(this.node, seen.scope, belongsTo)?.kind === message, 'no such message')
-    demand(attached.length <= mostFiles, 'Up to 5 files can go with one message.')
+    demand(attached.length <= mostAttached, 'Up to 5 files can go with one message.')
     this.#checkSlowMode(seen, who, id)
     if (!this.#isSealedRight(seen, writing, who)) return false
     const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }

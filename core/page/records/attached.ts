@@ -1,12 +1,11 @@
 /** What goes with a message besides its text, as the application shows it. Others wrote it: nothing is taken on trust. */
 import type { FileView, LineView, PollView } from '../../../src/core_bridge/core'
 import { safeFileName } from '../../../src/platform/file_name'
-import type { Attached, Poll } from '../../model/attached'
+import { type Attached, mostFiles, type Poll } from '../../model/attached'
 import type { Reacted } from '../../model/opened_message'
 import type { Content } from '../../model/rows'
 import { fileKindOf } from '../file_kinds'
 
-export const mostFiles = 5
 export const mostOptions = 10
 
 const pollView = ({ question, multiple, options }: Poll, answers: readonly Reacted[], me: string): PollView => {

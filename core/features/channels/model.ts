@@ -1,0 +1,3 @@
+/** How large the parts of a channel's settings may be: screens ask for it, the node refuses more. */
+export const longestCategoryName = 40
+export const longestTopic = 1024

@@ -1,0 +1,2 @@
+/** Of one person, at one message. */
+export const mostReactions = 20
