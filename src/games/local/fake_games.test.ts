@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyDoc } from '../model/documents'
 import { builtInGames, type GameInfo, type TableKey } from '../model/games'
+import { seededRandom } from '../model/random'
+import type { TableView } from '../model/table_view'
 import { FakeGames } from './fake_games'
 import { castleSiege } from './samples'
+import { thinking } from './simulated_players'
 
 const room = { community: 'aaa', channel: 'bbb' }
 const gameOf = (id: string) => builtInGames.find((game) => game.id === id) as GameInfo
@@ -60,4 +63,29 @@ test('made and imported games are listed and played', async () => {
   expect(games.table(siege)).toMatchObject({ name: 'Castle Siege', kind: 'custom' })
   expect(games.table(siege)?.objects.get(2)?.kind).toMatchObject({ cards: { length: 40 } })
   expect(games.table(await games.loadSave(room, new Uint8Array()))?.name).toBe('Deck of cards')
+})
+
+test.each([
+  ['checkers', 3000],
+  ['backgammon', 3000],
+  ['chess', 120],
+  ['holdem', 600],
+  ['omaha', 600],
+])('%s is played against simulated players', async (id, longest) => {
+  const key = await games.start(room, gameOf(id))
+  const chance = seededRandom(3)
+  const table = () => games.table(key) as TableView
+  const isOver = () => {
+    const { chess, checkers, backgammon, poker } = table()
+    return !!(chess ?? checkers ?? backgammon)?.result || (poker?.hand ?? 0) > 42
+  }
+  let moves = 0
+  for (; moves < longest && !isOver(); moves++) {
+    const view = table()
+    const intent = thinking[view.kind]?.(view, chance)
+    if (intent) games.act(key, intent, view.seq)
+    if (table().seq === view.seq) vi.advanceTimersToNextTimer()
+  }
+  if (id === 'chess') games.act(key, { t: 'chessask', request: 'resign' }, table().seq)
+  expect(isOver(), `after ${moves}`).toBe(true)
 })
