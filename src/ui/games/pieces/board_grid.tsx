@@ -1,0 +1,46 @@
+/** The squares or hexagons of a board, as wide as the board. */
+import { memo } from 'react'
+import type { Grid } from '../../../games/model/objects'
+import style from './board_grid.module.css'
+
+/** How far the rows of hexagons lie apart, in widths of one. */
+export const hexRowStep = 0.866
+
+const corners = [-90, -30, 30, 90, 150, 210].map((degrees) => {
+  const angle = (degrees * Math.PI) / 180
+  return [Math.cos(angle) / Math.sqrt(3), Math.sin(angle) / Math.sqrt(3)] as const
+})
+
+/** A hexagon that stands on a corner, `width` from one flat side to the other. */
+export const hexPath = (x: number, y: number, width: number) =>
+  `M${corners.map(([right, down]) => `${(x + right * width).toFixed(2)} ${(y + down * width).toFixed(2)}`).join('L')}Z`
+
+const hexagons = ({ cols, rows }: Grid, cell: number) =>
+  Array.from({ length: cols * rows }, (_, at) => {
+    const row = Math.floor(at / cols)
+    const shift = row % 2 === 0 ? 0.5 : 1
+    return hexPath(((at % cols) + shift) * cell, (row * hexRowStep + 0.5) * cell, cell)
+  }).join('')
+
+const lines = ({ cols, rows }: Grid, cell: number, width: number, height: number) =>
+  [
+    ...Array.from({ length: cols + 1 }, (_, at) => `M${at * cell} 0V${height}`),
+    ...Array.from({ length: rows + 1 }, (_, at) => `M0 ${at * cell}H${width}`),
+  ].join('')
+
+interface BoardGridProps {
+  readonly grid: Grid
+  /** Of the board. */
+  readonly width: number
+  readonly height: number
+  readonly color: string
+}
+
+export const BoardGrid = memo(({ grid, width, height, color }: BoardGridProps) => {
+  const cell = width / grid.cols
+  return (
+    <svg className={style.grid} width={width} height={height} stroke={color} aria-hidden="true">
+      <path d={grid.hex ? hexagons(grid, cell) : lines(grid, cell, width, height)} />
+    </svg>
+  )
+})

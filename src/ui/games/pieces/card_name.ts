@@ -1,0 +1,31 @@
+/** What a card's code says, and how the card is called. */
+import type { L } from '../../../l10n/gen/l'
+
+interface CardParts {
+  /** One of "23456789TJQKA". */
+  readonly rank: string
+  /** One of "CDHS". */
+  readonly suit: string
+}
+
+/** Nothing for a joker, a back or a picture. */
+export const parseCardCode = (code: string): CardParts | undefined => {
+  const [, rank, suit] = /^card:(?!JK)(.)(.)$/.exec(code) ?? []
+  return rank && suit ? { rank, suit } : undefined
+}
+
+export const isRedSuit = (suit: string) => suit === 'H' || suit === 'D'
+
+export const rankLabel = (rank: string) => (rank === 'T' ? '10' : rank)
+
+/** For screen readers. Somebody who may not see a card has no code of it. */
+export const cardName = (l: L, code: string | undefined) => {
+  if (code?.startsWith('card:JK')) return l.freeTableJoker
+  const card = code === undefined ? undefined : parseCardCode(code)
+  return card
+    ? l.freeTableCard({ rank: l.gameCardRankName(card.rank), suit: l.freeTableSuit(card.suit) })
+    : l.gameFaceDownCard
+}
+
+export const cardNames = (l: L, codes: readonly (string | undefined)[]) =>
+  codes.map((code) => cardName(l, code)).join(', ')

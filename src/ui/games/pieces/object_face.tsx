@@ -1,0 +1,194 @@
+/** How each thing on a free table looks, how much room it takes, and what a screen reader says for it. */
+import AddIcon from '@mui/icons-material/Add'
+import RemoveIcon from '@mui/icons-material/Remove'
+import IconButton from '@mui/material/IconButton'
+import type { ReactElement } from 'react'
+import type { GameIntent } from '../../../games/model/intents'
+import type { BoardKind, CounterKind, DeckKind, GamePicture, Kind, Obj } from '../../../games/model/objects'
+import type { L } from '../../../l10n/gen/l'
+import { useL } from '../../../l10n/use_l'
+import { BoardGrid } from './board_grid'
+import { cardName } from './card_name'
+import { formatChips } from './chip_amount'
+import { ChipStack } from './chips'
+import { DashedBox } from './dashed_box'
+import { DieFace } from './die_face'
+import style from './object_face.module.css'
+import { CardBack, PlayingCard } from './playing_card'
+import { SheetPicture } from './sheet_picture'
+import { TokenDisc } from './token_disc'
+
+interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+const cardWidth = 70
+const cardSize: Size = { width: cardWidth, height: 98 }
+const nothing: Size = { width: 0, height: 0 }
+
+/** Before it is turned. */
+export const canvasObjectSize = (kind: Kind): Size => {
+  switch (kind.t) {
+    case 'zone':
+    case 'board':
+      return { width: kind.w, height: kind.h }
+    case 'note':
+      return { width: 170, height: 90 }
+    case 'counter':
+      return { width: 130, height: 52 }
+    case 'chips':
+      return { width: 48, height: 64 }
+    case 'die':
+      return { width: 48, height: 48 }
+    case 'token':
+      return { width: kind.size, height: kind.size }
+    case 'deck':
+    case 'card':
+      return cardSize
+    case 'hand':
+    case 'fog':
+      return nothing
+  }
+}
+
+const kindLabel = (l: L, kind: Kind) => {
+  switch (kind.t) {
+    case 'zone':
+      return kind.label || l.freeTableZone
+    case 'note':
+      return kind.text
+    case 'counter':
+      return l.freeTableCounter({ name: kind.label, value: kind.value })
+    case 'chips':
+      return l.gameChipCount(formatChips(kind.amount))
+    case 'die':
+      return l.gameDieLabel({ dieSides: kind.sides, dieValue: kind.value })
+    case 'token':
+      return l.gameTokenName(kind.label)
+    case 'deck':
+      return l.freeTableDeck(kind.cards.length)
+    case 'card':
+      return cardName(l, kind.up ? kind.face : undefined)
+    case 'board':
+    case 'hand':
+    case 'fog':
+      return ''
+  }
+}
+
+export const objectLabel = (l: L, { kind, locked }: Obj) => {
+  const label = kindLabel(l, kind)
+  return locked ? `${label}, ${l.freeTableLocked}` : label
+}
+
+interface ObjectFaceProps {
+  readonly object: Obj
+  /** What a picture reference leads to. */
+  readonly picture: (reference: string) => GamePicture | undefined
+  readonly send: (intent: GameIntent) => void
+}
+
+interface CounterProps {
+  readonly counter: CounterKind
+  readonly id: number
+  readonly send: (intent: GameIntent) => void
+}
+
+const Counter = ({ counter: { label, value }, id, send }: CounterProps) => {
+  const l = useL()
+  const change = (name: string, to: number, icon: ReactElement) => (
+    <IconButton
+      size="small"
+      color="inherit"
+      data-key={`${name}-${id}`}
+      aria-label={l.freeTableCounter({ name: label, value: to })}
+      onClick={() => send({ t: 'counter', id, value: to })}
+    >
+      {icon}
+    </IconButton>
+  )
+  return (
+    <div className={style.counter}>
+      {change('counter-down', value - 1, <RemoveIcon fontSize="small" />)}
+      <div className={style.count}>
+        <span>{label}</span>
+        <strong>{value}</strong>
+      </div>
+      {change('counter-up', value + 1, <AddIcon fontSize="small" />)}
+    </div>
+  )
+}
+
+const Board = ({ board, picture }: { readonly board: BoardKind; readonly picture: GamePicture | undefined }) => {
+  const { w: width, h: height, grid } = board
+  return (
+    <div className={style.board} style={{ width, height }}>
+      {picture && <SheetPicture picture={picture} />}
+      {grid && <BoardGrid grid={grid} width={width} height={height} color="rgb(0 0 0 / 33%)" />}
+    </div>
+  )
+}
+
+/** How far the cards below the top one show. */
+const below = [6, 4, 2]
+
+const Deck = ({ deck, picture }: { readonly deck: DeckKind; readonly picture: GamePicture | undefined }) => {
+  const { cards, up } = deck
+  if (cards.length === 0) return <div className={style.empty} style={cardSize} />
+  return (
+    <div className={style.deck} style={cardSize}>
+      {below.slice(Math.max(0, below.length + 1 - cards.length)).map((shift) => (
+        <span key={shift} className={style.below} style={{ translate: `${-shift}px ${-shift}px` }}>
+          <CardBack width={cardWidth} />
+        </span>
+      ))}
+      <PlayingCard code={cards.at(-1)} up={up} width={cardWidth} picture={picture} />
+      <span className={style.badge}>{cards.length}</span>
+    </div>
+  )
+}
+
+/** Fills the object's box. */
+export const ObjectFace = ({ object: { id, kind }, picture, send }: ObjectFaceProps) => {
+  const pictureOf = (reference: string | undefined) => (reference ? picture(reference) : undefined)
+  switch (kind.t) {
+    case 'zone':
+      return (
+        <DashedBox width={kind.w} height={kind.h} color="var(--felt-line)" cornerRadius={10}>
+          <span className={style.zone}>{kind.label}</span>
+        </DashedBox>
+      )
+    case 'note':
+      return <div className={style.note}>{kind.text}</div>
+    case 'counter':
+      return <Counter counter={kind} id={id} send={send} />
+    case 'chips':
+      return (
+        <div className={style.chips}>
+          <ChipStack amount={kind.amount} size={36} />
+          {formatChips(kind.amount)}
+        </div>
+      )
+    case 'die':
+      return <DieFace sides={kind.sides} value={kind.value} size={48} />
+    case 'board':
+      return <Board board={kind} picture={pictureOf(kind.image)} />
+    case 'token':
+      return <TokenDisc token={kind} picture={pictureOf(kind.image)} />
+    case 'deck':
+      return <Deck deck={kind} picture={pictureOf(kind.up ? kind.cards.at(-1) : kind.back)} />
+    case 'card':
+      return (
+        <PlayingCard
+          code={kind.face}
+          up={kind.up}
+          width={cardWidth}
+          picture={pictureOf(kind.up ? kind.face : kind.back)}
+        />
+      )
+    case 'hand':
+    case 'fog':
+      return null
+  }
+}

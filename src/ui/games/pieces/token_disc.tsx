@@ -1,0 +1,35 @@
+/** A token: its picture or its label on a disc or a rounded square. */
+import type { GamePicture, TokenKind } from '../../../games/model/objects'
+import { textOn } from '../../palette'
+import { cssColor } from '../css_color'
+import { SheetPicture } from './sheet_picture'
+import style from './token_disc.module.css'
+
+interface TokenDiscProps {
+  readonly token: TokenKind
+  /** Otherwise its own. */
+  readonly size?: number
+  readonly picture: GamePicture | undefined
+  /** Some can't see it. */
+  readonly dimmed?: boolean
+}
+
+export const TokenDisc = ({ token, size = token.size, picture, dimmed }: TokenDiscProps) => {
+  const color = cssColor(token.color)
+  return (
+    <span
+      className={style.token}
+      data-disc={token.disc}
+      data-dimmed={dimmed}
+      style={{
+        width: size,
+        height: size,
+        fontSize: size * 0.42,
+        borderWidth: size * 0.07,
+        ...(picture ? { background: 'black' } : { background: color, color: textOn(color) }),
+      }}
+    >
+      {picture ? <SheetPicture picture={picture} /> : token.label}
+    </span>
+  )
+}
