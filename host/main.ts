@@ -6,6 +6,7 @@ import type { StartData } from '../src/platform/start_data'
 import { showWindow, type WindowEnd } from './browser'
 import { DeviceStore } from './device_store'
 import { systemKeychain } from './keychain'
+import { handOverLink, isLink, linkMailbox } from './opened_links'
 import { hostOperations } from './operations'
 import { PageServer } from './page_server'
 import { announceServing, dataDirectory, whoAnswers } from './system/data_directory'
@@ -24,6 +25,9 @@ const whyNoWindow: Readonly<Partial<Record<WindowEnd, string>>> = {
   failed: "The browser didn't start.",
 }
 
+/** What Velwyn was asked to open. */
+const link = process.argv.slice(2).find(isLink)
+
 const portFromEnvironment = () => {
   const value = process.env.VELWYN_PORT
   const port = Number(value || 0)
@@ -31,10 +35,11 @@ const portFromEnvironment = () => {
   return port
 }
 
-/** Opens another window of the program that already has this data, if there is one. */
+/** Shows a link, or another window, of the program that already has this data, if there is one. */
 const showRunning = async (directory: string) => {
   const running = await whoAnswers(directory)
   if (!running) return false
+  if (link && (await handOverLink(running.address, link))) return true
   console.log(`Velwyn is already running with this data folder: ${running.address}`)
   await showWindow(running.address, directory)
   return true
@@ -57,10 +62,13 @@ await runProgram(async () => {
   }
   // the keychain takes its time, and so does the window; the page hears what went wrong
   store.key.get().catch(() => {})
+  const links = linkMailbox()
+  if (link) links.put(link)
   const server = new PageServer({
     pages: join(built, 'page'),
     port: portFromEnvironment(),
-    operations: hostOperations(directory, store),
+    operations: hostOperations({ dataDirectory: directory, store, links }),
+    openLink: (opened) => links.put(opened),
     startData: (styleNonce): StartData => ({
       environment: Object.fromEntries(
         Object.entries(process.env).flatMap(([name, value]) =>

@@ -4,6 +4,8 @@ import { OperationTable } from '../src/core_bridge/serve'
 import * as host from '../src/platform/host_operations'
 import type { DeviceStore } from './device_store'
 import { downloadsDirectory } from './downloads'
+import type { Mailbox } from './mailbox'
+import { linkMailbox } from './opened_links'
 import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
 import { replaceFile } from './system/files'
 import { fetchFromWeb } from './system/web'
@@ -25,8 +27,15 @@ const fetchPublic = async (address: string, mostBytes: number) => {
   return answer?.ok ? answer : undefined
 }
 
-export const hostOperations = (dataDirectory: string, store: DeviceStore) => {
-  const table = new OperationTable()
+interface Parts {
+  readonly dataDirectory: string
+  readonly store: DeviceStore
+  /** What the person opened with Velwyn. */
+  readonly links?: Mailbox<string>
+}
+
+export const hostOperations = ({ dataDirectory, store, links = linkMailbox() }: Parts) => {
+  const table = new OperationTable<AbortSignal>()
   const opened = new OpenedFiles(dataDirectory)
   table.serve(host.writeStartFile, ({ name, content }) => {
     if (!startFiles.has(name)) throw new Error('not a start-up file')
@@ -46,5 +55,6 @@ export const hostOperations = (dataDirectory: string, store: DeviceStore) => {
   table.serve(host.storeKeyPlace, () => store.key.place())
   table.serve(host.storeSize, () => store.size())
   table.serve(host.storeErase, () => store.erase())
+  table.serve(host.openedLinks, (_nothing, pageGone) => links.take(pageGone))
   return table
 }

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { OperationTable } from '../src/core_bridge/serve'
+import { handOverLink, linkMailbox } from './opened_links'
 import { PageServer } from './page_server'
 
 const folder = mkdtempSync(join(tmpdir(), 'velwyn-page-'))
@@ -18,10 +19,12 @@ const started = {
   version: '1',
   files: {},
 }
+const links = linkMailbox()
 const server = new PageServer({
   pages: folder,
   port: 0,
   operations: new OperationTable(),
+  openLink: (link) => links.put(link),
   startData: (styleNonce) => ({ ...started, styleNonce }),
 })
 
@@ -79,6 +82,19 @@ test('what is no request ends nothing but its own connection', async () => {
   page.send('short')
   expect((await once(page, 'close'))[0]).toBe(1002)
   expect((await get('')).status).toBe(200)
+})
+
+test('a link from another start waits for the page; without a window the other start has to open one', async () => {
+  const link = 'velwyn://web-login?code=1'
+  expect(await handOverLink(server.address, link)).toBe(false)
+  expect(await handOverLink(server.address, 'https://velwyn.example')).toBe(false)
+  const page = new WebSocket(new URL('host', server.address).href.replace('http', 'ws'))
+  await once(page, 'open')
+  const other = 'velwyn://other'
+  expect(await handOverLink(server.address, other)).toBe(true)
+  expect(await links.take(AbortSignal.abort())).toEqual([])
+  expect(await links.take(new AbortController().signal)).toEqual([link, other])
+  page.close()
 })
 
 test('only the page itself may connect', async () => {

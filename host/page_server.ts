@@ -7,9 +7,10 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize } from 'node:path'
-import { type WebSocket, WebSocketServer } from 'ws'
+import { WebSocket, WebSocketServer } from 'ws'
 import { answerLink, type OperationTable } from '../src/core_bridge/serve'
 import type { StartData } from '../src/platform/start_data'
+import { isLink, longestLink } from './opened_links'
 import { StartProblem } from './system/start_problem'
 
 const types: Readonly<Record<string, string>> = {
@@ -41,15 +42,22 @@ interface Options {
   /** The folder with the built page. */
   readonly pages: string
   readonly port: number
-  readonly operations: OperationTable
+  /** Handlers are told when the page that asked has gone. */
+  readonly operations: OperationTable<AbortSignal>
+  /** Takes a link that another start was given. */
+  openLink(link: string): void
   startData(styleNonce: string): StartData
 }
 
 export class PageServer {
   readonly #secret = randomBytes(16).toString('hex')
-  readonly #server = createServer((request, response) => this.#serve(request, response))
+  readonly #server = createServer((request, response) => {
+    // who goes away in mid-request hears nothing more
+    this.#serve(request, response).catch(() => response.destroy())
+  })
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
   #page: WebSocket | undefined
+  #pageGone = new AbortController()
 
   constructor(private readonly options: Options) {}
 
@@ -95,16 +103,20 @@ export class PageServer {
   /** The store has one reader at a time: a page that is opened later takes over. */
   #connect(page: WebSocket) {
     this.#page?.close(4001, 'opened in another window')
+    this.#pageGone.abort()
     this.#page = page
+    this.#pageGone = new AbortController()
     const { operations } = this.options
+    const gone = this.#pageGone
     page.on('message', async (message: Buffer) => {
       try {
-        page.send(await answerLink(message, (operation, args) => operations.answer(operation, args)))
+        page.send(await answerLink(message, (operation, args) => operations.answer(operation, args, gone.signal)))
       } catch {
         page.close(1002, 'not a request') // too short to name an operation
       }
     })
     page.on('error', () => page.close())
+    page.on('close', () => gone.abort())
   }
 
   #allowed({ headers }: IncomingMessage) {
@@ -119,10 +131,12 @@ export class PageServer {
     // whatever stands in a request line: much of it is no address
     const [path = ''] = (request.url ?? '').split('?')
     const prefix = `/${this.#secret}/`
-    if (request.method !== 'GET' || !this.#allowed(request) || !path.startsWith(prefix)) {
+    const bringsLink = request.method === 'POST' && path === `${prefix}link`
+    if ((request.method !== 'GET' && !bringsLink) || !this.#allowed(request) || !path.startsWith(prefix)) {
       response.writeHead(403).end()
       return
     }
+    if (bringsLink) return this.#takeLink(request, response)
     const name = normalize(path.slice(prefix.length) || 'index.html')
     try {
       if (name.startsWith('..')) throw new Error('outside of the page')
@@ -132,6 +146,18 @@ export class PageServer {
     } catch {
       response.writeHead(404).end()
     }
+  }
+
+  async #takeLink(request: IncomingMessage, response: ServerResponse) {
+    let link = ''
+    for await (const piece of request.setEncoding('utf8')) {
+      link += piece
+      if (link.length > longestLink) break
+    }
+    const isTaken = isLink(link)
+    if (isTaken) this.options.openLink(link)
+    // without a window to show it, whoever brought the link opens one
+    response.writeHead(isTaken && this.#page?.readyState === WebSocket.OPEN ? 200 : 404).end()
   }
 
   async #start(response: ServerResponse) {

@@ -234,11 +234,12 @@ export class Person {
     this.#store = new DeviceStore(this.folder)
     const page = new OpenPage()
     this.#page = page
-    const table = hostOperations(this.folder, this.#store)
+    const table = hostOperations({ dataDirectory: this.folder, store: this.#store })
+    const neverGone = new AbortController().signal
     this.#library = openCore({
       host: async (operation, args) => {
         if (page.closed) return new Promise(() => {})
-        const reply = await table.answer(operation.number, encode(operation.args, args))
+        const reply = await table.answer(operation.number, encode(operation.args, args), neverGone)
         return decodeReply({ result: operation.result, fails: true }, reply)
       },
       version: '0',

@@ -71,3 +71,6 @@ export const storeSize = remoteOperation(16, 'storeSize', {}, u64)
 
 /** Where the store's key lies: "keychain", or "file" where this system has no keychain. */
 export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, text)
+
+/** Links that the person opened with Velwyn, each told once; waits until there is one. */
+export const openedLinks = remoteOperation(20, 'openedLinks', {}, list(text))

@@ -1,0 +1,15 @@
+/** Links that somebody opens with Velwyn: `npm start -- velwyn://…`. They wait until the application asks for them. */
+import { Mailbox } from './mailbox'
+
+const mostWaiting = 16
+export const longestLink = 4096
+
+export const isLink = (text: string) => /^velwyn:/i.test(text) && text.length <= longestLink
+
+export const linkMailbox = () => new Mailbox<string>(mostWaiting)
+
+/** Gives a link to the program that is already running; false when that has no window to show it in. */
+export const handOverLink = async (address: string, link: string) => {
+  const answer = await fetch(new URL('link', address), { method: 'POST', body: link })
+  return answer.status === 200
+}
