@@ -1,4 +1,5 @@
 /** What the owner of a table's screen hands it, and the one way in which screens act. */
+import type { ReactNode } from 'react'
 import type { GameController } from '../../games/model/controller'
 import type { GameIntent } from '../../games/model/intents'
 import type { TableView } from '../../games/model/table_view'
@@ -8,6 +9,14 @@ export interface TableActions {
   leave(): Promise<void>
   /** Shows a short notice. */
   say(text: string): void
+  /** Stands first in the header: the way to what lies beside the table. */
+  readonly leading?: ReactNode
+}
+
+/** What every table's view is given. */
+export interface TableProps {
+  readonly view: TableView
+  readonly actions: TableActions
 }
 
 /** What comes of it arrives as the next view, a refusal as a notice. */

@@ -1,0 +1,58 @@
+/** The bar over every table: which game it is, whose, who can see its moves, and what can be done with it as a whole. */
+import OpenIcon from '@mui/icons-material/PublicRounded'
+import type { ReactNode } from 'react'
+import { hostPlayer, type TableView } from '../../games/model/table_view'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { GameIcon } from './game_icon'
+import { gameTitleFor } from './game_title'
+import type { TableProps } from './table_actions'
+import style from './table_header.module.css'
+
+interface HeaderChipProps {
+  readonly label: string
+  readonly tone?: 'plain' | 'accent' | 'warning'
+  readonly icon?: ReactNode
+}
+
+export const HeaderChip = ({ label, tone = 'plain', icon }: HeaderChipProps) => (
+  <span className={`${style.chip} ${style[tone]}`} title={label}>
+    {icon}
+    <span className={style.chipLabel}>{label}</span>
+  </span>
+)
+
+const subtitleOf = (l: L, view: TableView) => {
+  const { host, you, roomTitle } = view
+  if (host === you) return l.tableHostedByYou(roomTitle)
+  return l.tableInChannel({ channel: roomTitle, host: hostPlayer(view)?.name ?? '' })
+}
+
+interface TableHeaderProps extends TableProps {
+  readonly chips?: ReactNode
+  /** Buttons at its end. */
+  readonly children?: ReactNode
+  readonly title?: string
+  readonly subtitle?: string
+}
+
+export const TableHeader = ({ view, actions, chips, children, title, subtitle }: TableHeaderProps) => {
+  const l = useL()
+  return (
+    <header className={style.header} data-key="table-header">
+      {actions.leading}
+      <GameIcon kind={view.kind} size={20} />
+      <h1 className={style.title}>{title ?? gameTitleFor(l, view.kind, view.name)}</h1>
+      <div className={style.about}>
+        {view.encrypted ? (
+          <HeaderChip label={l.tableHeaderEncrypted} tone="accent" />
+        ) : (
+          <HeaderChip label={l.tableHeaderOpen} tone="warning" icon={<OpenIcon sx={{ fontSize: 13 }} />} />
+        )}
+        {chips}
+        <span className={style.subtitle}>{subtitle ?? subtitleOf(l, view)}</span>
+      </div>
+      <div className={style.actions}>{children}</div>
+    </header>
+  )
+}

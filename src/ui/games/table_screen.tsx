@@ -1,0 +1,68 @@
+/** The screen of one table: shows what its controller says about it, in the view that its game has. */
+import Button from '@mui/material/Button'
+import { observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { type ComponentType, Suspense } from 'react'
+import type { GameKind, TableKey } from '../../games/model/games'
+import type { TableView } from '../../games/model/table_view'
+import { useL } from '../../l10n/use_l'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import type { TableActions, TableProps } from './table_actions'
+import style from './table_screen.module.css'
+
+/** The view of each kind of table, fetched when somebody sits down there. Role-play isn't offered yet. */
+const views: Partial<Record<GameKind, ComponentType<TableProps>>> = {}
+
+class TableScreenState extends ViewState {
+  @observableRef accessor view: TableView | undefined
+
+  constructor(
+    private readonly table: TableKey,
+    private readonly actions: TableActions,
+  ) {
+    super()
+    this.view = actions.controller.table(table)
+  }
+
+  override start() {
+    const { controller, say } = this.actions
+    this.view = controller.table(this.table)
+    this.own(
+      controller.tableUpdates(this.table, (view) => {
+        this.view = view
+      }),
+    )
+    this.own(controller.notices(this.table, say))
+  }
+}
+
+interface TableScreenProps {
+  /** Another table needs another screen: `key={tableText(table)}`. */
+  readonly table: TableKey
+  readonly actions: TableActions
+}
+
+export const TableScreen = observer(({ table, actions }: TableScreenProps) => {
+  const { view } = useViewState(() => new TableScreenState(table, actions))
+  const l = useL()
+  const waiting = <p className={style.waiting}>{l.gameWaitingForTable}</p>
+  const View = view && views[view.kind]
+  if (view && !View) return <NotAvailable leave={actions.leave} />
+  return (
+    <main className={style.screen}>
+      <Suspense fallback={waiting}>{view && View ? <View view={view} actions={actions} /> : waiting}</Suspense>
+    </main>
+  )
+})
+
+const NotAvailable = ({ leave }: Pick<TableActions, 'leave'>) => {
+  const l = useL()
+  return (
+    <main className={`${style.screen} ${style.notAvailable}`} data-key="table-not-available">
+      <p>{l.gameNotAvailable}</p>
+      <Button variant="outlined" data-key="table-not-available-leave" onClick={leave}>
+        {l.tableLeave}
+      </Button>
+    </main>
+  )
+}
