@@ -2,7 +2,6 @@
  * People without windows, for tests of the core: each has a page core and a device's store of their own in this process; all
  * deal with a real home node in another one.
  */
-import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
@@ -18,28 +17,11 @@ import { DeviceStore } from '../host/device_store'
 import { hostOperations } from '../host/operations'
 import { whoServes } from '../host/system/data_directory'
 import * as core from '../src/core_bridge/core'
-import type { CoreLibrary } from '../src/core_bridge/native_core'
 import { decodeReply, type Operation } from '../src/core_bridge/operations'
 import { decode, encode, text } from '../src/core_bridge/wire'
 
-/** What one opened page holds; when it is closed, all that still runs of it reaches nothing. */
-class OpenPage {
-  readonly sockets = new Set<WebSocket>()
-  closed = false
-}
-
-const pages = new AsyncLocalStorage<OpenPage>()
-
-class PageSocket extends WebSocket {
-  constructor(address: string) {
-    super(address)
-    const page = pages.getStore()
-    page?.sockets.add(this)
-    if (page?.closed) this.terminate()
-  }
-}
-
-Object.assign(globalThis, { WebSocket: PageSocket })
+// what a page has and Node.js lacks
+Object.assign(globalThis, { WebSocket })
 globalThis.navigator ??= { userAgent: 'Linux' } as Navigator
 
 const root = join(import.meta.dirname, '..')
@@ -196,8 +178,7 @@ export class Person {
   readonly events: string[] = []
   account!: core.AccountView
   #store!: DeviceStore
-  #library!: CoreLibrary
-  #page = new OpenPage()
+  #core!: ReturnType<typeof openCore>
 
   private constructor(
     readonly name: string,
@@ -232,20 +213,17 @@ export class Person {
   /** Opens the page: the first time the account is created, or brought back from its words. */
   async open(recoveryWords?: string) {
     this.#store = new DeviceStore(this.folder)
-    const page = new OpenPage()
-    this.#page = page
     const table = hostOperations({ dataDirectory: this.folder, store: this.#store })
     const neverGone = new AbortController().signal
-    this.#library = openCore({
+    this.#core = openCore({
       host: async (operation, args) => {
-        if (page.closed) return new Promise(() => {})
         const reply = await table.answer(operation.number, encode(operation.args, args), neverGone)
         return decodeReply({ result: operation.result, fails: true }, reply)
       },
       version: '0',
       accountStored: this.#store.hasAccount,
     })
-    this.#library.listen(core.eventStream.number, (message) => {
+    this.#core.listen(core.eventStream.number, (message) => {
       this.events.push(decode(text, message.subarray(1)))
     })
     const start = { dataDirectory: '', serverAddress: this.node }
@@ -254,10 +232,9 @@ export class Person {
       : await this.ask(core.startAccount, { ...start, name: this.name })
   }
 
-  /** Closes the page as a crash would: nothing more is sent or stored. */
+  /** Closes the page, whatever it was doing: nothing more is sent or stored. */
   close() {
-    this.#page.closed = true
-    for (const socket of this.#page.sockets) socket.terminate()
+    this.#core.end()
     this.#store.close()
   }
 
@@ -273,7 +250,7 @@ export class Person {
 
   readonly ask = async <A, R>(operation: Operation<A, R>, ...args: Args<A>): Promise<R> => {
     const bytes = encode(operation.args, (args[0] ?? {}) as A)
-    const reply = await pages.run(this.#page, () => this.#library.call(operation.number, bytes))
+    const reply = await this.#core.call(operation.number, bytes)
     return decodeReply({ result: operation.result, fails: true }, reply)
   }
 }

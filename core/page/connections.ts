@@ -1,8 +1,9 @@
 /** The page's signed-in links to home nodes: one each, made when it is needed and again after it broke. */
-import { errorReply, Link, type RemoteOperation } from '../../src/core_bridge/link'
+import { ConnectionLost, errorReply, Link, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
+import { Owner } from '../../src/platform/owner'
 import { randomId } from '../model/ids'
 import { type Signer, sameBytes } from '../model/keys'
 import type { SignedProfile } from '../model/profile'
@@ -49,10 +50,12 @@ const longestSilenceMs = 15_000
 const nodeIsOlder = "This community's server needs an update first."
 const pageIsOlder = 'Update Velwyn first.'
 
-export class Connections {
+export class Connections extends Owner {
   readonly #links = new Map<string, Promise<Link>>()
 
-  constructor(private readonly identity: Identity) {}
+  constructor(private readonly identity: Identity) {
+    super()
+  }
 
   /** The link to a node, signed in; fails when the node can't be reached. */
   to(address: string): Promise<Link> {
@@ -118,8 +121,13 @@ export class Connections {
   }
 
   async #open(address: string, forget: () => void) {
+    if (this.ended) throw new ConnectionLost('the connection is gone')
     const link = await openLink(address)
-    link.onClose = forget
+    const close = this.own(() => link.close())
+    link.onClose = () => {
+      close()
+      forget()
+    }
     try {
       await this.#signIn(address, link, this.identity.profile)
     } catch (error) {

@@ -25,11 +25,14 @@ class PageCore {
   readonly #table = new OperationTable()
   readonly #ofSession = sessionOperations()
   readonly #events = new Events()
+  readonly #host: CallHost
+  /** The settings that hold without an account too. */
   readonly #store: Store
   #accountStored: boolean
   #session: Session | undefined
 
   constructor({ host, version, accountStored }: CoreSettings) {
+    this.#host = host
     this.#store = new Store(host)
     this.#accountStored = accountStored
     const table = this.#table
@@ -42,11 +45,11 @@ class PageCore {
     table.serve(core.hasAccount, () => this.#accountStored)
     table.serve(core.startAccount, ({ serverAddress, name }) => this.#start(serverAddress, name))
     table.serve(core.restoreAccount, async ({ serverAddress, recoveryWords }) => ({
-      account: await this.#enter(await Account.restore(this.#store, serverAddress, recoveryWords)),
+      account: await this.#enter((store) => Account.restore(store, serverAddress, recoveryWords)),
       warnings: [],
     }))
     table.serve(core.unlockAccount, async ({ recoveryWords }) => ({
-      account: await this.#enter(await Account.unlock(this.#store, recoveryWords)),
+      account: await this.#enter((store) => Account.unlock(store, recoveryWords)),
       warnings: [],
     }))
     table.serve(core.getSetting, async ({ key }) => (await this.#store.read(`setting:${key}`, text)) ?? '')
@@ -58,7 +61,7 @@ class PageCore {
     table.serve(core.previewSound, ({ cue, volume }) => cues.preview(cue, volume))
   }
 
-  get library(): CoreLibrary {
+  get library() {
     return {
       contentHash: contentHash(),
       call: (operation, args) => this.#call(operation, args),
@@ -67,7 +70,14 @@ class PageCore {
           ? this.#ofSession.answerSync(operation, args, this.#session)
           : this.#table.answerSync(operation, args),
       listen: (operation, post) => (operation === core.eventStream.number ? this.#events.listen(post) : () => {}),
-    }
+      end: () => this.#end(),
+    } satisfies CoreLibrary & { end(): void }
+  }
+
+  /** Whatever the account does stops: it sends, stores and tells nothing more. */
+  #end() {
+    this.#session?.dispose()
+    this.#session = undefined
   }
 
   async #call(operation: number, args: Uint8Array) {
@@ -84,16 +94,16 @@ class PageCore {
 
   async #start(serverAddress: string, name: string) {
     if (this.#session) return this.#view(this.#session.account)
-    return this.#enter(
-      this.#accountStored
-        ? await Account.open(this.#store)
-        : await Account.create(this.#store, nodeAddress(serverAddress), name),
+    return this.#enter((store) =>
+      this.#accountStored ? Account.open(store) : Account.create(store, nodeAddress(serverAddress), name),
     )
   }
 
-  async #enter(account: Account) {
+  async #enter(open: (store: Store) => Promise<Account>) {
+    const store = new Store(this.#host)
+    const account = await open(store)
     this.#accountStored = true
-    this.#session = await Session.start(account, this.#store, this.#events, attend)
+    this.#session = await Session.start(account, store, this.#events, attend)
     showInConsole({ core, session: this.#session })
     return this.#view(account)
   }

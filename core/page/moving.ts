@@ -80,7 +80,7 @@ export class Following {
       end()
       this.look(from)
     }
-    following.then(end, () => setTimeout(tryAgain, retryMs))
+    following.then(end, () => this.session.after(retryMs, tryAgain))
     return following
   }
 

@@ -200,7 +200,8 @@ export class NodeClient {
       try {
         return await ask()
       } catch (error) {
-        if (!(error instanceof ConnectionLost) || performance.now() > until) throw error
+        const mayReturn = !this.connections.ended && performance.now() < until
+        if (!(error instanceof ConnectionLost && mayReturn)) throw error
       }
       await new Promise((resolve) => setTimeout(resolve, pauseMs))
     }

@@ -3,6 +3,7 @@
 import { setIdle, setStatus } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { decode } from '../../src/core_bridge/wire'
+import { Owner } from '../../src/platform/owner'
 import type { Community } from '../model/community'
 import { channelScope, type Kind, kindOf } from '../model/kind'
 import { blocked, channel, chosenStatus, enteredAt, otherNode } from '../model/rows'
@@ -43,7 +44,7 @@ export interface Changed<T> {
 
 const patienceMs = 1000
 
-export class Session {
+export class Session extends Owner {
   readonly nodes = new Map<string, NodeClient>()
   readonly outbox: Outbox
   readonly presence: Presence
@@ -69,6 +70,9 @@ export class Session {
     readonly store: Store,
     readonly events: Events,
   ) {
+    super()
+    this.own(() => store.end())
+    this.own(() => account.connections.dispose())
     this.kept = new KeptFiles(store)
     this.files = new SealedFiles(store, this.kept)
     this.outbox = new Outbox(this)

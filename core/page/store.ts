@@ -24,7 +24,17 @@ export const remove = (key: string): StoredChange => ({ key })
 export const under = (prefix: string): KeyRange => ({ from: prefix, to: `${prefix}\uffff` })
 
 export class Store {
-  constructor(readonly host: CallHost) {}
+  #ended = false
+
+  constructor(private readonly ask: CallHost) {}
+
+  /** Nobody is left who could use an answer that comes after the end. */
+  readonly host: CallHost = (operation, args) => (this.#ended ? new Promise(() => {}) : this.ask(operation, args))
+
+  /** Whatever still runs reads and writes nothing more. */
+  end() {
+    this.#ended = true
+  }
 
   async read<T>(key: string, codec: Codec<T>): Promise<T | undefined> {
     const [found] = await this.host(storeRead, { keys: [key] })

@@ -43,17 +43,17 @@ export class Sync {
   ) {}
 
   async run() {
-    for (;;) {
+    while (!this.connections.ended) {
       try {
         await this.#follow(await this.connections.to(this.copy.address))
       } catch (error) {
-        if (this.#complete) this.listener.lost()
+        if (this.#complete && !this.connections.ended) this.listener.lost()
         this.#complete = false
         for (const { fail } of this.#waiting.splice(0)) fail(error)
       }
       await new Promise<void>((resolve) => {
         this.#wake = resolve
-        setTimeout(resolve, this.#pause)
+        this.connections.after(this.#pause, resolve)
       })
       this.#pause = Math.min(this.#pause * 2, longestPauseMs)
     }
