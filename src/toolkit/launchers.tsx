@@ -21,6 +21,10 @@ interface DialogOptions {
   readonly floating?: boolean
   /** What a screen reader calls it, where no title stands in it. */
   readonly label?: string
+  /** For what needs more room than a form. */
+  readonly wide?: boolean
+  /** Neither a tap beside it nor Escape closes it: what it shows or holds would be lost. */
+  readonly stays?: boolean
 }
 
 class Layer {
@@ -96,34 +100,37 @@ interface LayerProps {
   readonly children: ReactNode
 }
 
-const DialogLayer = observer(({ open, gone, dismiss, floating, label, children }: LayerProps & DialogOptions) => {
-  const page = layout.isCompact && !floating
-  const [typed] = useState(() => new TypedText())
-  return (
-    <Dialog
-      open={open}
-      ref={typed.watch}
-      // a tap beside it or Escape may be a mistake, and would throw away what was written
-      onClose={() => typed.isChanged || dismiss()}
-      fullScreen={page}
-      maxWidth={false}
-      transitionDuration={page ? 0 : motionOf('dialog')}
-      slotProps={{
-        transition: { onExited: gone },
-        paper: { 'aria-label': label, className: page ? style.page : style.dialog },
-      }}
-    >
-      <Dismiss value={dismiss}>
-        <IsPage value={page}>{children}</IsPage>
-      </Dismiss>
-    </Dialog>
-  )
-})
+const DialogLayer = observer(
+  ({ open, gone, dismiss, floating, label, wide, stays, children }: LayerProps & DialogOptions) => {
+    const page = layout.isCompact && !floating
+    const [typed] = useState(() => new TypedText())
+    return (
+      <Dialog
+        open={open}
+        ref={typed.watch}
+        // a tap beside it or Escape may be a mistake, and would throw away what was written
+        onClose={() => stays || typed.isChanged || dismiss()}
+        fullScreen={page}
+        maxWidth={false}
+        transitionDuration={page ? 0 : motionOf('dialog')}
+        slotProps={{
+          transition: { onExited: gone },
+          paper: { 'aria-label': label, className: page ? style.page : `${style.dialog} ${wide ? style.wide : ''}` },
+        }}
+      >
+        <Dismiss value={dismiss}>
+          <IsPage value={page}>{children}</IsPage>
+        </Dismiss>
+      </Dialog>
+    )
+  },
+)
 
 /** A sheet stands on the bottom edge and is at most 90 % high. */
 export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
   launch<T>((close, open, gone) => (
     <Drawer
+      className={style.sheetLayer}
       anchor="bottom"
       open={open}
       onClose={() => close()}

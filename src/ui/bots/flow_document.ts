@@ -13,6 +13,12 @@ export interface BotFlowLine {
   readonly block: BotBlock
 }
 
+export interface BotFlow {
+  readonly name?: string
+  readonly about?: string
+  readonly lines: readonly BotFlowLine[]
+}
+
 export const deepestLevel = 8
 
 export interface BotTest extends Fields {
@@ -38,7 +44,14 @@ export type ConditionKind = keyof typeof conditions
 
 export const conditionKinds = Object.keys(conditions) as readonly ConditionKind[]
 
-export const newCondition = (kind: ConditionKind): BotTest => ({ test: kind, ...conditions[kind] })
+export const newTest = (kind: ConditionKind): BotTest => ({ test: kind, ...conditions[kind] })
+
+const isCondition = (value: unknown): value is BotCondition =>
+  typeof value === 'object' && value !== null && 'not' in value && 'test' in value
+
+/** Those of an "if". */
+export const conditionsOf = ({ conds }: BotBlock): readonly BotCondition[] =>
+  Array.isArray(conds) ? conds.filter(isCondition) : []
 
 const blocks = {
   when: {
@@ -53,7 +66,7 @@ const blocks = {
     when_event_starts: {},
   },
   if: {
-    if: { any: false, conds: [{ not: false, test: newCondition('text_contains') }] },
+    if: { any: false, conds: [{ not: false, test: newTest('text_contains') }] },
     else: {},
   },
   do: {

@@ -1,8 +1,7 @@
 /** Dragging channels and categories to other places of the channel list, for those who may arrange it. */
-import { Accessibility, PointerActivationConstraints, PointerSensor, StyleInjector } from '@dnd-kit/dom'
 import { DragDropProvider, DragOverlay, useDraggable, useDragOperation, useDroppable } from '@dnd-kit/react'
 import type { ReactNode } from 'react'
-import { startData } from '../../platform/start_data'
+import { byPointer } from '../../toolkit/dragging'
 import style from './channel_drag.module.css'
 
 /** A row of the list. The heading stays where it is; categories only take the places of other categories. */
@@ -17,23 +16,9 @@ export interface ListItem {
   readonly onDrop: (dropped: ListItem) => void
 }
 
-const { Delay, Distance } = PointerActivationConstraints
-
-// a finger scrolls first; a mouse has to move before a click becomes a drag
-const pointer = PointerSensor.configure({
-  activationConstraints: ({ pointerType }) =>
-    pointerType === 'touch' ? [new Delay({ value: 250, tolerance: 5 })] : [new Distance({ value: 6 })],
-  preventActivation: () => false,
-})
-
 export const ChannelDragArea = ({ children }: { readonly children: ReactNode }) => (
   <DragDropProvider<ListItem>
-    // the keyboard moves channels in its own way, and the rows say themselves what they are
-    sensors={[pointer]}
-    plugins={(usual) => [
-      ...usual.filter((plugin) => plugin !== Accessibility),
-      StyleInjector.configure({ nonce: startData().styleNonce }),
-    ]}
+    {...byPointer}
     onDragEnd={({ canceled, operation: { source, target } }) => {
       if (!canceled && source && target && source.id !== target.id) target.data.onDrop(source.data)
     }}

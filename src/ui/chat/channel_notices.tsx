@@ -4,6 +4,7 @@ import PendingIcon from '@mui/icons-material/HourglassTopRounded'
 import OpenIcon from '@mui/icons-material/InfoOutlined'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import { useL } from '../../l10n/use_l'
+import { DeclinedNotice } from '../bots/declined_notice'
 import type { ChannelContext } from '../channel/channel_context'
 import { Banner } from '../parts/banner'
 import { serverName } from '../parts/server_name'
@@ -12,6 +13,7 @@ export const ChannelNotices = (context: ChannelContext) => (
   <>
     <OpenNotice {...context} />
     <WaitingNotice {...context} />
+    <DeclinedNotice {...context} />
     <KeysNotice {...context} />
     <AnnouncementNotice {...context} />
   </>

@@ -43,7 +43,8 @@ const pastedFiles = ({ clipboardData }: ClipboardEvent) => {
 const chooseByKey = (text: ComposerText, key: string) => {
   if (text.suggestions.length === 0) return false
   if (key === 'ArrowUp' || key === 'ArrowDown') text.choose(key === 'ArrowUp' ? -1 : 1)
-  else if (key === 'Enter' || key === 'Tab') text.pick()
+  else if (key === 'Tab') text.pick(text.suggestions[Math.max(text.chosen, 0)])
+  else if (key === 'Enter' && text.chosen >= 0) text.pick()
   else if (key === 'Escape') text.closeSuggestions()
   else return false
   return true

@@ -5,9 +5,12 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { encodeMentions, type MentionIds, namedMembers } from '../message/mentions'
 import { Attachments } from './attachments'
 import {
+  commandQueryAt,
+  commandSuggestions,
   emojiQueryAt,
   emojiSuggestions,
   insertSuggestion,
+  isCommand,
   mentionQueryAt,
   mentionSuggestions,
   type Query,
@@ -24,7 +27,7 @@ export interface Written {
 export class ComposerText {
   @observable accessor text = ''
   @observableRef accessor suggestions: readonly Suggestion[] = []
-  /** The suggestion that Enter takes. */
+  /** The suggestion that Enter takes. None of the commands, until somebody goes to one: a whole command is just sent. */
   @observable accessor chosen = 0
   /** Where it is written, set by the view. */
   field: HTMLTextAreaElement | undefined
@@ -54,14 +57,14 @@ export class ComposerText {
     runInAction(() => {
       this.text = typed.text
       this.suggestions = this.#suggest(typed)
-      this.chosen = 0
+      this.chosen = this.suggestions.some(isCommand) ? -1 : 0
     })
   }
 
   /** Goes through the suggestions, round and round. */
   choose(step: number) {
     const { length } = this.suggestions
-    this.chosen = (this.chosen + step + length) % length
+    this.chosen = this.chosen < 0 && step < 0 ? length - 1 : (this.chosen + step + length) % length
   }
 
   pick(suggestion = this.suggestions[this.chosen]) {
@@ -101,9 +104,11 @@ export class ComposerText {
     return this.home.place.community ?? ''
   }
 
-  /** People for an "@", the community's own emoji for a ":". */
+  /** People for an "@", the community's own emoji for a ":", what its bots can do for a "/". */
   #suggest(typed: Typed): readonly Suggestion[] {
-    const { data } = this.home
+    const { data, botCommands } = this.home
+    this.#query = commandQueryAt(typed)
+    if (this.#query) return commandSuggestions(this.#query.query, botCommands.known)
     this.#query = mentionQueryAt(typed)
     if (this.#query) return mentionSuggestions(this.#query.query, data.members, this.#mayMentionEveryone)
     this.#query = emojiQueryAt(typed)

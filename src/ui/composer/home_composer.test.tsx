@@ -156,3 +156,16 @@ test('what is typed while nothing has the focus is written; a name in it means i
   await userEvent.keyboard('hello @Bob how are you{Enter}')
   await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: `hello <@${bob}> how are you` }])
 })
+
+test("a bot's command is offered where one begins; one that is whole is just sent", async () => {
+  const commands = ['remind', 'rank', 'roll'].map((name) => make(core.CommandView, { name, botName: 'Helper' }))
+  const { home, fake } = startChat(lines(3), { ...sending(), botCommands: commands })
+  await expect.poll(() => home.botCommands.known).toHaveLength(3)
+  await composer().fill('/R')
+  await expect.element(page.getByRole('option')).toHaveLength(3)
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  await expect.element(composer()).toHaveValue('/roll ')
+  await composer().fill('/rank')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: '/rank' }])
+})

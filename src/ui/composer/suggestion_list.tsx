@@ -1,10 +1,11 @@
-/** What the person may be about to write: people and everyone for an "@", the community's emoji for a ":". */
+/** What the person may be about to write: people and everyone for an "@", emoji for a ":", what bots can do for a "/". */
 import MentionIcon from '@mui/icons-material/AlternateEmailRounded'
 import EveryoneIcon from '@mui/icons-material/CampaignRounded'
+import BotIcon from '@mui/icons-material/SmartToyRounded'
 import { useL } from '../../l10n/use_l'
 import { EmojiPicture } from '../emoji/emoji_picture'
 import style from './suggestion_list.module.css'
-import { isEmoji, type Suggestion } from './suggestions'
+import { isCommand, isEmoji, type Suggestion } from './suggestions'
 
 interface SuggestionListProps {
   /** The field names the selected entry by it, see `entryId`. */
@@ -26,6 +27,18 @@ const Entry = ({ communityId, suggestion }: { readonly communityId: string; read
       </>
     )
   }
+  if (isCommand(suggestion)) {
+    const { name, args, description, botName } = suggestion
+    return (
+      <>
+        <BotIcon sx={{ fontSize: 18, color: 'var(--accent)' }} />
+        <span className={style.label}>{args === '' ? `/${name}` : `/${name} ${args}`}</span>
+        <span className={style.detail}>
+          {description === '' ? botName : l.middleDotPair({ first: description, second: botName })}
+        </span>
+      </>
+    )
+  }
   if (suggestion.userId !== undefined) {
     return (
       <>
@@ -43,7 +56,12 @@ const Entry = ({ communityId, suggestion }: { readonly communityId: string; read
   )
 }
 
-const keyOf = (suggestion: Suggestion) => (isEmoji(suggestion) ? suggestion.id : (suggestion.userId ?? 'everyone'))
+const keyOf = (suggestion: Suggestion) => {
+  if (isEmoji(suggestion)) return suggestion.id
+  return isCommand(suggestion)
+    ? `bot-command-${suggestion.botName}-${suggestion.name}`
+    : (suggestion.userId ?? 'everyone')
+}
 
 export const entryId = (listId: string, index: number) => `${listId}-${index}`
 
@@ -52,15 +70,14 @@ const bringIntoView = (entry: HTMLElement | null) => entry?.scrollIntoView({ blo
 export const SuggestionList = ({ id, communityId, suggestions, selected = 0, onPick }: SuggestionListProps) => {
   const l = useL()
   const [first] = suggestions
-  const ofEmoji = first !== undefined && isEmoji(first)
+  const [key, label] =
+    first && isEmoji(first)
+      ? ['emoji-suggestions', l.emojiTab]
+      : first && isCommand(first)
+        ? ['bot-commands', l.botsTitle]
+        : ['mention-list', l.mentionsTitle]
   return (
-    <div
-      id={id}
-      role="listbox"
-      aria-label={ofEmoji ? l.emojiTab : l.mentionsTitle}
-      data-key={ofEmoji ? 'emoji-suggestions' : 'mention-list'}
-      className={style.list}
-    >
+    <div id={id} role="listbox" aria-label={label} data-key={key} className={style.list}>
       {suggestions.map((suggestion, index) => (
         <button
           key={keyOf(suggestion)}

@@ -1,5 +1,5 @@
-/** Completes what is being typed in front of the cursor: the name behind an "@", the emoji behind a ":". */
-import type { EmojiItemView, MemberView } from '../../core_bridge/core'
+/** Completes what is being typed in front of the cursor: a name behind an "@", an emoji behind a ":", a bot's command. */
+import type { CommandView, EmojiItemView, MemberView } from '../../core_bridge/core'
 import { labelMention, type MentionIds } from '../message/mentions'
 
 /** A field's text and where its cursor stands. */
@@ -21,9 +21,10 @@ interface MentionSuggestion {
 }
 
 /** What can take the place of a query. */
-export type Suggestion = MentionSuggestion | EmojiItemView
+export type Suggestion = MentionSuggestion | EmojiItemView | CommandView
 
 export const isEmoji = (suggestion: Suggestion): suggestion is EmojiItemView => 'kind' in suggestion
+export const isCommand = (suggestion: Suggestion): suggestion is CommandView => 'botName' in suggestion
 
 const mostSuggestions = 8
 
@@ -64,6 +65,13 @@ export const emojiSuggestions = (query: string, emoji: readonly EmojiItemView[])
   return [...found.filter(begins), ...found.filter((item) => !begins(item))].slice(0, mostSuggestions)
 }
 
+/** Nothing but the beginning of a command stands in the field. */
+export const commandQueryAt = ({ text, cursor }: Typed): Query | undefined =>
+  /^\/\S*$/.test(text) && cursor === text.length ? { query: text.slice(1), start: 0 } : undefined
+
+export const commandSuggestions = (query: string, commands: readonly CommandView[]): readonly CommandView[] =>
+  commands.filter(({ name }) => name.startsWith(query.toLowerCase())).slice(0, mostSuggestions)
+
 const complete = ({ text, cursor }: Typed, start: number, word: string): Typed => ({
   text: `${text.slice(0, start)}${word} ${text.slice(cursor)}`,
   cursor: start + word.length + 1,
@@ -77,7 +85,8 @@ export const insertMention = (
   mentionIds: MentionIds,
 ) => complete(typed, start, `@${userId === undefined ? label : labelMention(mentionIds, userId, label)}`)
 
-export const insertSuggestion = (typed: Typed, start: number, suggestion: Suggestion, mentionIds: MentionIds) =>
-  isEmoji(suggestion)
-    ? complete(typed, start, `:${suggestion.name}:`)
-    : insertMention(typed, start, suggestion, mentionIds)
+export const insertSuggestion = (typed: Typed, start: number, suggestion: Suggestion, mentionIds: MentionIds) => {
+  if (isEmoji(suggestion)) return complete(typed, start, `:${suggestion.name}:`)
+  if (isCommand(suggestion)) return complete(typed, start, `/${suggestion.name}`)
+  return insertMention(typed, start, suggestion, mentionIds)
+}

@@ -8,6 +8,7 @@ import { lifeCycle } from '../../platform/life_cycle'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
+import { BotCommands } from '../bots/bot_commands'
 import { ChannelCollapse } from '../channel/channel_collapse'
 import { HomeTyping } from '../chat/home_typing'
 import { refuseStrayFiles } from '../composer/file_drop'
@@ -53,6 +54,7 @@ export class HomeScreenState extends ViewState {
   readonly switcher = this.#part(new QuickSwitcher(this))
   readonly updates = this.#part(new HomeUpdates(this))
   readonly games = this.#part(new GameHub(this))
+  readonly botCommands = this.#part(new BotCommands(this))
 
   constructor(readonly props: HomeScreenProps) {
     super()

@@ -3,6 +3,7 @@ import PinIcon from '@mui/icons-material/PushPinRounded'
 import type { LineView } from '../../core_bridge/core'
 import { formatDateTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
+import { BotButtons } from '../bots/bot_buttons'
 import { MessageSticker } from '../emoji/message_sticker'
 import { FileCard } from './file_card'
 import { FormattedText } from './formatted_text'
@@ -80,6 +81,7 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
           onToggle={canReact ? (emoji, added) => react(line, context, emoji, added) : undefined}
         />
       )}
+      {line.buttons.length > 0 && !line.withdrawn && <BotButtons {...message} buttons={line.buttons} />}
       {replyCount > 0 && openThread && <RepliesLink count={replyCount} onOpen={() => openThread(id)} />}
     </>
   )

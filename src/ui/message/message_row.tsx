@@ -4,6 +4,7 @@ import type { LineView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { type Point, pointOf } from '../../toolkit/point'
+import { BotTag } from '../bots/bot_tag'
 import { tonedNameColor } from '../palette'
 import { Avatar } from '../parts/avatar'
 import { DaySeparator } from './day_separator'
@@ -32,12 +33,13 @@ interface MessageRowProps {
 
 const Header = ({ line }: { readonly line: LineView }) => {
   const l = useL()
-  const { authorId, authorName, authorColor, mine, sentAt } = line
+  const { authorId, authorName, authorColor, botKind, mine, sentAt } = line
   return (
     <header className={style.header}>
       <span className={style.name} style={{ color: tonedNameColor(authorId, authorColor) }}>
         {mine ? l.memberYouSuffix(authorName) : authorName}
       </span>
+      <BotTag kind={botKind} />
       <MessageTime at={sentAt} />
     </header>
   )

@@ -6,7 +6,7 @@ interface BannerProps {
   readonly icon: ReactNode
   /** Of the icon, and of the tint. */
   readonly color: string
-  readonly text: string
+  readonly text: ReactNode
 }
 
 export const Banner = ({ icon, color, text }: BannerProps) => (

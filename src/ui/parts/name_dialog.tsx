@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from './app_dialog'
+import dialog from './app_dialog.module.css'
 
 interface NameQuestion {
   readonly title: string
@@ -12,6 +13,9 @@ interface NameQuestion {
   readonly name?: string
   readonly longest: number
   readonly hint?: string
+  readonly explanation?: string
+  /** On the button that gives it. */
+  readonly yes?: string
   /** What a name has to be; without it any will do. */
   readonly rule?: { readonly text: string; readonly allows: (name: string) => boolean }
 }
@@ -20,17 +24,20 @@ interface NameDialogProps extends NameQuestion {
   readonly close: (name: string) => void
 }
 
-const NameDialog = ({ title, label, name: present = '', longest, hint, rule, close }: NameDialogProps) => {
+const NameDialog = (props: NameDialogProps) => {
+  const { title, label, name: present = '', longest, hint, rule, explanation, close } = props
   const l = useL()
+  const { yes = l.actionSave } = props
   const [typed, setTyped] = useState(present)
   const name = typed.trim()
   const breaksRule = name !== '' && rule?.allows(name) === false
   return (
     <AppDialog
       title={title}
-      width={360}
-      action={{ key: 'name-save', label: l.actionSave, run: () => close(name), disabled: name === '' || breaksRule }}
+      width={explanation === undefined ? 360 : 420}
+      action={{ key: 'name-save', label: yes, run: () => close(name), disabled: name === '' || breaksRule }}
     >
+      {explanation !== undefined && <p className={dialog.text}>{explanation}</p>}
       <TextField
         data-key="name"
         label={label}

@@ -11,6 +11,7 @@ import { useL } from '../../l10n/use_l'
 import { listKeys } from '../../toolkit/list_keys'
 import { atPointer } from '../../toolkit/point'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import { BotTag } from '../bots/bot_tag'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { tonedRoleColor } from '../palette'
 import list from '../parts/home_list.module.css'
@@ -77,7 +78,7 @@ interface MemberRowProps extends PanelProps {
 
 const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const l = useL()
-  const { userId, name, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
+  const { userId, name, botKind, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
   // the core names this one rank in English
   const rank = rankLabel === 'Owner' ? l.profileOwner : rankLabel
   const words = (
@@ -86,6 +87,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
       <span className={list.words}>
         <span className={style.name} style={{ color: tonedRoleColor(nameColor) }}>
           {isSelf ? l.memberYouSuffix(name) : name}
+          <BotTag kind={botKind} />
         </span>
         {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}
         {inTimeout(member) && <span className={style.timeout}>{l.timeoutUntil(formatTime(timeoutUntil))}</span>}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { conditionKinds, newBlock, newCondition } from '../../../../src/ui/bots/flow_document'
+import { conditionKinds, newBlock, newTest } from '../../../../src/ui/bots/flow_document'
 import { checkRules, rulesFromBlocks, summaryOf } from './editing'
 import { Rehearsal } from './rehearsal'
 import { templates } from './templates'
@@ -43,8 +43,7 @@ test('every document comes back from its text unchanged', () => {
     if (name === 'op') return one(['==', '!=', '<', '<=', '>', '>='])
     if (name === 'emoji') return one(['👍', ':) "x"', value])
     if (name === 'value') return one([-3, 0, 12, anyText()])
-    if (name === 'conds')
-      return some(() => ({ not: chance() < 0.5, test: changed(newCondition(one(conditionKinds))) }), 1)
+    if (name === 'conds') return some(() => ({ not: chance() < 0.5, test: changed(newTest(one(conditionKinds))) }), 1)
     if (typeof value === 'number') return Math.floor(chance() * 2000) - 9
     if (typeof value === 'boolean') return chance() < 0.5
     return Array.isArray(value) ? some(anyText) : anyText()
@@ -155,10 +154,10 @@ test.each([
   ['every day at 24:00 UTC', 'between 0 and 23'],
   ['when a message is posted\n  reply "x" with buttons "1", "2", "3", "4", "5", "6"', '0 to 5'],
   ['when a message is posted\n  start a poll "x" with answers "1"', '2 to 10'],
-  ['when someone comes', 'Write it like this: when someone joins'],
-  ['when someone joins\n  post "hello" to #general', 'Write it like this: '],
-  ['when someone joins\n  if the text has links', 'Write it like this: if the text has a link'],
-  ['when someone joins\n  send "never closed', 'Write it like this: send "…"'],
+  ['when someone comes', 'An example: when someone joins'],
+  ['when someone joins\n  post "hello" to #general', 'An example: '],
+  ['when someone joins\n  if the text has links', 'An example: if the text has a link'],
+  ['when someone joins\n  send "never closed', 'An example: send "…"'],
 ])('%j is refused: %s', (rules, reason) => {
   const { problems } = checkRules(`name "Bot"\nabout ""\n${rules}`)
   expect(problems).toEqual([{ line: 2 + rules.split('\n').length, message: expect.stringContaining(reason) }])

@@ -1,0 +1,96 @@
+/** Lets the owner decide which encrypted channels a bot on the server reads. */
+import WarningIcon from '@mui/icons-material/WarningAmberRounded'
+import FormControlLabel from '@mui/material/FormControlLabel'
+import Switch from '@mui/material/Switch'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { WhenFetched } from '../parts/when_fetched'
+import style from './access_dialog.module.css'
+
+interface BotOfCommunity {
+  readonly communityId: string
+  readonly bot: core.BotView
+}
+
+class AccessDialogState extends FormState {
+  readonly channels: Fetched<readonly core.ChannelChoice[]>
+  readonly #ids: { readonly communityId: string; readonly botId: string }
+
+  constructor({ communityId, bot }: BotOfCommunity) {
+    super()
+    this.#ids = { communityId, botId: bot.id }
+    this.channels = new Fetched(() => core.botChannels(this.#ids))
+  }
+
+  override start() {
+    this.channels.load()
+  }
+
+  async allow({ channelId, name }: core.ChannelChoice, allowed: boolean) {
+    if (allowed && !(await confirmReading(name))) return
+    await this.run(async () => {
+      await core.setBotChannelAccess({ ...this.#ids, channelId, allowed })
+      await this.channels.refresh()
+    })
+  }
+}
+
+const ReadingQuestion = ({ channel, close }: { readonly channel: string; readonly close: (yes: boolean) => void }) => {
+  const l = useL()
+  return (
+    <AppDialog
+      title={l.botAccessConfirmTitle(channel)}
+      width={440}
+      action={{ key: 'bot-access-confirm', label: l.botAccessLetRead, run: () => close(true) }}
+    >
+      <div data-key="bot-access-warning" className={style.warning}>
+        <WarningIcon role="img" aria-label={l.botAccessWarning} color="warning" />
+        <p className={dialog.text}>{l.botAccessServerReads}</p>
+      </div>
+    </AppDialog>
+  )
+}
+
+const confirmReading = (channel: string) =>
+  showDialog<boolean>((close) => <ReadingQuestion channel={channel} close={close} />, { floating: true })
+
+const AccessDialog = observer((of: BotOfCommunity) => {
+  const state = useViewState(() => new AccessDialogState(of))
+  const l = useL()
+  return (
+    <AppDialog title={l.botAccessTitle(of.bot.name)} width={460} error={state.error}>
+      <p className={dialog.note}>{l.botAccessExplain}</p>
+      <WhenFetched fetched={state.channels} empty={l.botAccessNoEncrypted}>
+        {(channels) => (
+          <div className={style.channels}>
+            {channels.map((channel) => (
+              <FormControlLabel
+                key={channel.channelId}
+                label={`#${channel.name}`}
+                labelPlacement="start"
+                className={style.channel}
+                control={
+                  <Switch
+                    data-key={`bot-access-${channel.channelId}`}
+                    checked={channel.allowed}
+                    disabled={state.busy}
+                    onChange={({ target }) => state.allow(channel, target.checked)}
+                  />
+                }
+              />
+            ))}
+          </div>
+        )}
+      </WhenFetched>
+    </AppDialog>
+  )
+})
+
+export const showAccessDialog = (of: BotOfCommunity) => showDialog(() => <AccessDialog {...of} />)

@@ -1,0 +1,185 @@
+/** Edits one block of a bot: what it holds and, for an "if", its conditions. */
+import AddIcon from '@mui/icons-material/AddRounded'
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import Button from '@mui/material/Button'
+import FormControlLabel from '@mui/material/FormControlLabel'
+import MenuItem from '@mui/material/MenuItem'
+import Switch from '@mui/material/Switch'
+import TextField from '@mui/material/TextField'
+import { observable, observableRef, observableShallow } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../parts/app_dialog'
+import { IconAction } from '../parts/icon_action'
+import style from './block_dialog.module.css'
+import { BlockFields, type BotPlace } from './block_fields'
+import { blockLabel, conditionLabels } from './bot_labels'
+import {
+  type BotBlock,
+  type BotCondition,
+  type BotTest,
+  type ConditionKind,
+  conditionKinds,
+  conditionsOf,
+  newTest,
+} from './flow_document'
+
+/** One of the conditions. It stays itself while others come and go, and so do its fields. */
+class Condition {
+  @observable accessor not: boolean
+  @observableRef accessor test: BotTest
+
+  constructor(
+    readonly id: number,
+    { not, test }: BotCondition,
+  ) {
+    this.not = not
+    this.test = test
+  }
+
+  set(name: string, value: unknown) {
+    this.test = { ...this.test, [name]: value }
+  }
+}
+
+class BlockDialogState extends ViewState {
+  @observableRef accessor block: BotBlock
+  @observableShallow accessor conditions: Condition[]
+  #next = 0
+
+  constructor(block: BotBlock) {
+    super()
+    this.block = block
+    this.conditions = conditionsOf(block).map((condition) => new Condition(this.#next++, condition))
+  }
+
+  set(name: string, value: unknown) {
+    this.block = { ...this.block, [name]: value }
+  }
+
+  add() {
+    this.conditions.push(new Condition(this.#next++, { not: false, test: newTest('text_contains') }))
+  }
+
+  remove(condition: Condition) {
+    this.conditions = this.conditions.filter((other) => other !== condition)
+  }
+
+  get edited(): BotBlock {
+    const { block, conditions } = this
+    return block.kind === 'if' ? { ...block, conds: conditions.map(({ not, test }) => ({ not, test })) } : block
+  }
+}
+
+interface PlaceProps {
+  readonly place: BotPlace
+}
+
+const ConditionCard = observer(
+  ({ state, condition, place }: PlaceProps & { readonly state: BlockDialogState; readonly condition: Condition }) => {
+    const l = useL()
+    const { test } = condition
+    const labels = conditionLabels(l)
+    return (
+      <li className={style.condition}>
+        <div className={style.kind}>
+          <TextField
+            select
+            data-key="bot-condition"
+            label={l.botCondField}
+            value={test.test in labels ? test.test : 'chance'}
+            onChange={({ target }) => {
+              condition.test = newTest(target.value as ConditionKind)
+            }}
+          >
+            {conditionKinds.map((kind) => (
+              <MenuItem key={kind} value={kind}>
+                {labels[kind]}
+              </MenuItem>
+            ))}
+          </TextField>
+          <IconAction
+            data-key="bot-condition-remove"
+            label={l.botCondRemove}
+            disabled={state.conditions.length < 2}
+            onClick={() => state.remove(condition)}
+          >
+            <CloseIcon />
+          </IconAction>
+        </div>
+        <FormControlLabel
+          label={l.botCondNot}
+          control={
+            <Switch
+              size="small"
+              data-key="bot-condition-not"
+              checked={condition.not}
+              onChange={({ target }) => {
+                condition.not = target.checked
+              }}
+            />
+          }
+        />
+        {/* another kind has other fields, whatever they are called */}
+        <BlockFields
+          key={test.test}
+          fields={test}
+          place={place}
+          onChange={(name, value) => condition.set(name, value)}
+        />
+      </li>
+    )
+  },
+)
+
+const Conditions = observer(({ state, place }: PlaceProps & { readonly state: BlockDialogState }) => {
+  const l = useL()
+  return (
+    <>
+      <FormControlLabel
+        label={l.botCondAnyOfThese}
+        control={
+          <Switch
+            data-key="bot-any"
+            checked={state.block.any === true}
+            onChange={({ target }) => state.set('any', target.checked)}
+          />
+        }
+      />
+      <ul className={style.conditions}>
+        {state.conditions.map((condition) => (
+          <ConditionCard key={condition.id} state={state} condition={condition} place={place} />
+        ))}
+      </ul>
+      <Button data-key="bot-condition-add" className={style.add} startIcon={<AddIcon />} onClick={() => state.add()}>
+        {l.botCondAdd}
+      </Button>
+    </>
+  )
+})
+
+interface BlockDialogProps extends PlaceProps {
+  readonly block: BotBlock
+  readonly close: (edited: BotBlock) => void
+}
+
+const BlockDialog = observer(({ block, place, close }: BlockDialogProps) => {
+  const state = useViewState(() => new BlockDialogState(block))
+  const l = useL()
+  return (
+    <AppDialog
+      title={blockLabel(l, block.kind)}
+      width={460}
+      action={{ key: 'bot-block-ok', label: l.actionDone, run: () => close(state.edited) }}
+    >
+      <BlockFields fields={state.block} place={place} onChange={(name, value) => state.set(name, value)} />
+      {block.kind === 'if' && <Conditions state={state} place={place} />}
+    </AppDialog>
+  )
+})
+
+/** Answers the block as it was edited, or nothing. */
+export const showBlockDialog = (block: BotBlock, place: BotPlace) =>
+  showDialog<BotBlock>((close) => <BlockDialog block={block} place={place} close={close} />)

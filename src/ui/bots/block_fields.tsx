@@ -1,0 +1,156 @@
+/** The fields of a block or condition, each with the control that its name and value ask for, whatever core made it. */
+import FormControlLabel from '@mui/material/FormControlLabel'
+import MenuItem from '@mui/material/MenuItem'
+import Switch from '@mui/material/Switch'
+import TextField from '@mui/material/TextField'
+import { useState } from 'react'
+import type { ChannelView, RoleView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { fieldLabel } from './bot_labels'
+import type { Fields } from './flow_document'
+
+/** What a block can name. */
+export interface BotPlace {
+  readonly channels: readonly ChannelView[]
+  /** Without the one that everyone has. */
+  readonly roles: readonly RoleView[]
+}
+
+interface BlockFieldsProps {
+  readonly fields: Fields
+  readonly place: BotPlace
+  readonly onChange: (name: string, value: unknown) => void
+}
+
+/** No fields, or edited elsewhere. */
+const others: ReadonlySet<string> = new Set(['kind', 'test', 'conds', 'any', 'not'])
+
+export const BlockFields = ({ fields, place, onChange }: BlockFieldsProps) =>
+  Object.entries(fields)
+    .filter(([name]) => !others.has(name))
+    .map(([name, value]) => (
+      <Field
+        key={name}
+        name={name}
+        value={value}
+        fields={fields}
+        place={place}
+        onChange={(changed) => onChange(name, changed)}
+      />
+    ))
+
+type Choices = readonly (readonly [value: string | null, label: string])[]
+
+const choicesFor = (l: L, name: string, fields: Fields, { channels, roles }: BotPlace): Choices | undefined => {
+  switch (name) {
+    case 'channel':
+      return [
+        ...('test' in fields ? [] : [[null, l.botChannelAny] as const]),
+        ['#choose', l.botChooseValue],
+        ...channels
+          .filter(({ isVoice }) => !isVoice)
+          .map((channel) => [`#${channel.channelId}`, `#${channel.name}${channel.encrypted ? ' 🔒' : ''}`] as const),
+      ]
+    case 'role':
+      return [['@choose', l.botChooseValue], ...roles.map((role) => [`@${role.roleId}`, role.name] as const)]
+    case 'scope':
+      return [
+        ['member', l.botScopeMember],
+        ['community', l.botScopeCommunity],
+      ]
+    case 'op':
+      return ['==', '!=', '<', '<=', '>', '>='].map((sign) => [sign, sign])
+    default:
+      return undefined
+  }
+}
+
+interface FieldProps {
+  readonly name: string
+  readonly value: unknown
+  readonly fields: Fields
+  readonly place: BotPlace
+  readonly onChange: (value: unknown) => void
+}
+
+const Field = ({ name, value, fields, place, onChange }: FieldProps) => {
+  const l = useL()
+  const label = fieldLabel(l, name, String(fields.kind))
+  const key = `bot-field-${name}`
+  const choices = choicesFor(l, name, fields, place)
+  if (choices) {
+    // one that is gone is still to be chosen
+    const shown = choices.find(([known]) => known === value) ?? choices.find(([known]) => known?.endsWith('choose'))
+    return (
+      <TextField
+        select
+        data-key={key}
+        label={label}
+        value={shown ? choices.indexOf(shown) : ''}
+        onChange={({ target }) => onChange(choices[Number(target.value)]?.[0])}
+      >
+        {choices.map(([known, words], index) => (
+          <MenuItem key={known} value={index}>
+            {words}
+          </MenuItem>
+        ))}
+      </TextField>
+    )
+  }
+  if (typeof value === 'boolean') {
+    return (
+      <FormControlLabel
+        label={label}
+        control={<Switch data-key={key} checked={value} onChange={({ target }) => onChange(target.checked)} />}
+      />
+    )
+  }
+  return <TypedField name={name} label={label} value={value} onChange={onChange} />
+}
+
+const wholeNumber = (text: string) => (/^\s*-?\d{1,15}\s*$/.test(text) ? Number(text) : undefined)
+
+interface TypedFieldProps {
+  readonly name: string
+  readonly label: string
+  readonly value: unknown
+  readonly onChange: (value: unknown) => void
+}
+
+/** Keeps what is typed as it is; what it means goes on. */
+const TypedField = ({ name, label, value, onChange }: TypedFieldProps) => {
+  const l = useL()
+  const [original] = useState(value)
+  const isList = Array.isArray(original)
+  const [typed, setTyped] = useState(isList ? original.join('\n') : String(original ?? ''))
+  const isNumber = typeof original === 'number' && name !== 'value'
+
+  const read = (text: string): unknown => {
+    if (isNumber) return wholeNumber(text) ?? original
+    if (isList) {
+      return text
+        .split('\n')
+        .map((line) => line.trim())
+        .filter(Boolean)
+    }
+    if (name === 'value') return wholeNumber(text) ?? text
+    return name === 'emoji' && text === '' ? null : text
+  }
+
+  return (
+    <TextField
+      data-key={`bot-field-${name}`}
+      label={label}
+      value={typed}
+      onChange={({ target }) => {
+        setTyped(target.value)
+        onChange(read(target.value))
+      }}
+      multiline={isList || name === 'text'}
+      maxRows={isList ? 5 : 4}
+      helperText={isList ? l.botFieldOnePerLine : name === 'text' && l.botFieldPlaceholdersHint}
+      slotProps={{ htmlInput: { inputMode: isNumber ? 'numeric' : undefined, autoComplete: 'off' } }}
+    />
+  )
+}

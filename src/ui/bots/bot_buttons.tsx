@@ -1,0 +1,41 @@
+/** The buttons that a bot put under its message. What they do is the bot's business. */
+import Button from '@mui/material/Button'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { attempt, useAttempt } from '../../toolkit/attempt'
+import type { MessageIds } from '../message/message_ids'
+import style from './bot_buttons.module.css'
+
+interface BotButtonsProps extends MessageIds {
+  readonly buttons: readonly core.ButtonView[]
+}
+
+/** Time to see what has come of it, before somebody presses again. */
+const restMs = 600
+
+export const BotButtons = ({ communityId, channelId, messageId, buttons }: BotButtonsProps) => {
+  const l = useL()
+  const { busy, run } = useAttempt()
+  const press = (buttonId: string) =>
+    run(async () => {
+      await attempt(() => core.pressButton({ communityId, channelId, messageId, buttonId }))
+      await new Promise((resolve) => setTimeout(resolve, restMs))
+    })
+  return (
+    <div className={style.buttons}>
+      {buttons.map(({ id, label }) => (
+        <Button
+          key={id}
+          data-key={`bot-button-${messageId}-${id}`}
+          variant="outlined"
+          size="small"
+          aria-label={l.botButtonNamed(label)}
+          disabled={busy}
+          onClick={() => press(id)}
+        >
+          {label}
+        </Button>
+      ))}
+    </div>
+  )
+}

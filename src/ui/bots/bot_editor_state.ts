@@ -1,0 +1,205 @@
+/**
+ * The rules of one bot while they are edited: as blocks and as text, each following the other, with what the core says of
+ * them.
+ */
+import { observable, observableRef, runInAction } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { errorText } from '../../l10n/errors'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { showBlockDialog } from './block_dialog'
+import type { BotPlace } from './block_fields'
+import { showBlockPalette } from './block_palette'
+import { type BotBlock, type BotFlow, deepestLevel, depthAfter, lineOf, newBlock } from './flow_document'
+
+export interface EditedBot {
+  readonly community: core.CommunityView
+  readonly bot: core.BotView
+  /** What to begin with. */
+  readonly rules: string
+}
+
+/** It stays itself while it is edited and moved. */
+export interface EditedLine {
+  readonly id: number
+  readonly depth: number
+  readonly block: BotBlock
+}
+
+export type EditorTab = 'blocks' | 'text'
+
+export class BotEditorState extends FormState {
+  @observable accessor tab: EditorTab = 'blocks'
+  @observable accessor enabled: boolean
+  @observable accessor rules = ''
+  @observable accessor name = ''
+  @observable accessor about = ''
+  @observableRef accessor lines: readonly EditedLine[] = []
+  /** The line that a test starts from and a new block follows. */
+  @observable accessor selected: number | undefined = undefined
+  @observableRef accessor problems: readonly core.ProblemView[] = []
+  @observableRef accessor neededPermissions: readonly string[] = []
+  /** The text can't be shown as blocks. */
+  @observable accessor isTextOnly = false
+  @observableRef accessor roles: readonly core.RoleView[] = []
+  @observable accessor testEvent = 'message'
+  @observable accessor testText = 'hello'
+  readonly test: Fetched<core.TestRunView>
+  #nextId = 0
+
+  constructor(
+    private readonly edited: EditedBot,
+    private readonly close: () => void,
+  ) {
+    super()
+    const { community, bot, rules } = edited
+    this.enabled = bot.running && bot.error === ''
+    this.test = new Fetched(() =>
+      core.botTest({
+        communityId: community.communityId,
+        rules: this.rules,
+        eventKind: this.testEvent,
+        text: this.testText,
+        unused5: false,
+        line: lineOf(this.selected ?? 0),
+        unused7: '',
+      }),
+    )
+    this.#readRules(rules)
+  }
+
+  /** Without them only the choice of a role is missing. */
+  override async start() {
+    const moderation = await quietly(core.moderation(this.edited.community))
+    this.roles = moderation?.roles.filter(({ roleId }) => roleId !== 0) ?? []
+  }
+
+  get place(): BotPlace {
+    return { channels: this.edited.community.channels, roles: this.roles }
+  }
+
+  get canSave() {
+    return this.problems.length === 0 || !this.enabled
+  }
+
+  openTab(tab: EditorTab) {
+    if (tab === 'text') this.#writeRules()
+    else this.#readRules(this.rules)
+    this.tab = tab
+  }
+
+  typeRules(rules: string) {
+    this.rules = rules
+    this.#check(rules)
+  }
+
+  describe(about: Partial<Pick<BotFlow, 'name' | 'about'>>) {
+    Object.assign(this, about)
+    this.#writeRules()
+  }
+
+  async addBlock() {
+    const kind = await showBlockPalette()
+    if (kind === undefined || this.ended) return
+    const index = this.selected === undefined ? this.lines.length : this.selected + 1
+    const block = newBlock(kind)
+    const line = { id: this.#nextId++, depth: depthAfter(this.lines[index - 1], block), block }
+    this.#change(this.lines.toSpliced(index, 0, line), index)
+    await this.editBlock(index)
+  }
+
+  async editBlock(index: number) {
+    const line = this.lines[index]
+    const block = line && (await showBlockDialog(line.block, this.place))
+    if (block && !this.ended) this.#change(this.lines.with(index, { ...line, block }), index)
+  }
+
+  moveBlock(from: number, to: number) {
+    const line = this.lines[from]
+    if (line && to >= 0 && to < this.lines.length) {
+      this.#change(this.lines.toSpliced(from, 1).toSpliced(to, 0, line), to)
+    }
+  }
+
+  indentBlock(index: number, levels: number) {
+    const line = this.lines[index]
+    const depth = (line?.depth ?? 0) + levels
+    if (line && depth >= 0 && depth <= deepestLevel) this.#change(this.lines.with(index, { ...line, depth }), index)
+  }
+
+  removeBlock(index: number) {
+    this.#change(this.lines.toSpliced(index, 1), undefined)
+  }
+
+  tryOut() {
+    if (this.#settle()) this.test.load()
+  }
+
+  forgetTests() {
+    core.botTestReset()
+    this.test.value = undefined
+  }
+
+  save() {
+    if (!this.#settle()) return
+    const { community, bot } = this.edited
+    return this.run(async () => {
+      await core.saveBot({
+        communityId: community.communityId,
+        botId: bot.id,
+        rules: this.rules,
+        running: this.enabled,
+      })
+      this.close()
+    })
+  }
+
+  #change(lines: readonly EditedLine[], selected: number | undefined) {
+    runInAction(() => {
+      this.lines = lines
+      this.selected = selected
+    })
+    this.#writeRules()
+  }
+
+  /** The text is what is tried and saved. Answers whether it says what the blocks do. */
+  #settle() {
+    return this.tab === 'text' || this.#writeRules()
+  }
+
+  #writeRules() {
+    if (this.isTextOnly) return true
+    const { name, about, lines } = this
+    const flow: BotFlow = { name, about, lines: lines.map(({ depth, block }) => ({ depth, block })) }
+    try {
+      const { text, problems, neededPermissions } = core.flowText({ blocks: JSON.stringify(flow) })
+      Object.assign(this, { rules: text, problems, neededPermissions })
+      return true
+    } catch (error) {
+      this.error = errorText(error)
+      return false
+    }
+  }
+
+  #check(rules: string): BotFlow | undefined {
+    const { blocks, problems, neededPermissions } = core.flowCheck({ rules })
+    Object.assign(this, { problems, neededPermissions, isTextOnly: blocks === undefined })
+    return blocks === undefined ? undefined : JSON.parse(blocks)
+  }
+
+  #readRules(rules: string) {
+    this.rules = rules
+    const flow = this.#check(rules)
+    if (!flow) return
+    const { name = '', about = '', lines } = flow
+    Object.assign(this, {
+      name,
+      about,
+      lines: lines.map((line) => ({ ...line, id: this.#nextId++ })),
+      selected: undefined,
+    })
+    // lines that were left empty go, so that every block stands in the line that problems name
+    this.#writeRules()
+  }
+}

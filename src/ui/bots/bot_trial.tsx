@@ -1,0 +1,105 @@
+/** Tries a bot on a made-up event and shows what it would do. */
+import RestartIcon from '@mui/icons-material/RestartAltRounded'
+import Button from '@mui/material/Button'
+import MenuItem from '@mui/material/MenuItem'
+import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
+import type { TestRunView } from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import dialog from '../parts/app_dialog.module.css'
+import { IconAction } from '../parts/icon_action'
+import type { BotEditorState } from './bot_editor_state'
+import { testEvents } from './bot_labels'
+import style from './bot_trial.module.css'
+import { withNames } from './with_names'
+
+interface BotTrialProps {
+  readonly state: BotEditorState
+}
+
+/** Those that come with a text. */
+const spoken: ReadonlySet<string> = new Set(['message', 'reaction', 'button', 'time'])
+
+const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
+
+const Outcome = observer(({ state, result }: BotTrialProps & { readonly result: TestRunView }) => {
+  const l = useL()
+  const { actions, note } = result
+  return (
+    <div ref={bringIntoView} role="status" className={style.outcome}>
+      {actions.length === 0 && note === undefined && <p className={dialog.note}>{l.botTestNothingWouldHappen}</p>}
+      {actions.length > 0 && (
+        <ul className={style.actions}>
+          {actions.map((action, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a bot may do the same twice
+            <li key={index} data-key="bot-test-action">
+              {withNames(action, state.place)}
+            </li>
+          ))}
+        </ul>
+      )}
+      {note !== undefined && <p className={dialog.error}>{l.botTestStoppedByLimit(errorText(note))}</p>}
+    </div>
+  )
+})
+
+export const BotTrial = observer(({ state }: BotTrialProps) => {
+  const l = useL()
+  const { test, testEvent } = state
+  return (
+    <section className={style.trial}>
+      <div>
+        <h3 className={dialog.heading}>{l.botTestMode}</h3>
+        <p className={dialog.note}>{l.botTestIntro}</p>
+      </div>
+      <div className={style.event}>
+        <TextField
+          select
+          size="small"
+          data-key="bot-test-event"
+          className={style.kind}
+          value={testEvent}
+          onChange={({ target }) => {
+            state.testEvent = target.value
+          }}
+          slotProps={{ htmlInput: { 'aria-label': l.botTestMode } }}
+        >
+          {testEvents(l).map(([event, label]) => (
+            <MenuItem key={event} value={event}>
+              {label}
+            </MenuItem>
+          ))}
+        </TextField>
+        {spoken.has(testEvent) && (
+          <TextField
+            size="small"
+            data-key="bot-test-text"
+            className={style.text}
+            label={l.botTestEventTextLabel}
+            {...bindText(state, 'testText')}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter') return
+              // the dialog would save the bot
+              event.preventDefault()
+              state.tryOut()
+            }}
+          />
+        )}
+        <Button data-key="bot-test-run" variant="outlined" onClick={() => state.tryOut()}>
+          {l.botTestTry}
+        </Button>
+        <IconAction data-key="bot-test-reset" label={l.botTestForgetValues} onClick={() => state.forgetTests()}>
+          <RestartIcon />
+        </IconAction>
+      </div>
+      {test.error !== undefined && (
+        <p role="alert" className={dialog.error}>
+          {test.error}
+        </p>
+      )}
+      {test.value && <Outcome state={state} result={test.value} />}
+    </section>
+  )
+})

@@ -1,0 +1,178 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { make } from '../../core_bridge/wire'
+import { BotButtons } from './bot_buttons'
+import { BotTag } from './bot_tag'
+import { showBotsDialog } from './bots_dialog'
+import { isEventsAddress } from './events_address_dialog'
+
+const key = (name: string) => page.getByTestId(name)
+const field = (name: string) => key(name).getByRole('textbox')
+
+const channels = [
+  make(core.ChannelView, { channelId: 'open', name: 'general' }),
+  make(core.ChannelView, { channelId: 'sealed', name: 'secret', encrypted: true }),
+  make(core.ChannelView, { channelId: 'voice', name: 'lounge', isVoice: true }),
+]
+
+const open = (bots: readonly Partial<core.BotView>[], answers: Answers = {}, isOwner = true) => {
+  const fake = connectFakeCore({ bots: bots.map((bot) => make(core.BotView, bot)), apiBotsAvailable: true, ...answers })
+  draw(<main />)
+  showBotsDialog(make(core.CommunityView, { communityId: 'c', name: 'Books', isOwner, channels }))
+  return fake
+}
+
+const entriesOf = async (botId: string) => {
+  await key(`bot-${botId}`).getByTestId('bot-menu').click()
+  const menu = page.getByRole('menu').element()
+  return Array.from(menu.querySelectorAll('[data-key]'), (entry) => entry.getAttribute('data-key'))
+}
+
+test('every kind of bot says what it is doing', async () => {
+  open([
+    { id: 'on', kind: 'node', running: true, connected: true, readableChannels: ['secret'] },
+    { id: 'off', kind: 'node' },
+    { id: 'paused', kind: 'node', running: true, error: 'no such channel' },
+    { id: 'hook', kind: 'webhook', webhookChannel: 'general' },
+    { id: 'api', kind: 'api', connected: true, apiEvents: 'https://example.org', dmsAllowed: true },
+    { id: 'broken', kind: 'api', connected: true, apiError: 'no answer' },
+  ])
+  const says = {
+    on: 'On the server · running · reads secret',
+    off: 'On the server · off',
+    paused: 'Paused: No such channel',
+    hook: 'Webhook into #general',
+    api: 'API bot · events go to https://example.org · takes direct messages',
+    broken: 'API bot · delivery failed: No answer',
+  }
+  for (const [id, status] of Object.entries(says)) {
+    await expect.element(key(`bot-${id}`)).toHaveTextContent(status)
+  }
+})
+
+test.each([
+  ['external', true, ['remove']],
+  ['webhook', true, ['reset', 'remove']],
+  ['node', true, ['edit', 'access', 'remove']],
+  ['node', false, ['edit', 'remove']],
+  ['api', false, ['api-events-b', 'api-token-b', 'api-dms-b', 'remove']],
+] as const)('a bot of the kind %s offers what fits, owner: %s', async (kind, isOwner, entries) => {
+  open([{ id: 'b', kind }], {}, isOwner)
+  expect(await entriesOf('b')).toEqual(entries)
+})
+
+test('a webhook gets an open text channel and shows its address once', async () => {
+  const fake = open([], {
+    createWebhook: make(core.WebhookView, { url: 'https://books.example/hooks/1/2' }),
+  })
+  await expect.element(page.getByText('No bots yet.')).toBeVisible()
+  await key('bot-add').click()
+  await key('bot-add-webhook').click()
+  await field('webhook-name').fill('  ')
+  await key('webhook-channel').getByRole('combobox').click()
+  expect(
+    page
+      .getByRole('option')
+      .elements()
+      .map(({ textContent }) => textContent),
+  ).toEqual(['#general'])
+  await page.getByRole('option').click()
+  await expect.element(key('webhook-add')).toBeDisabled()
+  await field('webhook-name').fill(' Builds ')
+  await key('webhook-add').click()
+  await expect.element(key('webhook-url')).toHaveTextContent('https://books.example/hooks/1/2')
+  expect(fake.asked('createWebhook')).toEqual([{ communityId: 'c', channelId: 'open', name: 'Builds' }])
+})
+
+test('a bot reads an encrypted channel only after a warning, and stops at once', async () => {
+  const allowed = new Set(['board'])
+  const fake = open([{ id: 'b', kind: 'node', name: 'Filter' }], {
+    botChannels: () =>
+      ['secret', 'board'].map((channelId) => ({ channelId, name: channelId, allowed: allowed.has(channelId) })),
+    setBotChannelAccess: ({ channelId, allowed: reads }) => {
+      if (reads) allowed.add(channelId)
+      else allowed.delete(channelId)
+    },
+  })
+  await key('bot-menu').click()
+  await key('access').click()
+  const reads = (channelId: string) => key(`bot-access-${channelId}`).getByRole('switch')
+  await reads('secret').click()
+  await expect.element(key('bot-access-warning')).toBeVisible()
+  await key('dialog-cancel').last().click()
+  await reads('board').click()
+  await expect.element(reads('board')).not.toBeChecked()
+  await reads('secret').click()
+  await key('bot-access-confirm').click()
+  await expect.element(reads('secret')).toBeChecked()
+  expect(fake.asked('setBotChannelAccess')).toMatchObject([
+    { channelId: 'board', allowed: false },
+    { channelId: 'secret', allowed: true },
+  ])
+})
+
+test('a new token is asked for first and says that the old one is void', async () => {
+  open([{ id: 'b', kind: 'api', connected: true }], {
+    resetApiBotToken: make(core.ApiBotSecretsView, { token: 'T', signingSecret: 'S', address: 'A' }),
+  })
+  await key('bot-menu').click()
+  await key('api-token-b').click()
+  await key('confirm-yes').click()
+  await expect.element(key('api-signing-secret')).toHaveTextContent('S')
+  await expect.element(page.getByText('The old token and signing secret no longer work.')).toBeVisible()
+})
+
+test('what fails is said where it was asked for, and the list stays', async () => {
+  open([{ id: 'b', kind: 'external', name: 'Helper' }], {
+    removeBot: () => Promise.reject(new CoreError('the connection is gone')),
+  })
+  await key('bot-menu').click()
+  await key('remove').click()
+  await key('confirm-yes').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(key('bot-b')).toBeVisible()
+})
+
+test.each([
+  ['', true],
+  ['https://example.org/events?for=bot', true],
+  [`https://example.org/${'a'.repeat(480)}`, true],
+  [`https://example.org/${'a'.repeat(481)}`, false],
+  ['http://example.org', false],
+  ['https://localhost/', false],
+  ['https://me:word@example.org', false],
+  ['https://example.org/a b', false],
+  ['example.org', false],
+])('events may go to "%s": %s', (address, allowed) => {
+  expect(isEventsAddress(address)).toBe(allowed)
+})
+
+test('the buttons of a message rest while one is pressed', async () => {
+  let answer = () => {}
+  const fake = connectFakeCore({
+    pressButton: () =>
+      new Promise<void>((resolve) => {
+        answer = resolve
+      }),
+  })
+  const message = { communityId: 'c', channelId: 'd', messageId: 'm' }
+  draw(
+    <main>
+      Anna
+      <BotTag kind="" />
+      Builds
+      <BotTag kind="webhook" />
+      <BotButtons {...message} buttons={['Yes', 'No'].map((id) => ({ id, label: id }))} />
+    </main>,
+  )
+  await expect.element(page.getByRole('main')).toHaveTextContent('AnnaBuildsWEBHOOKYesNo')
+  await key('bot-button-m-Yes').click()
+  await expect.element(key('bot-button-m-No')).toBeDisabled()
+  answer()
+  await expect.element(key('bot-button-m-No')).toBeEnabled()
+  expect(fake.asked('pressButton')).toEqual([{ ...message, buttonId: 'Yes' }])
+})

@@ -1,0 +1,152 @@
+/** A community's bots, and what can be done with them. Everything that changes one asks for the list again. */
+import { observable } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
+import { quietly } from '../../core_bridge/quietly'
+import { tr } from '../../l10n/locales'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { confirm } from '../parts/confirmation'
+import { askName } from '../parts/name_dialog'
+import { showAccessDialog } from './access_dialog'
+import { showBotEditor } from './bot_editor'
+import { askEventsAddress } from './events_address_dialog'
+import { showSecrets } from './secrets_dialog'
+import { showTemplatePicker } from './template_picker'
+import { askForWebhook } from './webhook_dialog'
+
+const longestName = 32
+
+export class BotsDialogState extends FormState {
+  readonly bots: Fetched<readonly core.BotView[]>
+  /** The community's server has a way in for other programs. */
+  @observable accessor takesPrograms = false
+
+  constructor(readonly community: core.CommunityView) {
+    super()
+    this.bots = new Fetched(() => core.bots(community))
+  }
+
+  override async start() {
+    this.bots.load()
+    this.own(onCoreEvent('bots', () => this.bots.refresh()))
+    this.takesPrograms = (await quietly(core.apiBotsAvailable(this.community))) ?? false
+  }
+
+  /** A new bot opens at once: a ready-made one is there to be changed. */
+  async addFromBlocks() {
+    const template = await showTemplatePicker()
+    if (!template) return
+    await this.#change(async (communityId) => {
+      const botId = await core.createNodeBot({ communityId, rules: template.rules })
+      const bot = (await core.bots({ communityId })).find(({ id }) => id === botId)
+      if (bot) await this.#edit(bot, template.rules)
+    })
+  }
+
+  async addWebhook() {
+    const asked = await askForWebhook(this.community.channels)
+    if (!asked) return
+    await this.#change(async (communityId) => {
+      const { url } = await core.createWebhook({ communityId, ...asked })
+      this.#showOnce('webhook-url', tr.webhookAddressLabel, tr.webhookAddressNewInfo, url)
+    })
+  }
+
+  async addExternal() {
+    const name = await this.#askName(tr.botKindExternal, tr.externalBotAddInfo)
+    if (name === undefined) return
+    await this.#change(async (communityId) => {
+      const { credential } = await core.addExternalBot({ communityId, name })
+      this.#showOnce('bot-credential', tr.externalBotCredentialTitle, tr.externalBotCredentialInfo, credential)
+    })
+  }
+
+  async addProgram() {
+    const name = await this.#askName(tr.botKindApi, tr.apiBotAddInfo)
+    if (name === undefined) return
+    await this.#change(async (communityId) => {
+      this.#showKeys(await core.createApiBot({ communityId, name }))
+    })
+  }
+
+  edit(bot: core.BotView) {
+    return this.#change(() => this.#edit(bot, bot.rules))
+  }
+
+  async chooseChannels(bot: core.BotView) {
+    await showAccessDialog({ communityId: this.community.communityId, bot })
+    await this.bots.refresh()
+  }
+
+  async setEventsAddress({ id, apiEvents }: core.BotView) {
+    const address = await askEventsAddress(apiEvents)
+    if (address === undefined) return
+    await this.#change((communityId) => core.setApiBotEventsUrl({ communityId, botId: id, address }))
+  }
+
+  async renewToken({ id, name }: core.BotView) {
+    const question = {
+      title: tr.apiBotNewTokenAsk(name),
+      explanation: tr.apiBotNewTokenInfo,
+      yes: tr.apiBotNewToken,
+    }
+    if (!(await confirm(question))) return
+    await this.#change(async (communityId) => {
+      this.#showKeys(await core.resetApiBotToken({ communityId, botId: id }), tr.apiBotOldTokenVoid)
+    })
+  }
+
+  allowMessages({ id, dmsAllowed }: core.BotView) {
+    return this.#change((communityId) => core.setApiBotDms({ communityId, botId: id, dmsAllowed: !dmsAllowed }))
+  }
+
+  renewAddress({ id }: core.BotView) {
+    return this.#change(async (communityId) => {
+      const url = await core.resetWebhookUrl({ communityId, botId: id })
+      this.#showOnce('webhook-url', tr.webhookAddressLabel, tr.webhookAddressResetInfo, url)
+    })
+  }
+
+  async remove({ id, name, kind }: core.BotView) {
+    const explanation =
+      kind === 'external' ? tr.externalBotRemoveInfo : kind === 'api' ? tr.apiBotRemoveInfo : tr.botRemoveInfo
+    if (!(await confirm({ title: tr.botRemoveAsk(name), explanation, yes: tr.botRemoveAction, danger: true }))) return
+    await this.#change((communityId) => core.removeBot({ communityId, botId: id }))
+  }
+
+  #change(work: (communityId: string) => Promise<unknown>) {
+    return this.run(async () => {
+      try {
+        await work(this.community.communityId)
+      } finally {
+        await this.bots.refresh()
+      }
+    })
+  }
+
+  #edit(bot: core.BotView, rules: string) {
+    return showBotEditor({ community: this.community, bot, rules })
+  }
+
+  #askName(title: string, explanation: string) {
+    return askName({ title, explanation, label: tr.fieldName, longest: longestName, yes: tr.actionAdd })
+  }
+
+  #showOnce(key: string, title: string, explanation: string, value: string) {
+    return showSecrets({ title, explanation, secrets: [{ key, label: title, value }] })
+  }
+
+  #showKeys({ token, signingSecret, address }: core.ApiBotSecretsView, warning?: string) {
+    return showSecrets({
+      title: tr.apiBotTokenHeading,
+      explanation: tr.apiBotSecretsInfo,
+      warning,
+      secrets: [
+        { key: 'api-token', label: tr.apiBotTokenLabel, value: token },
+        { key: 'api-signing-secret', label: tr.apiBotSigningSecretLabel, value: signingSecret },
+        { key: 'api-address', label: tr.apiBotAddressLabel, value: address },
+      ],
+    })
+  }
+}

@@ -1,0 +1,51 @@
+/** Asks for the address that gets an API bot's events. */
+import TextField from '@mui/material/TextField'
+import { useState } from 'react'
+import { useL } from '../../l10n/use_l'
+import { showDialog } from '../../toolkit/launchers'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+
+/** On the public internet, encrypted, and without a password in it. Empty: the bot's program fetches its events. */
+export const isEventsAddress = (address: string) => {
+  if (address === '') return true
+  if (address.length > 500 || /\s/.test(address) || !URL.canParse(address)) return false
+  const { protocol, hostname, username, password } = new URL(address)
+  return protocol === 'https:' && hostname.includes('.') && username === '' && password === ''
+}
+
+interface EventsAddressDialogProps {
+  readonly address: string
+  readonly close: (address: string) => void
+}
+
+const EventsAddressDialog = ({ address, close }: EventsAddressDialogProps) => {
+  const l = useL()
+  const [typed, setTyped] = useState(address)
+  const isValid = isEventsAddress(typed.trim())
+  return (
+    <AppDialog
+      title={l.apiBotEventAddress}
+      width={480}
+      action={{ key: 'api-event-url-save', label: l.actionSave, run: () => close(typed.trim()), disabled: !isValid }}
+    >
+      <p className={dialog.text}>{l.apiBotEventAddressInfo}</p>
+      <TextField
+        data-key="api-event-url"
+        type="url"
+        label={l.apiBotEventAddress}
+        placeholder="https://"
+        value={typed}
+        onChange={({ target }) => setTyped(target.value)}
+        error={!isValid}
+        helperText={!isValid && l.apiBotEventAddressInvalid}
+        autoFocus
+        slotProps={{ htmlInput: { autoComplete: 'off' } }}
+      />
+    </AppDialog>
+  )
+}
+
+/** Answers the new address, which may be empty, or nothing. */
+export const askEventsAddress = (address: string) =>
+  showDialog<string>((close) => <EventsAddressDialog address={address} close={close} />)

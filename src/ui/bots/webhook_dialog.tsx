@@ -1,0 +1,70 @@
+/** Asks where a new webhook posts, and under which name. */
+import MenuItem from '@mui/material/MenuItem'
+import TextField from '@mui/material/TextField'
+import { useState } from 'react'
+import type { ChannelView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { showDialog } from '../../toolkit/launchers'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+
+interface NewWebhook {
+  readonly channelId: string
+  readonly name: string
+}
+
+interface WebhookDialogProps {
+  readonly channels: readonly ChannelView[]
+  readonly close: (webhook: NewWebhook) => void
+}
+
+const WebhookDialog = ({ channels, close }: WebhookDialogProps) => {
+  const l = useL()
+  const [channelId, setChannelId] = useState('')
+  const [typed, setTyped] = useState('')
+  const name = typed.trim()
+  return (
+    <AppDialog
+      title={l.botKindWebhook}
+      width={440}
+      action={{
+        key: 'webhook-add',
+        label: l.actionAdd,
+        run: () => close({ channelId, name }),
+        disabled: channelId === '' || name === '',
+      }}
+    >
+      <p className={dialog.text}>{l.webhookDialogInfo}</p>
+      {channels.length === 0 ? (
+        <p className={dialog.error}>{l.webhookNoOpenChannel}</p>
+      ) : (
+        <TextField
+          select
+          data-key="webhook-channel"
+          label={l.webhookChannelLabel}
+          value={channelId}
+          onChange={({ target }) => setChannelId(target.value)}
+        >
+          {channels.map((channel) => (
+            <MenuItem key={channel.channelId} value={channel.channelId}>
+              #{channel.name}
+            </MenuItem>
+          ))}
+        </TextField>
+      )}
+      <TextField
+        data-key="webhook-name"
+        label={l.fieldName}
+        value={typed}
+        onChange={({ target }) => setTyped(target.value)}
+        slotProps={{ htmlInput: { maxLength: 32, autoComplete: 'off' } }}
+      />
+    </AppDialog>
+  )
+}
+
+/** Only open text channels can be written to from outside. */
+export const askForWebhook = (channels: readonly ChannelView[]) =>
+  showDialog<NewWebhook>((close) => (
+    <WebhookDialog channels={channels.filter(({ encrypted, isVoice }) => !encrypted && !isVoice)} close={close} />
+  ))

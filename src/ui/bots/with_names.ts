@@ -1,0 +1,13 @@
+/** Rules name channels and roles by their ids; people read their names. */
+import type { BotPlace } from './block_fields'
+
+export const withNames = (sentence: string, { channels, roles }: BotPlace) =>
+  sentence
+    .replace(/#([a-z0-9]{26})\b/g, (written, id) => {
+      const channel = channels.find(({ channelId }) => channelId === id)
+      return channel ? `#${channel.name}` : written
+    })
+    .replace(/\bthe role @(\d+)/g, (written, id) => {
+      const role = roles.find(({ roleId }) => roleId === Number(id))
+      return role ? `the role @${role.name}` : written
+    })
