@@ -45,13 +45,21 @@ interface Notice<T> {
   readonly seconds: number
 }
 
-class Shown {
+/** What lies above one window. */
+export class Layers {
   @observableShallow accessor layers: Layer[] = []
   @observableRef accessor notice: Notice<string> | undefined = undefined
   @observableRef accessor banner: Notice<ReactElement> | undefined = undefined
 }
 
-const shown = new Shown()
+const aboveMainWindow = new Layers()
+
+let shown = aboveMainWindow
+
+/** From now on everything opens above this window: the one in which the person is at work. */
+export const openAbove = (window = aboveMainWindow) => {
+  shown = window
+}
 
 let lastId = 0
 
@@ -151,21 +159,17 @@ export const showBanner = (banner: ReactElement) => {
   shown.banner = { id: ++lastId, content: banner, seconds: 4 }
 }
 
-const closeNotice = () => {
-  shown.notice = undefined
-}
-
-export const closeBanner = () => {
-  shown.banner = undefined
+export const closeBanner = (above = shown) => {
+  above.banner = undefined
 }
 
 /** Takes everything down at once, as when the account goes; whoever waits for an answer gets nothing. */
-export const closeLayers = () => {
-  const { layers } = shown
+export const closeLayers = (above = aboveMainWindow) => {
+  const { layers } = above
   runInAction(() => {
-    shown.layers = []
-    closeNotice()
-    closeBanner()
+    above.layers = []
+    above.notice = undefined
+    above.banner = undefined
   })
   for (const layer of layers) layer.answerNothing()
 }
@@ -181,13 +185,16 @@ const barOf = (seconds: number, close: () => void) =>
     },
   }) as const
 
-/** Drawn once, by the root, above everything else. */
-export const LayerHost = observer(() => {
-  const { layers, notice, banner } = shown
+/** Drawn once in each window, above everything else. */
+export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above?: Layers }) => {
+  const { layers, notice, banner } = above
+  const closeNotice = () => {
+    above.notice = undefined
+  }
   return (
     <>
       {layers.map((layer) => (
-        <LayerFrame key={layer.id} layer={layer} />
+        <LayerFrame key={layer.id} layer={layer} above={above} />
       ))}
       <Snackbar
         key={notice?.id}
@@ -201,7 +208,7 @@ export const LayerHost = observer(() => {
         <Snackbar
           key={banner.id}
           open
-          {...barOf(banner.seconds, closeBanner)}
+          {...barOf(banner.seconds, () => closeBanner(above))}
           // in the corner it covers no title
           anchorOrigin={{ vertical: 'top', horizontal: 'right' }}
         >
@@ -212,8 +219,8 @@ export const LayerHost = observer(() => {
   )
 })
 
-const LayerFrame = observer(({ layer }: { readonly layer: Layer }) =>
+const LayerFrame = observer(({ layer, above }: { readonly layer: Layer; readonly above: Layers }) =>
   layer.draw(layer.open, () => {
-    shown.layers = shown.layers.filter((other) => other !== layer)
+    above.layers = above.layers.filter((other) => other !== layer)
   }),
 )

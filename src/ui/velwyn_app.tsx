@@ -1,44 +1,28 @@
 /** The root of everything: the theme, the texts, and the first screen that applies. */
-import createCache from '@emotion/cache'
-import { CacheProvider } from '@emotion/react'
 import CircularProgress from '@mui/material/CircularProgress'
-import CssBaseline from '@mui/material/CssBaseline'
-import { ThemeProvider } from '@mui/material/styles'
 import { observer } from 'mobx-react-lite'
-import { lazy, Suspense, useMemo } from 'react'
-import { LanguageChoice } from '../l10n/language_choice'
-import { MessagesProvider } from '../l10n/use_l'
-import { startData } from '../platform/start_data'
-import { LayerHost } from '../toolkit/launchers'
+import { lazy, Suspense } from 'react'
 import { useViewState } from '../toolkit/view_state'
 import { LockedScreen } from './account/locked_screen'
 import { Onboarding } from './account/onboarding'
 import { RecoveryWordsScreen } from './account/recovery_words_screen'
 import { RemovedScreen } from './account/removed_screen'
 import { LanguageScreen } from './language/language_screen'
-import { theme } from './theme'
+import { WindowFrame } from './parts/window_frame'
 import { VelwynAppState } from './velwyn_app_state'
 
 // by far the largest screen: it arrives while the account is opened or made
 const homeScreen = import('./home/home_screen')
 const HomeScreen = lazy(async () => ({ default: (await homeScreen).HomeScreen }))
 
-export const VelwynApp = observer(() => {
+export const VelwynApp = () => {
   const state = useViewState(() => new VelwynAppState())
-  // the controls' own styles stand first, so that a view's style sheet wins over them
-  const styles = useMemo(() => createCache({ key: 'v', nonce: startData().styleNonce, prepend: true }), [])
   return (
-    <CacheProvider value={styles}>
-      <ThemeProvider theme={theme}>
-        <CssBaseline />
-        <MessagesProvider value={LanguageChoice.instance.messages}>
-          <PresentScreen state={state} />
-          <LayerHost />
-        </MessagesProvider>
-      </ThemeProvider>
-    </CacheProvider>
+    <WindowFrame>
+      <PresentScreen state={state} />
+    </WindowFrame>
   )
-})
+}
 
 const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
   const { account, busy, error, homeServer, lockError, words } = state

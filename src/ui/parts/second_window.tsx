@@ -1,0 +1,100 @@
+/**
+ * A window beside the main one, which draws it and shares its core with it. It never loads the application's address, since
+ * the host would take it for a second start, and it ends with the main window.
+ */
+import type { ReactNode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { Owner } from '../../platform/owner'
+import { closeLayers, Layers, openAbove } from '../../toolkit/launchers'
+import { WindowFrame } from './window_frame'
+
+interface WindowOptions {
+  readonly width: number
+  readonly height: number
+  /** However it closes. */
+  readonly onClosed?: () => void
+}
+
+/** The main window's style sheets, those of views that are opened later too. */
+const copyStyles = (sheets: Iterable<Node>, page: Document) => {
+  for (const sheet of sheets) {
+    // the controls' own styles are made anew in each window
+    if (!(sheet instanceof HTMLElement) || sheet.dataset.emotion !== undefined) continue
+    if (!sheet.matches('style, link[rel=stylesheet]')) continue
+    const copy = page.importNode(sheet, true)
+    if (sheet instanceof HTMLLinkElement) copy.setAttribute('href', sheet.href)
+    page.head.append(copy)
+  }
+}
+
+/** Colours, the size of text, the language: all that stands on the root for style sheets. */
+const copyLook = ({ documentElement: to }: Document) => {
+  const { documentElement: from } = document
+  for (const { name, value } of from.attributes) if (name !== 'style') to.setAttribute(name, value)
+  for (const name of to.getAttributeNames()) if (!from.hasAttribute(name)) to.removeAttribute(name)
+  // as an attribute the page's policy would refuse it
+  to.style.cssText = from.style.cssText
+}
+
+export class SecondWindow extends Owner {
+  readonly #layers = new Layers()
+
+  private constructor(
+    private readonly opened: Window,
+    view: ReactNode,
+    { onClosed }: WindowOptions,
+  ) {
+    super()
+    const page = opened.document
+    copyStyles(document.head.children, page)
+    copyLook(page)
+    const styles = new MutationObserver((changes) => {
+      for (const { addedNodes } of changes) copyStyles(addedNodes, page)
+    })
+    styles.observe(document.head, { childList: true })
+    this.own(() => styles.disconnect())
+    const look = new MutationObserver(() => copyLook(page))
+    look.observe(document.documentElement, { attributes: true })
+    this.own(() => look.disconnect())
+
+    for (const sign of ['focus', 'pointerdown', 'keydown'] as const) {
+      this.listen(opened, sign, () => openAbove(this.#layers))
+      this.listen(window, sign, () => openAbove())
+    }
+    this.listen(window, 'pagehide', () => this.close())
+    this.listen(opened, 'pagehide', () => this.close())
+
+    const place = page.createElement('div')
+    place.id = 'root'
+    page.body.append(place)
+    const root = createRoot(place)
+    root.render(
+      <WindowFrame page={page} layers={this.#layers}>
+        {view}
+      </WindowFrame>,
+    )
+    this.own(() => {
+      openAbove()
+      closeLayers(this.#layers)
+      root.unmount()
+      opened.close()
+      onClosed?.()
+    })
+  }
+
+  /** Draws a view in a window of its own, its `<title>` included; nothing where the browser allows no second window. */
+  static open(view: ReactNode, options: WindowOptions) {
+    const { width, height } = options
+    const opened = window.open('', '', `popup,width=${width},height=${height}`)
+    return opened ? new SecondWindow(opened, view, options) : undefined
+  }
+
+  /** Brings it to the front. */
+  focus() {
+    this.opened.focus()
+  }
+
+  close() {
+    this.dispose()
+  }
+}

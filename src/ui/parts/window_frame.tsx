@@ -1,0 +1,51 @@
+/** What the views of every window stand in: the theme, the texts, and what opens above them. */
+import createCache from '@emotion/cache'
+import { CacheProvider } from '@emotion/react'
+import CssBaseline from '@mui/material/CssBaseline'
+import { type Theme, ThemeProvider } from '@mui/material/styles'
+import { observer } from 'mobx-react-lite'
+import { type ReactNode, useMemo } from 'react'
+import { LanguageChoice } from '../../l10n/language_choice'
+import { MessagesProvider } from '../../l10n/use_l'
+import { startData } from '../../platform/start_data'
+import { LayerHost, type Layers } from '../../toolkit/launchers'
+import { theme } from '../theme'
+
+/** Menus, dialogs and tooltips would else open in the main window. */
+const themeIn = ({ body: container }: Document): Theme => ({
+  ...theme,
+  components: {
+    ...theme.components,
+    MuiModal: { defaultProps: { container } },
+    // a menu at a point is kept inside of this window
+    MuiPopover: { defaultProps: { container, anchorEl: container } },
+    MuiPopper: { defaultProps: { container } },
+  },
+})
+
+interface WindowFrameProps {
+  /** Of a second window. */
+  readonly page?: Document
+  readonly layers?: Layers
+  readonly children: ReactNode
+}
+
+export const WindowFrame = observer(({ page = document, layers, children }: WindowFrameProps) => {
+  // the controls' own styles stand first, so that a view's style sheet wins over them
+  const styles = useMemo(
+    () => createCache({ key: 'v', nonce: startData().styleNonce, prepend: true, container: page.head }),
+    [page],
+  )
+  const look = useMemo(() => (page === document ? theme : themeIn(page)), [page])
+  return (
+    <CacheProvider value={styles}>
+      <ThemeProvider theme={look}>
+        <CssBaseline />
+        <MessagesProvider value={LanguageChoice.instance.messages}>
+          {children}
+          <LayerHost above={layers} />
+        </MessagesProvider>
+      </ThemeProvider>
+    </CacheProvider>
+  )
+})
