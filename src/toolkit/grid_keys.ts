@@ -1,7 +1,7 @@
 /** Buttons in a grid: one press of Tab passes them all, arrow keys move between them. */
 import type { KeyboardEvent } from 'react'
 
-const isElement = (cell: Element): cell is HTMLElement => cell instanceof HTMLElement
+const isElement = (cell: Element): cell is HTMLElement => 'focus' in cell
 
 const columnsOf = (cells: readonly HTMLElement[]) => {
   const secondRow = cells.findIndex(({ offsetTop }) => offsetTop > (cells[0]?.offsetTop ?? 0))

@@ -57,7 +57,7 @@ export const showMenu = async (at: Point | Element, actions: readonly Action[], 
     ),
   }
   const place =
-    at instanceof Element
+    'nodeType' in at
       ? ({ anchorEl: at } as const)
       : ({ anchorReference: 'anchorPosition', anchorPosition: { left: at.x, top: at.y } } as const)
   const chosen = layout.isNarrow

@@ -3,7 +3,7 @@
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 const holdsText = (target: EventTarget | null): target is Field =>
-  target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.enterKeyHint !== 'search')
+  target !== null && 'selectionEnd' in target && 'enterKeyHint' in target && target.enterKeyHint !== 'search'
 
 export class TypedText {
   readonly #before = new Map<Field, string>()

@@ -23,7 +23,12 @@ test('a second window looks like the main one, has dialogs and menus of its own,
   const view = (
     <>
       <title>Studio</title>
-      <button type="button" data-key="more" onClick={({ currentTarget }) => showMenu(currentTarget, actions)}>
+      <button
+        type="button"
+        data-key="more"
+        style={{ marginLeft: 200 }}
+        onClick={({ currentTarget }) => showMenu(currentTarget, actions)}
+      >
         More
       </button>
     </>
@@ -37,6 +42,9 @@ test('a second window looks like the main one, has dialogs and menus of its own,
     find()?.click()
   }
   await press('more')
+  const button = page.querySelector('button')?.getBoundingClientRect()
+  const menu = () => page.querySelector('[role=menu]')?.getBoundingClientRect().left
+  await expect.poll(menu).toBeGreaterThanOrEqual(button?.left ?? Number.NaN)
   await press('ask')
   await press('confirm-yes')
   await expect.poll(() => answer).toBe(true)

@@ -1,6 +1,7 @@
 /**
  * A window beside the main one, which draws it and shares its core with it. It never loads the application's address, since
- * the host would take it for a second start, and it ends with the main window.
+ * the host would take it for a second start, and it ends with the main window. Its elements are of classes of its own:
+ * `instanceof HTMLElement` is false for them.
  */
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
