@@ -234,6 +234,9 @@ export const presentKey = kind(80, 'office', growing({ keyId: field(1, text) }))
 export const Ban = growing({ by: field(1, text), at: field(2, u64) })
 export const ban = kind(81, 'office', Ban)
 
+/** The timeout of somebody who has left: it still holds if they come back. */
+export const keptTimeout = kind(84, 'office', growing({ until: field(1, u64), reason: field(2, text) }))
+
 export const LogEntry = growing({
   action: field(1, text),
   actorId: field(2, text),

@@ -34,7 +34,7 @@ interface Copy {
   told: number
   /** Single messages from before, and those of them that are still to be told. */
   readonly single: Set<number>
-  untold: readonly number[]
+  readonly untold: Set<number>
   anew: boolean
 }
 
@@ -128,9 +128,10 @@ export class PageFeed {
     if (older > 0 && copy.wanted > 0) {
       copy.wanted = this.#birthOf(scope, Math.min(older, mostOlder), 0, copy.wanted).born ?? 0
     }
-    if (copy.single.size + births.length <= mostSingle) {
-      for (const born of births) copy.single.add(born)
-      copy.untold = [...copy.untold, ...births]
+    for (const born of new Set(births)) {
+      if (copy.single.size >= mostSingle) break
+      copy.single.add(born)
+      copy.untold.add(born)
     }
     this.#due.add(scope)
   }
@@ -173,7 +174,7 @@ export class PageFeed {
     const from = known.get(scope) ?? 0
     const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
     const anew = !known.has(scope) || missing > mostMissing
-    this.#copies.set(scope, { from, wanted: from, told: after, single: new Set(), untold: [], anew })
+    this.#copies.set(scope, { from, wanted: from, told: after, single: new Set(), untold: new Set(), anew })
     if (anew || missing > 0) this.#due.add(scope)
     this.follow(scope, true)
   }
@@ -189,8 +190,10 @@ export class PageFeed {
       const { anew } = copy
       const rows: StoredRow[] = []
       const take = (some: readonly StoredRow[]) => {
-        for (const row of some) room -= sizeOf(row)
-        rows.push(...some)
+        for (const row of some) {
+          room -= sizeOf(row)
+          rows.push(row)
+        }
       }
       take(anew ? this.#begin(scope, copy) : this.#changes(scope, copy, room))
       if (room > 0) take(this.#older(scope, copy, room))
@@ -232,8 +235,8 @@ export class PageFeed {
   #changes(scope: string, copy: Copy, size: number) {
     const { rows, upTo } = this.rows.changedAfter(scope, copy.told, size)
     copy.told = upTo
-    const single = copy.untold.flatMap((born) => this.rows.history(scope, born, born + 1))
-    copy.untold = []
+    const single = [...copy.untold].flatMap((born) => this.rows.history(scope, born, born + 1))
+    copy.untold.clear()
     return [
       ...single,
       ...rows.filter(({ kind, born }) => !isHistory(kind) || born >= copy.from || copy.single.has(born)),
@@ -255,8 +258,10 @@ export class PageFeed {
   #birthOf(scope: string, count: number, from: number, before: number) {
     const { communityId, channelId = '' } = placeOf(scope)
     const encrypted = this.communities.find(communityId)?.get(channel, channelId)?.encrypted
-    const keys = [...this.#keys.values()].filter((key) => key.communityId === communityId)
-    const firstKey = Math.min(...keys.map(({ born }) => born), before)
+    let firstKey = before
+    for (const key of this.#keys.values()) {
+      if (key.communityId === communityId && key.born < firstKey) firstKey = key.born
+    }
     let earliest: number | undefined
     let found = 0
     for (const { born, sealedWith } of this.rows.births(scope, encrypted ? Math.max(from, firstKey) : from, before)) {

@@ -3,7 +3,19 @@ import type { PermsView } from '../../src/core_bridge/core'
 import { type Community, everyone, permissionBits } from '../model/community'
 import { linksScope, officeScope } from '../model/kind'
 import type { KnownProfile } from '../model/profile'
-import { type About, about, ban, invited, inviteLink, member, membership, noAbout, profile, role } from '../model/rows'
+import {
+  type About,
+  about,
+  ban,
+  invited,
+  inviteLink,
+  keptTimeout,
+  member,
+  membership,
+  noAbout,
+  profile,
+  role,
+} from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
@@ -35,6 +47,7 @@ export class People {
     demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
     const known = this.accounts.find(accountId)
     if (!known || rows.find(communityId, member, accountId)?.value) return
+    const timeout = rows.read(officeScope(communityId), keptTimeout, accountId)
     rows.remove(communityId, invited, accountId)
     rows.put(communityId, profile, accountId, known)
     rows.put(communityId, member, accountId, {
@@ -42,9 +55,10 @@ export class People {
       joinedAt: Date.now(),
       roleIds: [],
       nickname: '',
-      timeoutUntil: 0,
-      timeoutReason: '',
+      timeoutUntil: timeout?.until ?? 0,
+      timeoutReason: timeout?.reason ?? '',
     })
+    rows.remove(officeScope(communityId), keptTimeout, accountId)
     rows.put(accountId, membership, communityId, {})
   }
 
@@ -60,6 +74,8 @@ export class People {
 
   /** The profile stays, for the messages that they wrote. */
   leave(community: Community, accountId: string) {
+    const { timeoutUntil: until = 0, timeoutReason: reason = '' } = community.get(member, accountId) ?? {}
+    if (until > Date.now()) this.rows.put(officeScope(community.id), keptTimeout, accountId, { until, reason })
     this.rows.remove(community.id, member, accountId)
     this.rows.remove(accountId, membership, community.id)
     if (!this.isLivedIn(community)) this.dissolve(community)

@@ -84,8 +84,8 @@ export class Rows {
     this.#list = database.prepare<[number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND value IS NOT NULL ORDER BY born`,
     )
-    this.#newest = database.prepare<[number, number], StoredRow>(
-      `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? ORDER BY born DESC`,
+    this.#newest = database.prepare<[number, number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? ORDER BY born DESC LIMIT -1 OFFSET ?`,
     )
     this.#put = database.prepare(
       `INSERT INTO rows (scope, kind, id, value, sealed_with, born, changed)
@@ -135,8 +135,9 @@ export class Rows {
   }
 
   /** Read one by one, for lists of which only the beginning is wanted. */
-  *newestFirst<T>(scope: string, { number, codec }: Kind<T>): Iterable<T> {
-    for (const { value } of this.#newest.iterate(this.#number(scope), number)) if (value) yield decode(codec, value)
+  *newestFirst<T>(scope: string, { number, codec }: Kind<T>, skipped = 0): Iterable<T> {
+    const found = this.#newest.iterate(this.#number(scope), number, skipped)
+    for (const { value } of found) if (value) yield decode(codec, value)
   }
 
   put<T>(scope: string, kind: Kind<T>, id: string, value: T, extra?: Extra) {

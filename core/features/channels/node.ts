@@ -13,6 +13,7 @@ import { longestCategoryName, longestTopic } from './model'
 const channelName = (name: string) => checkedName(name, 100, 'A channel name is 1 to 100 characters.')
 const categoryName = (name: string) => checkedName(name, longestCategoryName, 'A category name is 1 to 40 characters.')
 const mostCategories = 50
+const mostChannels = 1000
 
 export const serveChannels = (node: HomeNode) => {
   const { rows, communities, people } = node
@@ -40,8 +41,10 @@ export const serveChannels = (node: HomeNode) => {
     privately: readonly number[] | undefined,
   ) => {
     const community = managed(communities, communityId, who, 'manageChannels')
-    for (const id of privately ?? [])
-      demand(community.get(role, String(id)) !== undefined, 'That role no longer exists.')
+    const roleIds = privately && [...new Set(privately)]
+    const areThere = roleIds?.every((id) => community.get(role, String(id)) !== undefined) ?? true
+    demand(areThere, 'That role no longer exists.')
+    demand(community.all(channel).size < mostChannels, 'too large')
     const channelId = wanted.encrypted === false ? openChannelId() : randomId()
     const places = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
     rows.put(channelScope(communityId, channelId), channel, channelId, {
@@ -53,7 +56,7 @@ export const serveChannels = (node: HomeNode) => {
       categoryId: undefined,
       position: Math.max(-1, ...places.map(({ position }) => position)) + 1,
       slowModeSeconds: 0,
-      overwrites: privately ? privateTo(privately) : [],
+      overwrites: roleIds ? privateTo(roleIds) : [],
       ...wanted,
     })
     node.log(communityId, who.accountId, { action: 'channel_created', channelId })

@@ -6,6 +6,9 @@ import { ban, channel, type LogEntry, logEntry, member, profile, role } from '..
 import type { HomeNode } from '../../node/home_node'
 import { demand, managed, ownCommunity } from '../../node/rules'
 
+/** Entries read for one page of the log. */
+const mostLooked = 20_000
+
 export const serveModeration = (node: HomeNode) => {
   const { rows, communities } = node
 
@@ -34,14 +37,18 @@ export const serveModeration = (node: HomeNode) => {
   node.read(core.moderationLog, ({ communityId, offset, pageSize }, who) => {
     const community = ownCommunity(communities, communityId, who)
     demand(mayReadLog(community, who.accountId))
-    const sees = ({ channelId }: LogEntry) =>
-      channelId === '' || mayInChannel(community, channelId, who.accountId, ChannelRight.view)
+    const hidden = new Set(
+      [...community.all(channel).keys()].filter((id) => !mayInChannel(community, id, who.accountId, ChannelRight.view)),
+    )
     const most = Math.min(pageSize, 100)
     const entries: LogEntry[] = []
-    let passed = 0
-    for (const entry of rows.newestFirst(officeScope(communityId), logEntry)) {
-      if (entries.length > most) break
-      if (sees(entry) && passed++ >= offset) entries.push(entry)
+    // whoever sees everything needn't have the earlier pages read again
+    const skipped = hidden.size === 0 ? offset : 0
+    let passed = skipped
+    let looked = 0
+    for (const entry of rows.newestFirst(officeScope(communityId), logEntry, skipped)) {
+      if (entries.length > most || ++looked > mostLooked) break
+      if (!hidden.has(entry.channelId) && passed++ >= offset) entries.push(entry)
     }
     return {
       entries: entries.slice(0, most).map((entry) => logView(entry, communityId)),

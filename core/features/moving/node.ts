@@ -22,6 +22,8 @@ import {
 } from '../../protocol/moving_operations'
 
 const bytesAtOnce = 512 * 1024
+/** A message with its largest box fits. */
+const largestRow = 100 * 1024
 const largestFile = 6 * 1024 ** 2
 /** Births keep their numbers. No node counts a million changes a second: whoever claims more would use the numbers up. */
 const highestBirth = () => Date.now() * 1000
@@ -119,7 +121,7 @@ export const serveMoving = (node: HomeNode) => {
     for (const row of carried) {
       const { kind, id, value, born } = row
       const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
-      demand(belongsHere && born <= highestBirth(), 'bad community')
+      demand(belongsHere && born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
       checkRow(kind, value)
       if (isOwn && isReadFurther(scope, row)) continue
       if (known && value && kind === about.number) {

@@ -3,13 +3,13 @@
 import * as core from '../../../src/core_bridge/core'
 import { isId } from '../../model/ids'
 import { placeOf } from '../../model/kind'
-import { blocked, invitation, membership, readMark } from '../../model/rows'
+import { blocked, channel, invitation, membership, readMark } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import { keepReadMark } from '../../protocol/node_operations'
 
 export const serveOwnRows = (node: HomeNode) => {
-  const { rows } = node
+  const { rows, communities } = node
 
   node.change(core.setBlocked, ({ userId, blocked: wanted }, { accountId }) => {
     demand(isId(userId) && userId !== accountId, "That's you.")
@@ -25,7 +25,9 @@ export const serveOwnRows = (node: HomeNode) => {
   })
 
   node.change(keepReadMark, ({ scope, upTo }, { accountId }) => {
-    demand(rows.read(accountId, membership, placeOf(scope).communityId) !== undefined, 'unknown community')
+    const { communityId, channelId = '' } = placeOf(scope)
+    demand(communities.find(communityId)?.get(channel, channelId) !== undefined, 'That channel no longer exists.')
+    demand(rows.read(accountId, membership, communityId) !== undefined, 'unknown community')
     const known = rows.read(accountId, readMark, scope)
     if (upTo > (known?.upTo ?? 0) && upTo <= rows.latest) rows.put(accountId, readMark, scope, { upTo })
   })
