@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
-import { encode } from '../src/core_bridge/wire'
+import { decode, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
+import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
 import {
   Content,
@@ -12,6 +13,7 @@ import {
   message,
   presentKey,
   profile,
+  reaction,
   sealedKey,
   textContent,
 } from './model/rows'
@@ -57,7 +59,7 @@ test('nothing is readable for the moment in which a channel is gone', async () =
   const community = page.copy.communities.get(room.communityId)
   if (!community) throw new Error('no community')
   const forged = { keys: [], box: encode(Content, textContent('I owe you')), signature: new Uint8Array() }
-  const place = { community, channelId: room.channelId, kind: message.number, id: 'forged', belongsTo: '' }
+  const place = { community, channelId: room.channelId, kind: message.number, id: 'forged', belongsTo: '', edition: 0 }
 
   community.put(channel, room.channelId, undefined)
   await expect(page.seal(room, encode(Content, textContent('secret')))).rejects.toThrow('no longer exists')
@@ -94,4 +96,37 @@ test('nobody joins a conversation of two', async () => {
   })
   await room.say(anna, 'just us')
   await expect(room.texts(ghost)).rejects.toThrow('no longer exists')
+})
+
+test('what was changed or deleted stays so, and nobody’s words or reactions are put elsewhere', async () => {
+  for (const encrypted of [true, false]) {
+    const room = await Room.create(anna, { encrypted })
+    await room.bring(anna, ben)
+    const [kept, deleted] = [await room.say(anna, 'first'), await room.say(anna, 'gone')]
+    const other = await room.say(ben, 'other')
+    await ben.ask(core.react, { ...room, messageId: kept, emoji: '👍', added: true })
+    const scope = channelScope(room.communityId, room.channelId)
+    const before = await node.alter((rows) => rows.history(scope, 0, rows.latest + 1))
+    await anna.ask(core.editMessage, { ...room, messageId: kept, text: 'second' })
+    await anna.ask(core.deleteMessage, { ...room, messageId: deleted })
+    const isRight = [
+      { text: 'second', withdrawn: false, reactions: [{ emoji: '👍' }] },
+      { text: '', withdrawn: true },
+      { text: 'other', withdrawn: false, reactions: [] },
+    ]
+    await expect.poll(() => room.lines(ben)).toMatchObject(isRight)
+    await node.alter((rows) => {
+      for (const { kind, id, value } of before) {
+        if (kind === message.number && value && id !== other) rows.put(scope, message, id, decode(message.codec, value))
+        if (kind !== reaction.number || !value) continue
+        const moved = rows.find(scope, message, other)
+        rows.put(scope, reaction, randomId(), decode(reaction.codec, value), { born: moved?.born ?? 0 })
+      }
+      // somebody else's name under words of one's own
+      const own = rows.read(scope, message, other)
+      if (own) rows.put(scope, message, randomId(), { ...own, authorId: anna.id })
+    })
+    await anna.ask(core.sync)
+    expect(await room.lines(ben)).toMatchObject(isRight)
+  }
 })

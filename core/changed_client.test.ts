@@ -6,7 +6,7 @@ import { Stranger } from '../tests/stranger'
 import { randomBytes } from './model/keys'
 import { type Device, withContent } from './model/profile'
 import { Content, reaction, reply, textContent } from './model/rows'
-import { findProfile } from './protocol/node_operations'
+import { findProfile, write } from './protocol/node_operations'
 
 let node: TestNode
 let anna: Person
@@ -47,10 +47,12 @@ test('however much somebody writes, the others get it in small answers and in or
   const link = { address: '', title: '', description: 'x'.repeat(60_000), siteName: '', picture: undefined }
   const texts = Array.from({ length: 50 }, (_, i) => `endless ${i}`)
   for (const text of texts) {
-    const { id } = await eve.write(await eve.seal(open, encode(Content, { ...textContent(text), link })))
-    const flower = { kind: reaction.number, belongsTo: id }
-    await eve.write(await eve.seal(open, new TextEncoder().encode('🌼'), flower))
+    const said = await eve.seal(open, encode(Content, { ...textContent(text), link }))
+    await eve.links.call(node.address, write, said)
+    const flower = { kind: reaction.number, belongsTo: said.id }
+    await eve.links.call(node.address, write, await eve.seal(open, new TextEncoder().encode('🌼'), flower))
   }
+  await eve.look()
   await anna.open()
   const lines = await open.lines(anna)
   expect(lines.map(({ text }) => text)).toEqual(texts)

@@ -50,6 +50,8 @@ test('a changed client that was removed gets nothing, whatever it claims to have
     id: randomId(),
     edits: false,
     belongsTo: '',
+    edition: 0,
+    files: [],
     keys: [],
     newKey: undefined,
   }

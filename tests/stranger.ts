@@ -43,7 +43,7 @@ interface Place {
   readonly channelId: string
 }
 
-type About = Partial<Pick<Writing, 'id' | 'kind' | 'belongsTo'>>
+type About = Partial<Pick<Writing, 'id' | 'kind' | 'belongsTo' | 'edition'>>
 
 /** Signs in honestly, reads as a page does, and then writes what it likes. */
 export class Stranger {
@@ -89,11 +89,15 @@ export class Stranger {
 
   /** A content, sealed as it should be. */
   async seal({ communityId, channelId }: Place, content: Uint8Array, about: About = {}): Promise<Writing> {
-    const { id = randomId(), belongsTo = '', kind = message.number } = about
+    const { id = randomId(), belongsTo = '', kind = message.number, edition = 0 } = about
     const community = this.copy.communities.get(communityId)
     if (!community) throw new Error('look first')
-    const sealed = await this.copy.sealing.seal({ community, channelId, kind, id, belongsTo }, content, undefined)
-    return { communityId, channelId, kind, id, belongsTo, edits: false, ...sealed }
+    const sealed = await this.copy.sealing.seal(
+      { community, channelId, kind, id, belongsTo, edition },
+      content,
+      undefined,
+    )
+    return { communityId, channelId, kind, id, belongsTo, edition, edits: false, files: [], ...sealed }
   }
 
   async write(writing: Writing) {

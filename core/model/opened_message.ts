@@ -1,5 +1,5 @@
 /** What was written in a channel, opened: the form in which the page holds and stores it. */
-import { bool, bytes, decode, text, u64, type Value } from '../../src/core_bridge/wire'
+import { bool, bytes, decode, text, u32, u64, type Value } from '../../src/core_bridge/wire'
 import type { NewRow } from '../protocol/node_operations'
 import type { Community } from './community'
 import { field, growing } from './growing'
@@ -19,6 +19,7 @@ export const Said = growing({
   withdrawn: field(7, bool),
   threadId: field(8, text),
   content: field(9, Content, noContent),
+  edition: field(10, u32),
 })
 export type Said = Value<typeof Said>
 
@@ -30,6 +31,8 @@ export const Reacted = growing({
   sentAt: field(4, u64),
   emoji: field(5, text),
   choices: field(6, bytes),
+  messageId: field(7, text),
+  edition: field(8, u32),
 })
 export type Reacted = Value<typeof Reacted>
 
@@ -57,12 +60,14 @@ export const openSaid = async (
   { kind, id, born, value }: NewRow,
 ) => {
   if (!value || (kind !== message.number && kind !== reply.number)) return undefined
-  const { authorId, device, keys, box, signature, sentAt, editedAt, withdrawn, threadId } = decode(message.codec, value)
-  const place = { community, channelId, kind, id, belongsTo: threadId }
+  const row = decode(message.codec, value)
+  const { authorId, device, keys, box, signature, edition, sentAt, editedAt, withdrawn, threadId } = row
+  const place = { community, channelId, kind, id, belongsTo: threadId, edition }
   const opened = withdrawn ? undefined : await sealing.open(place, authorId, device, { keys, box, signature })
   const content = withdrawn ? noContent : opened && readContent(opened)
   if (!content) return undefined
-  return { id, born, authorId, key: keys[0] ?? '', sentAt, editedAt, withdrawn, threadId, content } satisfies Said
+  const key = keys[0] ?? ''
+  return { id, born, authorId, key, sentAt, editedAt, withdrawn, threadId, content, edition } satisfies Said
 }
 
 export const openReacted = async (
@@ -72,11 +77,12 @@ export const openReacted = async (
   { kind, id, born, value }: NewRow,
 ) => {
   if (!value || !isAnswer(kind)) return undefined
-  const { authorId, device, keys, box, signature, messageId, sentAt } = decode(reaction.codec, value)
-  const place = { community, channelId, kind, id, belongsTo: messageId }
+  const row = decode(reaction.codec, value)
+  const { authorId, device, keys, box, signature, messageId, sentAt, edition } = row
+  const place = { community, channelId, kind, id, belongsTo: messageId, edition }
   const opened = await sealing.open(place, authorId, device, { keys, box, signature })
   if (!opened) return undefined
-  const answer = { id, born, authorId, sentAt }
+  const answer = { id, born, authorId, sentAt, messageId, edition }
   if (kind === vote.number) return { ...answer, emoji: '', choices: opened } satisfies Reacted
   const emoji = utf8.decode(opened)
   return isEmoji(emoji) ? ({ ...answer, emoji, choices: new Uint8Array() } satisfies Reacted) : undefined

@@ -183,6 +183,8 @@ const written = {
   keys: field(3, list(text)),
   box: field(4, bytes),
   signature: field(5, bytes),
+  /** Signed with the rest: of two forms of the same thing the one with the higher number holds. */
+  edition: field(20, u32),
 }
 
 export const Message = growing({

@@ -38,6 +38,8 @@ export interface Place {
   readonly id: string
   /** The thread of a reply, the message of a reaction. */
   readonly belongsTo: string
+  /** How often it was changed: no node brings back an earlier form. */
+  readonly edition: number
 }
 
 export interface Device {
@@ -69,8 +71,8 @@ const deviceOf = (community: Community, userId: string, deviceId: string) =>
   community.get(profile, userId)?.profile.devices.find(({ id }) => id === deviceId)
 
 /** Where something is said, as what and by whom: nowhere else does it open, and nowhere else is it signed. */
-const contextOf = ({ community, channelId, kind, id, belongsTo }: Place, authorId: string) =>
-  JSON.stringify([channelScope(community.id, channelId), kind, id, belongsTo, authorId])
+const contextOf = ({ community, channelId, kind, id, belongsTo, edition }: Place, authorId: string) =>
+  JSON.stringify([channelScope(community.id, channelId), kind, id, belongsTo, authorId, edition])
 
 export class Sealing {
   readonly #secrets = new Map<string, Promise<Bytes | undefined>>()
@@ -82,8 +84,8 @@ export class Sealing {
   ) {}
 
   /**
-   * Seals a content for the present readers of its channel; in an open one it stays readable. Keys that the node refused
-   * for them are replaced.
+   * Seals and signs a content for the present readers of its channel; in an open one it stays readable. Keys that the node
+   * refused for them are replaced.
    */
   async seal(
     place: Place,
@@ -95,26 +97,30 @@ export class Sealing {
     const known = community.get(channel, channelId)
     // a channel that closes at this moment isn't an open one
     if (!known) throw new CoreError('That channel no longer exists.')
-    if (!known.encrypted) return { keys: [], box: content, signature: noBytes, newKey: undefined }
+    const { accountId, signer } = this.device
+    const context = contextOf(place, accountId)
+    const sign = (sealed: Pick<Sealed, 'keys' | 'box'>) =>
+      signer.sign(writtenPurpose, encode(Statement, { context, ...sealed }))
+    if (!known.encrypted) {
+      const open = { keys: [], box: content }
+      return { ...open, signature: await sign(open), newKey: undefined }
+    }
     const present = await this.#present(community, channelId, refused)
     const first = messageKey === undefined ? undefined : await this.#secret(community, messageKey)
     const twice = messageKey !== undefined && first !== undefined && messageKey !== present.id
-    const { accountId, signer } = this.device
-    const context = contextOf(place, accountId)
     const inner = twice ? await seal(first, content, context) : content
     const box = await seal(present.secret, inner, context)
     const keys = twice ? [messageKey, present.id] : [present.id]
-    const signature = await signer.sign(writtenPurpose, encode(Statement, { context, keys, box }))
-    return { keys, box, signature, newKey: present.newKey }
+    return { keys, box, signature: await sign({ keys, box }), newKey: present.newKey }
   }
 
   /** What somebody wrote; nothing where this device lacks a key or the signature isn't theirs. */
   async open(place: Place, authorId: string, deviceId: string, sealed: Sealed): Promise<Uint8Array | undefined> {
     const { community, channelId } = place
     const known = community.get(channel, channelId)
-    if (!known?.encrypted) return known && sealed.box
     const author = deviceOf(community, authorId, deviceId)
     const { keys, box, signature } = sealed
+    if (!known || known.encrypted === (keys.length === 0)) return undefined
     const context = contextOf(place, authorId)
     const signed = encode(Statement, { context, keys, box })
     if (!author || !(await isSigned(author.signKey, writtenPurpose, signed, signature))) return undefined

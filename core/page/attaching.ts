@@ -29,7 +29,7 @@ const inMessages: PictureNeeds = {
 }
 
 export const demandAttaching = (session: Session, { community, channel }: ChannelPlace, refusal: Refusal) => {
-  const rights = presentRights(community, channel.channelId, session.me, session.now)
+  const rights = presentRights(community, channel.channelId, session.me, session.now(community.id))
   if ((rights & ChannelRight.attach) === 0) throw new CoreError(refusal)
 }
 

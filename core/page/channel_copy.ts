@@ -9,6 +9,7 @@ import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
 import { RowSet } from '../model/kind'
 import { isAnswer, openReacted, openSaid, Reacted, Said } from '../model/opened_message'
+import { voteId } from '../model/rows'
 import type { Sealing } from '../model/sealing'
 import type { NewRow } from '../protocol/node_operations'
 import { put, remove, type Store } from './store'
@@ -41,8 +42,8 @@ export class ChannelCopy {
   /** The births of those that were asked for, found or not. */
   readonly #sought = new Set<number>()
   readonly #replyCounts = new Map<string, number>()
-  /** By the births of their messages. */
-  readonly #reactions = new Map<number, readonly Reacted[]>()
+  /** By the ids of their messages, which their authors signed; what birth a node gives them decides nothing. */
+  readonly #reactions = new Map<string, readonly Reacted[]>()
   /** Memory holds everything born from here on. */
   #loaded: number
   /** How many messages were asked for last. */
@@ -72,8 +73,13 @@ export class ChannelCopy {
     return this.#replyCounts.get(messageId) ?? 0
   }
 
-  reactions({ born }: Said) {
-    return this.#reactions.get(born) ?? noReactions
+  reactions({ id }: Said) {
+    return this.#reactions.get(id) ?? noReactions
+  }
+
+  /** What somebody voted for in a message. */
+  voteOf(said: Said, userId: string) {
+    return this.reactions(said).find(({ id }) => id === voteId(said.id, userId))
   }
 
   /** The newest messages of the main list that memory holds, oldest first. */
@@ -155,7 +161,7 @@ export class ChannelCopy {
       const arrived: Said[] = []
       const held: Said[] = []
       for (const one of said) {
-        if (!one) continue
+        if (!one || (await this.#hasNewer(one))) continue
         if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
         if (one.born > this.run.newest) arrived.push(one)
         if (one.born >= this.#loaded) held.push(one)
@@ -165,16 +171,24 @@ export class ChannelCopy {
       for (const one of reacted) {
         if (!one) continue
         if (one.born >= from) stored.push(put(this.#reactedKey(one.born, one.id), Reacted, one))
-        if (one.born >= this.#loaded) this.#react(one.born, one.id, one)
+        if (one.born >= this.#loaded) this.#react(one)
       }
       for (const { kind, id, born, value } of rows) {
         if (value || !isAnswer(kind)) continue
         stored.push(remove(this.#reactedKey(born, id)))
-        this.#react(born, id, undefined)
+        this.#takeBack(born, id)
       }
       this.run = { ...this.run, from, newest: Math.max(this.run.newest, ...arrived.map(({ born }) => born)) }
       return { stored, arrived }
     })
+  }
+
+  /** No node brings back a message that was deleted, undoes an edit, or tells a message twice. */
+  async #hasNewer({ id, born, edition, withdrawn }: Said) {
+    if (born > this.run.newest) return this.#byId.has(id)
+    const known = this.get(id) ?? (born >= this.run.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
+    if (known?.id !== id) return false
+    return known.born !== born || (!withdrawn && (known.withdrawn || known.edition > edition))
   }
 
   /** Lets go of old messages that were read: a page that is open for weeks doesn't fill up with them. */
@@ -183,9 +197,9 @@ export class ChannelCopy {
     const surplus = this.#said.length - mostHeld / 2
     const first = this.#said[surplus]
     if (!first || first.born > readUpTo) return
-    for (const { id, born, threadId } of this.#said.splice(0, surplus)) {
+    for (const { id, threadId } of this.#said.splice(0, surplus)) {
       this.#byId.delete(id)
-      this.#reactions.delete(born)
+      this.#reactions.delete(id)
       if (threadId !== '') this.#replyCounts.set(threadId, this.replyCount(threadId) - 1)
     }
     this.#loaded = first.born
@@ -231,14 +245,20 @@ export class ChannelCopy {
       this.#said.push(said)
       return
     }
+    const at = this.#indexOf(said.born)
+    this.#said.splice(at, this.#said[at]?.born === said.born ? 1 : 0, said)
+  }
+
+  /** Where the message of a birth stands, or would. */
+  #indexOf(birth: number) {
     let low = 0
     let high = this.#said.length
     while (low < high) {
       const middle = (low + high) >> 1
-      if ((this.#said[middle]?.born ?? 0) < said.born) low = middle + 1
+      if ((this.#said[middle]?.born ?? 0) < birth) low = middle + 1
       else high = middle
     }
-    this.#said.splice(low, this.#said[low]?.born === said.born ? 1 : 0, said)
+    return low
   }
 
   #know(said: Said) {
@@ -247,11 +267,25 @@ export class ChannelCopy {
     this.#byId.set(id, said)
   }
 
-  #react(born: number, id: string, reacted: Reacted | undefined) {
-    const others = (this.#reactions.get(born) ?? []).filter((other) => other.id !== id)
-    const all = reacted ? [...others, reacted].sort((a, b) => a.sentAt - b.sentAt) : others
-    if (all.length > 0) this.#reactions.set(born, all)
-    else this.#reactions.delete(born)
+  #react(reacted: Reacted) {
+    const { id, messageId, edition } = reacted
+    const known = this.#reactions.get(messageId) ?? noReactions
+    // another vote of the same person takes the place of an earlier one, never the other way round
+    if (known.some((other) => other.id === id && other.edition > edition)) return
+    const others = known.filter((other) => other.id !== id)
+    this.#reactions.set(
+      messageId,
+      [...others, reacted].sort((a, b) => a.sentAt - b.sentAt),
+    )
+  }
+
+  #takeBack(born: number, id: string) {
+    const said = this.#said[this.#indexOf(born)]
+    const known = said?.born === born ? this.#reactions.get(said.id) : undefined
+    if (!said || !known) return
+    const others = known.filter((other) => other.id !== id)
+    if (others.length > 0) this.#reactions.set(said.id, others)
+    else this.#reactions.delete(said.id)
   }
 
   async #loadOlder() {
@@ -264,7 +298,7 @@ export class ChannelCopy {
     const start = said.length < limit ? from : (said.at(-1)?.value.born ?? from)
     const reacted = await this.store.range({ from: this.#reactedKey(start), to: this.#reactedKey(before) }, Reacted)
     this.#prepend(said.map(({ value }) => value).reverse())
-    for (const { value } of reacted) this.#react(value.born, value.id, value)
+    for (const { value } of reacted) this.#react(value)
     this.#loaded = start
   }
 

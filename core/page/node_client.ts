@@ -22,17 +22,21 @@ const copiedAtOnce = 1000
 /** Attempts at writing while people come and go. */
 const mostSealings = 50
 
-interface Written extends Place {
+interface Written extends Omit<Place, 'edition'> {
   readonly content: Uint8Array
   /** Changes the content of a message that is there. */
   readonly edits?: boolean
   readonly messageKey?: string
+  /** How often it was changed before, as the copy knows it at each attempt. */
+  readonly edition?: () => number
   /** What was stored on the node to go with it. */
   readonly files?: readonly string[]
 }
 
 export class NodeClient {
   readonly sync: Sync
+  /** How much later it is on the node's clock than on this page's; small differences don't matter to anybody. */
+  clockAhead = 0
   /** A channel is copied by one at a time. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
@@ -76,19 +80,21 @@ export class NodeClient {
   }
 
   /** Writes something into a channel, sealed for exactly those who may read there when it arrives. */
-  async write({ content, edits = false, messageKey, files, ...place }: Written) {
+  async write({ content, edits = false, messageKey, files = [], edition: next = () => 0, ...place }: Written) {
     const { community, channelId, kind, id, belongsTo } = place
     const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
-      const sealed = await this.copy.sealing.seal(place, content, messageKey, refused)
-      const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files }
+      const edition = next()
+      const sealed = await this.copy.sealing.seal({ ...place, edition }, content, messageKey, refused)
+      const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
       const { taken, answer } = await this.#patiently(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )
       // either way the copy then has it: the message, or who else reads now
       await this.#arrived(answer)
       if (taken) return
-      refused.add(sealed.keys.at(-1) ?? '')
+      // another device may have changed it at the same moment: then nothing is wrong with the key
+      if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
     throw new CoreError('roster kept changing; gave up')
   }

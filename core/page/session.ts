@@ -57,8 +57,6 @@ export class Session extends Owner {
   arrived: Arrived[] = []
   /** The person does something else. */
   idle = false
-  /** How much later it is on the home node's clock than on this page's; small differences don't matter to anybody. */
-  #clockAhead = 0
   /** Communities of which an event told that everything has come. */
   readonly #upToDate = new Set<string>()
   /** Communities that nodes told of without being those that keep them. */
@@ -177,14 +175,14 @@ export class Session extends Owner {
     return this.home.copy.own.get(blocked, userId) !== undefined
   }
 
-  /** A time of a node on this page's clock. */
-  shownTime(time: number) {
-    return time === 0 ? 0 : time - this.#clockAhead
+  /** A time of the node that keeps a community, on this page's clock. */
+  shownTime(communityId: string, time: number) {
+    return time === 0 ? 0 : time - (this.nodeOf(communityId)?.clockAhead ?? 0)
   }
 
-  /** The time on the nodes' clocks, which timeouts and slow mode go by. */
-  get now() {
-    return Date.now() + this.#clockAhead
+  /** The time on that node's clock, which timeouts and slow mode go by. */
+  now(communityId: string) {
+    return Date.now() + (this.nodeOf(communityId)?.clockAhead ?? 0)
   }
 
   /**
@@ -259,7 +257,7 @@ export class Session extends Owner {
   async #take(node: NodeClient, news: News) {
     const { copy } = node
     const ahead = news.now - Date.now()
-    this.#clockAhead = Math.abs(ahead) > 60_000 ? ahead : 0
+    node.clockAhead = Math.abs(ahead) > 60_000 ? ahead : 0
     const { changed, communities, arrived } = await copy.take(news)
     this.arrived.push(...arrived.filter((one) => !this.#isKnown(one, copy)))
     if (this.presence.take(copy.address, news.statuses)) this.events.emit('status')

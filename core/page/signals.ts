@@ -106,7 +106,7 @@ export class Signals {
   }
 
   #place(community: Community, channelId: string, { number }: SignalKind<unknown>) {
-    return { community, channelId, kind: firstKind + number, id: '', belongsTo: '' }
+    return { community, channelId, kind: firstKind + number, id: '', belongsTo: '', edition: 0 }
   }
 
   /** The encrypted channel of a scope in which a signal is sealed. */

@@ -191,7 +191,8 @@ export const write = nodeOperation(
     signature: field(9, bytes),
     newKey: field(10, optional(NewKey)),
     /** What was stored to go with a new message. */
-    files: field(11, optional(list(text))),
+    files: field(11, list(text)),
+    edition: field(12, u32),
   },
   growing({ taken: field(1, bool), answer: field(2, answer) }),
 )

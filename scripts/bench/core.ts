@@ -41,6 +41,8 @@ const say = (links: Connections, { communityId, channelId }: Room) =>
     id: randomId(),
     edits: false,
     belongsTo: '',
+    edition: 0,
+    files: [],
     keys: [],
     box,
     signature: new Uint8Array(),

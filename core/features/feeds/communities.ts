@@ -41,7 +41,7 @@ export const isUnread = (session: Session, { copy }: NodeClient, channel: Channe
 const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, place: Channel): ChannelView => {
   const { community, channelId } = channel
   const { me } = session
-  const rights = presentRights(community, channelId, me, session.now)
+  const rights = presentRights(community, channelId, me, session.now(community.id))
   const has = (right: number) => (rights & right) !== 0
   const unread = [...channel.after(node.copy.readUpTo(channel))].filter((said) =>
     isUnread(session, node, channel, said),
@@ -131,6 +131,6 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     unused16: false,
     canReadLog: isCommunity && mayReadLog(community, me),
     idleMinutes: 0,
-    timeoutUntil: session.shownTime(community.get(member, me)?.timeoutUntil ?? 0),
+    timeoutUntil: session.shownTime(community.id, community.get(member, me)?.timeoutUntil ?? 0),
   }
 }

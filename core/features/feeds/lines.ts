@@ -38,7 +38,8 @@ class Lines {
   constructor(private readonly session: Session) {}
 
   build(channel: ChannelCopy, all: readonly Said[]): readonly BuiltLine[] {
-    const { me, now } = this.session
+    const { me } = this.session
+    const now = this.session.now(channel.community.id)
     const rights = presentRights(channel.community, channel.channelId, me, now)
     return all.map((said) => this.#line(channel, said, rights))
   }
@@ -88,7 +89,7 @@ class Lines {
     const { me } = session
     const { community, channelId } = channel
     const { id, authorId, sentAt, editedAt, withdrawn, content } = said
-    const rights = presentRights(community, channelId, me, session.now)
+    const rights = presentRights(community, channelId, me, session.now(community.id))
     const mentioned = mentionedIn(content.text)
     const mine = authorId === me
     const manages = (rights & ChannelRight.manageMessages) !== 0
@@ -107,12 +108,12 @@ class Lines {
       mentionsEveryone:
         mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
       id,
-      sentAt: session.shownTime(sentAt),
+      sentAt: session.shownTime(community.id, sentAt),
       ...attachedViews(content, reactions, me),
       replyCount: channel.replyCount(id),
       unused18: 0,
       edited: editedAt > 0,
-      editedAt: session.shownTime(editedAt),
+      editedAt: session.shownTime(community.id, editedAt),
       withdrawn,
       canEdit: mine && !withdrawn && !content.missedCall && (rights & ChannelRight.send) !== 0,
       canDelete: !withdrawn && (mine || manages),

@@ -29,7 +29,7 @@ export const memberViews = (session: Session, community: Community): readonly Me
         canMakeOwner: userId !== me && community.isOwner(me) && community.about?.kind === 'community',
         botKind: '',
         canTimeout: mayDo('kick'),
-        timeoutUntil: session.shownTime(timeoutUntil),
+        timeoutUntil: session.shownTime(community.id, timeoutUntil),
         canMove: mayDo('moveMembers'),
         canMute: mayDo('muteMembers'),
         canDeafen: mayDo('deafenMembers'),

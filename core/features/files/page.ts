@@ -69,7 +69,8 @@ export const serveAttachments = (table: OperationTable<Session>) => {
 
   table.serve(core.vote, async ({ communityId, channelId, messageId, chosenIndexes }, session) => {
     const { node, community, channel } = session.channel(communityId, channelId)
-    const { content, key } = findMessage({ node, community, channel }, messageId)
+    const said = findMessage({ node, community, channel }, messageId)
+    const { content, key } = said
     const { options = [], multiple = false } = content.poll ?? {}
     const chosen = new Set(chosenIndexes)
     if ([...chosen].some((index) => index >= options.length) || (!multiple && chosen.size > 1)) {
@@ -83,6 +84,7 @@ export const serveAttachments = (table: OperationTable<Session>) => {
       kind: vote.number,
       content: Uint8Array.from(chosen),
       messageKey: key || undefined,
+      edition: () => (channel.voteOf(said, session.me)?.edition ?? 0) + 1,
     })
   })
 

@@ -28,8 +28,8 @@ export const serveMembers = (table: OperationTable<Session>) => {
 
   table.serve(core.memberTimeout, ({ communityId, userId }, session) => {
     const known = session.community(communityId).community.get(member, userId)
-    if (!known || known.timeoutUntil <= session.now) return undefined
-    return { until: session.shownTime(known.timeoutUntil), unused2: '', reason: known.timeoutReason }
+    if (!known || known.timeoutUntil <= session.now(communityId)) return undefined
+    return { until: session.shownTime(communityId, known.timeoutUntil), unused2: '', reason: known.timeoutReason }
   })
 
   table.serve(core.leaveCommunity, async ({ communityId }, session) => {

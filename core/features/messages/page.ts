@@ -114,6 +114,7 @@ export const serveSending = (table: OperationTable<Session>) => {
       kind: (threadId === '' ? message : reply).number,
       content: encode(Content, { ...content, text }),
       edits: true,
+      edition: () => (place.channel.get(messageId)?.edition ?? 0) + 1,
       messageKey: key || undefined,
     })
   })

@@ -5,6 +5,7 @@ import { part } from '../../../src/platform/part'
 import { isAttaching, mostFiles } from '../../model/attached'
 import { ChannelRight, isInTimeout, managesMessages, mayInChannel, presentRights } from '../../model/community'
 import { isId } from '../../model/ids'
+import { sameBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
 import { Content, channel, longestText, message, Reaction, reaction, reply, vote, voteId } from '../../model/rows'
 import { ChannelKeys } from '../../node/channel_keys'
@@ -72,12 +73,13 @@ const checkOpen = ({ community, channelId, place }: Seen, { accountId }: SignedI
   )
 }
 
-const writtenBy = ({ accountId, deviceId }: SignedIn, { keys, box, signature }: Writing) => ({
+const writtenBy = ({ accountId, deviceId }: SignedIn, { keys, box, signature, edition }: Writing) => ({
   authorId: accountId,
   device: deviceId,
   keys,
   box,
   signature,
+  edition,
 })
 
 class Writings {
@@ -114,7 +116,7 @@ class Writings {
     }
     unpin(this.node, scope, messageId)
     files.detach(communityId, channelId, messageId)
-    const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0 }
+    const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
     rows.put(scope, known.kind, messageId, { authorId, device, sentAt, threadId, withdrawn: true, ...empty })
   }
 
@@ -149,7 +151,7 @@ class Writings {
 
   #putMessage(seen: Seen, writing: Writing, who: SignedIn) {
     const { rows, files } = this.node
-    const { communityId, channelId, id, belongsTo, box, files: attached = [] } = writing
+    const { communityId, channelId, id, belongsTo, box, files: attached } = writing
     const kind = belongsTo === '' ? message : reply
     const known = findMessage(this.node, seen.scope, id)
     if (known) {
@@ -176,6 +178,9 @@ class Writings {
     if (!known || !isOwn || known.content.withdrawn) return refuse('no such message')
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     checkOpen(seen, who, writing.box)
+    // another device was faster: the page looks again
+    if (sameBytes(writing.signature, known.content.signature)) return true
+    if (writing.edition <= known.content.edition) return false
     if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
     const edited = { ...known.content, ...writtenBy(who, writing), editedAt: Date.now() }
     this.node.rows.put(seen.scope, known.kind, writing.id, edited)
@@ -196,6 +201,9 @@ class Writings {
       .flatMap((row) => (row.kind === reaction.number && row.value ? decode(Reaction, row.value) : []))
       .filter(({ authorId }) => authorId === who.accountId)
     demand(kind === vote || own.length < mostReactions, 'A message can have at most 20 different reactions.')
+    const before = kind === vote ? rows.read(seen.scope, vote, id) : undefined
+    if (before && sameBytes(writing.signature, before.signature)) return true
+    if (before && writing.edition <= before.edition) return false
     if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
     const answer = { ...writtenBy(who, writing), messageId: belongsTo, sentAt: Date.now() }
     rows.put(seen.scope, kind, id, answer, { born: known.born, sealedWith: writing.keys[0] })

@@ -17,7 +17,12 @@ export const servePins = (table: OperationTable<Session>) => {
     return pins.map(([messageId, { by, at }]) => {
       const said = channel.get(messageId)
       const line = said && linesOf(session).view(channel, said)
-      return { messageId, pinnedBy: session.nameOf(communityId, by), pinnedAt: session.shownTime(at), line }
+      return {
+        messageId,
+        pinnedBy: session.nameOf(communityId, by),
+        pinnedAt: session.shownTime(communityId, at),
+        line,
+      }
     })
   })
 }

@@ -31,7 +31,7 @@ export const serveFinding = (table: OperationTable<Session>) => {
         channelName: session.channelName(channel),
         authorName: session.nameOf(communityId, said.authorId),
         text: withNames(channel.community, said.content.text),
-        sentAt: session.shownTime(said.sentAt),
+        sentAt: session.shownTime(communityId, said.sentAt),
         unused6: '',
         threadId: said.threadId,
       }))
