@@ -12,6 +12,7 @@ import { flushSync } from 'react-dom'
 import style from './launchers.module.css'
 import { layout } from './layout'
 import { motionOf } from './motion'
+import { Tooltip } from './tooltip'
 import { TypedText } from './typed_text'
 
 type Close<T> = (value?: T) => void
@@ -215,6 +216,7 @@ export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above
           {banner.content}
         </Snackbar>
       )}
+      <Tooltip />
     </>
   )
 })

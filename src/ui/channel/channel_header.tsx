@@ -27,7 +27,7 @@ const Chip = ({ text, title }: { readonly text: string; readonly title?: string 
 
 export const ChannelIcon = ({ channel }: { readonly channel: ChannelView }) => {
   const Icon = channel.isVoice ? VoiceIcon : channel.encrypted ? LockIcon : OpenIcon
-  return <Icon sx={{ fontSize: 18, color: channel.encrypted ? 'var(--accent)' : 'var(--warning)' }} />
+  return <Icon sx={{ fontSize: '1.125rem', color: channel.encrypted ? 'var(--accent)' : 'var(--warning)' }} />
 }
 
 const Marks = ({ community, channel }: ChannelContext) => {
@@ -43,7 +43,7 @@ const Marks = ({ community, channel }: ChannelContext) => {
       )}
       {slowModeSeconds > 0 && (
         <span role="img" aria-label={`${l.slowModeInterval(interval)}. ${slow}`} className={style.slow} title={slow}>
-          <SlowIcon sx={{ fontSize: 14 }} />
+          <SlowIcon sx={{ fontSize: '0.875rem' }} />
           <span>{interval}</span>
         </span>
       )}

@@ -4,7 +4,7 @@ import FoldedIcon from '@mui/icons-material/ChevronRightRounded'
 import OpenIcon from '@mui/icons-material/ExpandMoreRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import { observer } from 'mobx-react-lite'
-import { Fragment, type MouseEvent, type ReactNode } from 'react'
+import { Fragment, type ReactNode } from 'react'
 import type * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
@@ -12,6 +12,7 @@ import { listKeys } from '../../toolkit/list_keys'
 import { atPointer } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
+import { IconAction } from '../parts/icon_action'
 import { moveCategory, showCategoryMenu, stepCategory } from './channel_categories'
 import { ChannelDragArea, DragItem, type ListItem } from './channel_drag'
 import { moveChannel, moveWithKeys } from './channel_moves'
@@ -70,7 +71,9 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
         {l.channelListHeading}
       </h3>
       {canManage && (
-        <SmallButton dataKey="new-channel" label={l.channelNew} Icon={AddIcon} onClick={() => newChannel(home)} />
+        <IconAction data-key="new-channel" label={l.channelNew} onClick={() => newChannel(home)}>
+          <AddIcon />
+        </IconAction>
       )}
     </div>,
   )
@@ -149,36 +152,15 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
         </span>
       </button>
       {canManage && (
-        <SmallButton
-          dataKey={`category-menu-${categoryId}`}
+        <IconAction
+          data-key={`category-menu-${categoryId}`}
           label={l.categoryOptions}
-          Icon={MoreIcon}
           tabIndex={-1}
           onClick={({ currentTarget }) => showCategoryMenu(home, category, currentTarget)}
-        />
+        >
+          <MoreIcon />
+        </IconAction>
       )}
     </div>
   )
 })
-
-interface SmallButtonProps {
-  readonly dataKey: string
-  readonly label: string
-  readonly Icon: typeof AddIcon
-  readonly onClick: (event: MouseEvent<HTMLElement>) => void
-  readonly tabIndex?: number
-}
-
-const SmallButton = ({ dataKey, label, Icon, onClick, tabIndex }: SmallButtonProps) => (
-  <button
-    type="button"
-    data-key={dataKey}
-    className={style.small}
-    aria-label={label}
-    title={label}
-    tabIndex={tabIndex}
-    onClick={onClick}
-  >
-    <Icon sx={{ fontSize: '1.125rem' }} />
-  </button>
-)

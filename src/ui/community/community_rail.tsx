@@ -3,7 +3,6 @@ import AddIcon from '@mui/icons-material/AddRounded'
 import DirectIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import LinkIcon from '@mui/icons-material/LinkRounded'
 import InvitesIcon from '@mui/icons-material/MailOutlineRounded'
-import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
 import type { MouseEvent, ReactNode } from 'react'
 import { communityMuteKey, isMuted } from '../../background/mutes'
@@ -88,21 +87,21 @@ const CommunityTile = observer(({ home, community }: TileProps) => {
   return (
     <RailItem name={muted ? `${name}, ${l.muteStateMuted}` : name} unread={unreadCount} mentions={mentionCount}>
       {(label) => (
-        <Tooltip title={name} placement="right">
-          <button
-            type="button"
-            data-row
-            data-key={`community-${communityId}`}
-            tabIndex={-1}
-            aria-label={label}
-            aria-current={open || undefined}
-            className={`${style.tile} ${muted ? style.muted : ''}`}
-            onClick={() => place.openCommunity(communityId)}
-            onContextMenu={atPointer((at) => showCommunityMenu(home, community, at))}
-          >
-            {icon ? <SizedPicture bytes={icon} width={48} height={48} className={style.picture} /> : initials}
-          </button>
-        </Tooltip>
+        <button
+          type="button"
+          data-tip={name}
+          data-tip-side
+          data-row
+          data-key={`community-${communityId}`}
+          tabIndex={-1}
+          aria-label={label}
+          aria-current={open || undefined}
+          className={`${style.tile} ${muted ? style.muted : ''}`}
+          onClick={() => place.openCommunity(communityId)}
+          onContextMenu={atPointer((at) => showCommunityMenu(home, community, at))}
+        >
+          {icon ? <SizedPicture bytes={icon} width={48} height={48} className={style.picture} /> : initials}
+        </button>
       )}
     </RailItem>
   )
@@ -123,20 +122,20 @@ interface RailButtonProps {
 const RailButton = ({ dataKey, label, icon, onClick, count = 0, badgeKey, open, outlined }: RailButtonProps) => (
   <RailItem name={label} unread={count} mentions={count} badgeKey={badgeKey}>
     {(spoken) => (
-      <Tooltip title={label} placement="right">
-        <button
-          type="button"
-          data-row
-          data-key={dataKey}
-          tabIndex={-1}
-          aria-label={spoken}
-          aria-current={open || undefined}
-          className={`${style.tile} ${outlined ? style.outlined : style.button}`}
-          onClick={onClick}
-        >
-          {icon}
-        </button>
-      </Tooltip>
+      <button
+        type="button"
+        data-tip={label}
+        data-tip-side
+        data-row
+        data-key={dataKey}
+        tabIndex={-1}
+        aria-label={spoken}
+        aria-current={open || undefined}
+        className={`${style.tile} ${outlined ? style.outlined : style.button}`}
+        onClick={onClick}
+      >
+        {icon}
+      </button>
     )}
   </RailItem>
 )

@@ -27,7 +27,7 @@ export const AttachmentPreview = ({ picture, gif, onRemove }: AttachmentPreviewP
       </div>
       <span className={style.caption}>{picture ? l.attachmentImageHint : l.attachmentGifHint}</span>
       <IconAction data-key="attachment-remove" label={l.attachmentRemove} onClick={onRemove}>
-        <CloseIcon sx={{ fontSize: 18 }} />
+        <CloseIcon />
       </IconAction>
     </div>
   )

@@ -19,7 +19,7 @@ export const ComposerLinkPreview = ({ preview, onClose }: ComposerLinkPreviewPro
       picture={preview.picture.length > 0 && <SizedPicture bytes={preview.picture} />}
       action={
         <IconAction data-key="link-preview-remove" label={l.linkPreviewRemove} onClick={onClose}>
-          <CloseIcon sx={{ fontSize: 18 }} />
+          <CloseIcon />
         </IconAction>
       }
     />

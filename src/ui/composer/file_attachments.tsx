@@ -24,7 +24,7 @@ const AttachedFile = ({ file, onRemove }: AttachedFileProps) => {
   const size = formatByteSize(l, bytes.length)
   return (
     <li data-key="attached-file" className={style.file}>
-      <Icon sx={{ fontSize: 18 }} />
+      <Icon sx={{ fontSize: '1.125rem' }} />
       <span className="visually-hidden">{l.fileAttached({ fileName: name, detail: size })}</span>
       <span aria-hidden className={style.texts}>
         <span className={style.name} title={name}>
@@ -33,7 +33,7 @@ const AttachedFile = ({ file, onRemove }: AttachedFileProps) => {
         <span className={style.size}>{size}</span>
       </span>
       <IconAction label={l.fileRemove(name)} onClick={onRemove}>
-        <CloseIcon sx={{ fontSize: 16 }} />
+        <CloseIcon />
       </IconAction>
     </li>
   )

@@ -46,7 +46,7 @@ export const FileDrop = ({ home, className, children }: FileDropProps) => {
           onDrop={drop}
         >
           <div className={style.hint}>
-            <FileIcon sx={{ fontSize: 48 }} />
+            <FileIcon sx={{ fontSize: '3rem' }} />
             {l.fileDropHint}
           </div>
         </div>

@@ -89,8 +89,8 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
             input: {
               endAdornment: options.length > fewestOptions && (
                 <InputAdornment position="end">
-                  <IconAction edge="end" label={l.pollRemoveAlternative} onClick={() => state.remove(option)}>
-                    <CloseIcon sx={{ fontSize: 18 }} />
+                  <IconAction label={l.pollRemoveAlternative} onClick={() => state.remove(option)}>
+                    <CloseIcon />
                   </IconAction>
                 </InputAdornment>
               ),

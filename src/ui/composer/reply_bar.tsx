@@ -14,10 +14,10 @@ export const ReplyBar = ({ authorName, onClose }: ReplyBarProps) => {
   const l = useL()
   return (
     <div className={style.bar}>
-      <ReplyIcon sx={{ fontSize: 16 }} />
+      <ReplyIcon sx={{ fontSize: '1rem' }} />
       <span className={style.text}>{l.replyingTo(authorName)}</span>
-      <IconAction data-key="reply-cancel" color="inherit" label={l.replyCancel} onClick={onClose}>
-        <CloseIcon sx={{ fontSize: 18 }} />
+      <IconAction data-key="reply-cancel" label={l.replyCancel} onClick={onClose}>
+        <CloseIcon />
       </IconAction>
     </div>
   )

@@ -42,14 +42,14 @@ const Entry = ({ communityId, suggestion }: { readonly communityId: string; read
   if (suggestion.userId !== undefined) {
     return (
       <>
-        <MentionIcon sx={{ fontSize: 18, color: 'var(--accent)' }} />
+        <MentionIcon sx={{ fontSize: '1.125rem', color: 'var(--accent)' }} />
         <span className={style.label}>{suggestion.label}</span>
       </>
     )
   }
   return (
     <>
-      <EveryoneIcon sx={{ fontSize: 18, color: 'var(--warning)' }} />
+      <EveryoneIcon sx={{ fontSize: '1.125rem', color: 'var(--warning)' }} />
       <span className={style.label}>@everyone</span>
       <span className={style.detail}>{l.mentionEveryoneHint}</span>
     </>

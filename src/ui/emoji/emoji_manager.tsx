@@ -88,7 +88,7 @@ const ItemRow = observer(({ communityId, item, state, canChange }: ItemRowProps)
             disabled={state.busy}
             onClick={() => state.rename(item)}
           >
-            <EditIcon fontSize="small" />
+            <EditIcon />
           </IconAction>
           <IconAction
             size="medium"
@@ -97,7 +97,7 @@ const ItemRow = observer(({ communityId, item, state, canChange }: ItemRowProps)
             disabled={state.busy}
             onClick={() => state.remove(item)}
           >
-            <DeleteIcon fontSize="small" />
+            <DeleteIcon />
           </IconAction>
         </>
       )}

@@ -45,7 +45,7 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
             value={key}
             data-key={`emoji-tab-${key}`}
             className={style.tab}
-            icon={<Icon sx={{ fontSize: 18 }} />}
+            icon={<Icon sx={{ fontSize: '1.125rem' }} />}
             aria-label={label}
             title={label}
           />

@@ -11,6 +11,7 @@ import { isHarmlessToOpen, safeFileName } from '../../platform/file_name'
 import { downloadsDirectory } from '../../platform/host'
 import { useAttempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
+import { IconAction } from '../parts/icon_action'
 import style from './file_card.module.css'
 import { fileKindIcon } from './file_kind_icon'
 import type { MessageIds } from './message_ids'
@@ -40,25 +41,13 @@ const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly
   return (
     <>
       {canOpen && (
-        <button
-          type="button"
-          data-key="file-open"
-          aria-label={l.streamOpen}
-          title={l.streamOpen}
-          onClick={() => run(() => core.openFile(file))}
-        >
-          <OpenIcon fontSize="small" />
-        </button>
+        <IconAction data-key="file-open" label={l.streamOpen} onClick={() => run(() => core.openFile(file))}>
+          <OpenIcon />
+        </IconAction>
       )}
-      <button
-        type="button"
-        data-key="file-save"
-        aria-label={l.fileSaveToDownloads}
-        title={l.fileSaveToDownloads}
-        onClick={() => run(() => save(file))}
-      >
-        <SaveIcon fontSize="small" />
-      </button>
+      <IconAction data-key="file-save" label={l.fileSaveToDownloads} onClick={() => run(() => save(file))}>
+        <SaveIcon />
+      </IconAction>
     </>
   )
 }

@@ -3,6 +3,7 @@ import MoreIcon from '@mui/icons-material/MoreHorizRounded'
 import { useRef } from 'react'
 import type { LineView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { IconAction } from '../parts/icon_action'
 import style from './message_action_bar.module.css'
 import { messageActions } from './message_actions'
 import type { MessageContext } from './message_context'
@@ -33,9 +34,9 @@ export const ActionBar = ({ line, context }: ActionBarProps) => {
     <div className={style.place}>
       <div ref={bar} role="toolbar" aria-label={l.messageMore} className={style.bar}>
         {[...actions, more].map(({ key, label, icon, run }) => (
-          <button key={key} type="button" data-key={`bar-${key}`} aria-label={label} title={label} onClick={run}>
+          <IconAction key={key} data-key={`bar-${key}`} label={label} onClick={run}>
             {icon}
-          </button>
+          </IconAction>
         ))}
       </div>
     </div>

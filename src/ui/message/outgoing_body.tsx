@@ -23,10 +23,10 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
         {reason}
       </span>
       <IconAction data-key="resend" label={l.messageResend} onClick={() => outbox.deliver(outgoing)}>
-        <ResendIcon fontSize="small" />
+        <ResendIcon />
       </IconAction>
       <IconAction data-key="discard" label={l.messageDiscard} onClick={() => outbox.discard(outgoing)}>
-        <DiscardIcon fontSize="small" />
+        <DiscardIcon />
       </IconAction>
     </div>
   )

@@ -7,12 +7,12 @@ import Button from '@mui/material/Button'
 import DialogActions from '@mui/material/DialogActions'
 import DialogContent from '@mui/material/DialogContent'
 import DialogTitle from '@mui/material/DialogTitle'
-import IconButton from '@mui/material/IconButton'
 import type { FormEvent, ReactNode } from 'react'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { useDismiss, useIsPage } from '../../toolkit/launchers'
 import style from './app_dialog.module.css'
+import { IconAction } from './icon_action'
 
 export interface AppDialogProps {
   readonly title: string
@@ -52,9 +52,9 @@ export const AppDialog = (props: AppDialogProps) => {
     <>
       {page ? (
         <div className={style.pageTitle}>
-          <IconButton data-key="dialog-close" aria-label={l.actionClose} onClick={dismiss}>
+          <IconAction size="medium" data-key="dialog-close" label={l.actionClose} onClick={dismiss}>
             <CloseIcon />
-          </IconButton>
+          </IconAction>
           {heading}
         </div>
       ) : (

@@ -1,10 +1,21 @@
 /** A button that shows nothing but an icon: its label is read aloud and shown to a pointer. */
-import IconButton, { type IconButtonProps } from '@mui/material/IconButton'
+import type { ComponentProps } from 'react'
+import style from './icon_action.module.css'
 
-interface IconActionProps extends IconButtonProps {
+interface IconActionProps extends Omit<ComponentProps<'button'>, 'color'> {
   readonly label: string
+  readonly size?: 'small' | 'medium'
+  readonly color?: 'primary' | 'error'
 }
 
-export const IconAction = ({ label, ...button }: IconActionProps) => (
-  <IconButton size="small" aria-label={label} title={label} {...button} />
+export const IconAction = ({ label, size, color, className, ...button }: IconActionProps) => (
+  <button
+    type="button"
+    aria-label={label}
+    data-tip={label}
+    className={[style.action, size === 'medium' && style.medium, color && style[color], className]
+      .filter(Boolean)
+      .join(' ')}
+    {...button}
+  />
 )

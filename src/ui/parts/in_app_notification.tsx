@@ -18,7 +18,7 @@ export const showInAppNotification = ({ title, body, onTap }: InAppNotification)
   }
   showBanner(
     <button type="button" data-key="in-app-notification" className={style.banner} onClick={tap}>
-      <ChatIcon className={style.icon} sx={{ fontSize: 18 }} />
+      <ChatIcon className={style.icon} sx={{ fontSize: '1.125rem' }} />
       <span role="alert" className={style.texts}>
         <strong className={style.title}>{title}</strong>
         <span className={style.body}>{body}</span>

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { draw } from '../../tests/views'
+import { showDialog } from './launchers'
+
+test('what a pointer rests on and what the keyboard reaches is named, above a dialog too', async () => {
+  draw(null)
+  showDialog(() => (
+    <>
+      <button type="button" data-tip="Save it">
+        <span>S</span>
+      </button>
+      <button type="button" data-tip="Throw it away">
+        T
+      </button>
+    </>
+  ))
+  const shown = () => document.querySelector(':popover-open')?.textContent
+  await page.getByText('S', { exact: true }).hover()
+  await expect.poll(shown).toBe('Save it')
+  await userEvent.keyboard('{Tab}{Tab}')
+  await expect.poll(shown).toBe('Throw it away')
+  await userEvent.keyboard('x')
+  await expect.poll(shown).toBeUndefined()
+})
