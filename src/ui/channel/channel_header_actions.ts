@@ -1,8 +1,9 @@
 /** What can be done with the open channel as a whole. Each entry lives with its feature and says when it applies. */
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { searchAction } from '../chat/search_messages'
+import { startTableAction } from '../games/start_table'
 import type { ChannelContext } from './channel_context'
 import { muteChannelAction } from './channel_mute'
 
 export const channelHeaderActions = (context: ChannelContext): readonly Action[] =>
-  actionsOf(searchAction(context), muteChannelAction(context))
+  actionsOf(startTableAction(context), searchAction(context), muteChannelAction(context))

@@ -12,6 +12,7 @@ import type { ChannelView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { atPointer } from '../../toolkit/point'
+import { ChannelTablesMark } from '../games/table_list'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
 import { MutedMark, RowMark } from '../parts/row_mark'
@@ -77,6 +78,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
           className={style.warning}
         />
       )}
+      {channel.isVoice && <ChannelTablesMark home={home} channelId={channelId} />}
       {muted && <MutedMark />}
       {note && <span className={style.note}>{note}</span>}
       {!selected && <UnreadBadge count={unreadCount} mentions={mentionCount} />}

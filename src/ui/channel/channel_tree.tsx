@@ -10,6 +10,7 @@ import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { listKeys } from '../../toolkit/list_keys'
 import { atPointer } from '../../toolkit/point'
+import { ChannelTables } from '../games/table_list'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
 import { IconAction } from '../parts/icon_action'
@@ -54,7 +55,10 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
             position,
             onDrop: ({ id }) => moveChannel(home, id, { categoryId, position }),
           },
-          <ChannelRow home={home} channel={channel} />,
+          <>
+            <ChannelRow home={home} channel={channel} />
+            {channel.isVoice && <ChannelTables home={home} channelId={channel.channelId} />}
+          </>,
         ),
     )
   const heading = place(

@@ -2,7 +2,7 @@
 import { observable, observableRef, observableShallow, runInAction } from 'mobx'
 import { quietly } from '../../core_bridge/quietly'
 import type { GameController } from '../../games/model/controller'
-import { type RoomKey, type RoomView, roomText, type TableKey, type TableSummary } from '../../games/model/games'
+import { type RoomView, roomText, type TableKey, type TableSummary } from '../../games/model/games'
 import { environmentValue } from '../../platform/start_data'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
@@ -44,8 +44,9 @@ export class GameHub extends HomePart {
     return this.available.has(community)
   }
 
-  /** The tables of a voice channel that can be listed; role-play isn't offered yet. */
-  tablesFor(room: RoomKey): readonly TableSummary[] {
+  /** The tables of a voice channel of the open community. Role-play isn't offered yet. */
+  tablesIn(channel: string): readonly TableSummary[] {
+    const room = { community: this.home.place.community ?? '', channel }
     return this.rooms.get(roomText(room))?.tables.filter(({ kind }) => kind !== 'dnd') ?? []
   }
 
@@ -70,6 +71,12 @@ export class GameHub extends HomePart {
   }
 
   closeBuilder() {
+    this.builderDoc = undefined
+  }
+
+  /** The chat is seen again, whatever covered it. */
+  uncover() {
+    this.shownTable = undefined
     this.builderDoc = undefined
   }
 

@@ -73,6 +73,7 @@ export class HomePlace extends HomePart {
     const known = this.home.data.communities.find(({ communityId }) => communityId === community)
     runInAction(() => {
       this.inDirect = inDirect
+      this.home.games.uncover()
       this.#go(community, channel ?? entranceOf(known, this.channel))
       if (channel !== undefined || inDirect) this.home.panels.closeDrawers()
     })

@@ -1,0 +1,109 @@
+/** One game to choose from. */
+import EditIcon from '@mui/icons-material/EditOutlined'
+import type { GameInfo } from '../../games/model/games'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { IconAction } from '../parts/icon_action'
+import { GameIcon } from './game_icon'
+import style from './game_tile.module.css'
+import { gameTitle } from './game_title'
+import { ChessGlyph } from './pieces/chess_glyph'
+import { DieFace } from './pieces/die_face'
+import { SuitIcon } from './pieces/suit_icon'
+
+const playersText = (l: L, { minPlayers: min, maxPlayers: max }: GameInfo) =>
+  min === max ? l.pickerPlayerCount(max) : l.pickerPlayerRange({ min, max })
+
+const megabyte = 1024 * 1024
+
+const sizeText = (l: L, { bytes }: GameInfo) =>
+  l.gameSizeMegabytes((bytes / megabyte).toFixed(bytes < 10 * megabyte ? 1 : 0).replace(/\.0$/, ''))
+
+const subtitleOf = (l: L, game: GameInfo) => {
+  const players = playersText(l, game)
+  const withPlayers = (detail: string) => `${players} · ${detail}`
+  switch (game.kind) {
+    case 'holdem':
+      return withPlayers(l.pickerPlayChips)
+    case 'omaha':
+      return withPlayers(l.pickerPotLimit)
+    case 'chess':
+      return withPlayers(l.pickerClocks)
+    case 'backgammon':
+      return withPlayers(l.pickerDoublingCube)
+    case 'freeCards':
+      return l.pickerNoRules
+    case 'freeDice':
+      return l.pickerAnyDice
+    case 'custom':
+      if (game.sharedBy) return `${l.pickerSharedBy(game.sharedBy)} · ${sizeText(l, game)}`
+      return game.mine ? `${l.pickerMadeByYou} · ${players}` : players
+    default:
+      return players
+  }
+}
+
+const MiniCard = ({ rank }: { readonly rank: string }) => (
+  <span className={style.card}>
+    {rank}
+    <SuitIcon suit="S" size={11} color="currentColor" />
+  </span>
+)
+
+const TileIcon = ({ kind, icon }: GameInfo) => {
+  switch (kind) {
+    case 'holdem':
+      return <MiniCard rank="A" />
+    case 'omaha':
+      return <MiniCard rank="K" />
+    case 'chess':
+      return <ChessGlyph piece="n" size={28} />
+    case 'crazyEights':
+      return <span className={style.eight}>8</span>
+    case 'freeDice':
+      return <DieFace sides={6} value={5} size={28} />
+    default:
+      return <GameIcon kind={kind} name={icon} size={24} />
+  }
+}
+
+interface GameTileProps {
+  readonly game: GameInfo
+  readonly chosen: boolean
+  readonly choose: () => void
+  readonly start: () => void
+  /** Opens a game of one's own in the builder. */
+  readonly edit: () => void
+}
+
+export const GameTile = ({ game, chosen, choose, start, edit }: GameTileProps) => {
+  const l = useL()
+  const title = gameTitle(l, game)
+  const subtitle = subtitleOf(l, game)
+  return (
+    <div className={style.place}>
+      <button
+        type="button"
+        data-key={`game-${game.id}`}
+        className={game.mine ? `${style.tile} ${style.editable}` : style.tile}
+        aria-label={`${title}, ${subtitle}`}
+        aria-pressed={chosen}
+        onClick={choose}
+        onDoubleClick={start}
+      >
+        <span className={style.icon} data-icon={game.icon} aria-hidden="true">
+          <TileIcon {...game} />
+        </span>
+        <span className={style.texts}>
+          <span className={style.title}>{title}</span>
+          <span className={style.subtitle}>{subtitle}</span>
+        </span>
+      </button>
+      {game.mine && (
+        <IconAction label={l.builderTitle} data-key={`game-edit-${game.id}`} className={style.edit} onClick={edit}>
+          <EditIcon fontSize="small" />
+        </IconAction>
+      )}
+    </div>
+  )
+}

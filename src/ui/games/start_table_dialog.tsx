@@ -1,0 +1,160 @@
+/** What is asked when somebody starts a table: which game, one from a save, or a new one made in the builder. */
+import AddIcon from '@mui/icons-material/AddRounded'
+import LockIcon from '@mui/icons-material/LockOutlined'
+import OpenIcon from '@mui/icons-material/PublicRounded'
+import Button from '@mui/material/Button'
+import ToggleButton from '@mui/material/ToggleButton'
+import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
+import { observer } from 'mobx-react-lite'
+import type { GameInfo } from '../../games/model/games'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { showDialog } from '../../toolkit/launchers'
+import { showMenu } from '../../toolkit/menu'
+import { useViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../parts/app_dialog'
+import { SearchField } from '../parts/search_field'
+import { GameTile } from './game_tile'
+import { gameTitle } from './game_title'
+import { DashedBox } from './pieces/dashed_box'
+import style from './start_table_dialog.module.css'
+import { type PickResult, type StartTableProps, StartTableState } from './start_table_state'
+
+interface DialogProps extends StartTableProps {
+  readonly close: (result: PickResult) => void
+}
+
+const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
+  const state = useViewState(() => new StartTableState(props, close))
+  const l = useL()
+  const { builtIn, myGames, chosen } = state
+  return (
+    <AppDialog
+      title={l.pickerStartTableIn(props.roomTitle)}
+      width={780}
+      action={{
+        key: 'picker-start',
+        label: l.pickerStartGame(chosen ? gameTitle(l, chosen) : ''),
+        run: () => state.startGame(),
+      }}
+      {...state.progress}
+    >
+      <div className={style.filters}>
+        <ToggleButtonGroup
+          exclusive
+          size="small"
+          value={state.category ?? 'all'}
+          onChange={(_event, category) => {
+            if (category) state.category = category === 'all' ? undefined : category
+          }}
+        >
+          {(
+            [
+              ['all', l.pickerAllGames],
+              ['cards', l.pickerCardGames],
+              ['board', l.pickerBoardGames],
+            ] as const
+          ).map(([category, label]) => (
+            <ToggleButton key={category} value={category} data-key={`picker-tab-${category}`}>
+              {label}
+            </ToggleButton>
+          ))}
+        </ToggleButtonGroup>
+        <SearchField
+          hint={l.pickerSearch}
+          size="small"
+          data-key="picker-search"
+          className={style.search}
+          {...bindText(state, 'query')}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter') return
+            event.preventDefault()
+            state.chooseFirst()
+          }}
+        />
+      </div>
+      {builtIn.length > 0 && (
+        <>
+          <h3 className={style.heading}>{l.pickerBuiltIn}</h3>
+          <Tiles games={builtIn} state={state} />
+        </>
+      )}
+      <h3 className={style.heading}>
+        {l.pickerMyGames}
+        <span className={style.headingNote}>{l.pickerSavedHereOnly}</span>
+      </h3>
+      <Tiles games={myGames} state={state} canAdd />
+      {builtIn.length + myGames.length === 0 && <p className={style.nothing}>{l.pickerNoMatch}</p>}
+      {state.note && (
+        <p role="status" data-key="picker-note" className={style.note}>
+          {state.note}
+        </p>
+      )}
+      <div className={style.foot}>
+        <Encryption encrypted={props.encrypted} />
+        <Button data-key="picker-load-save" disabled={state.busy} onClick={() => state.loadSave()}>
+          {l.pickerLoadSave}
+        </Button>
+      </div>
+    </AppDialog>
+  )
+})
+
+interface TilesProps {
+  readonly games: readonly GameInfo[]
+  readonly state: StartTableState
+  /** Ends with the way to more games. */
+  readonly canAdd?: boolean
+}
+
+const Tiles = observer(({ games, state, canAdd }: TilesProps) => (
+  <div className={style.tiles}>
+    {games.map((game) => (
+      <GameTile
+        key={game.id}
+        game={game}
+        chosen={game.id === state.chosen?.id}
+        choose={() => {
+          state.chosen = game
+        }}
+        start={() => state.startGame(game)}
+        edit={() => state.close({ builderDoc: game.id })}
+      />
+    ))}
+    {canAdd && <MakeOrImport state={state} />}
+  </div>
+))
+
+const MakeOrImport = ({ state }: Pick<TilesProps, 'state'>) => {
+  const l = useL()
+  const actions = [
+    { key: 'picker-make', label: l.pickerMakeGame, run: () => state.close({ builderDoc: '' }) },
+    { key: 'picker-import', label: l.pickerImportGame, run: () => state.importGame() },
+  ]
+  return (
+    <DashedBox height={84} color="var(--strong-outline)" cornerRadius={12}>
+      <button
+        type="button"
+        data-key="picker-make-or-import"
+        className={style.add}
+        onClick={({ currentTarget }) => showMenu(currentTarget, actions)}
+      >
+        <AddIcon fontSize="small" />
+        {l.gamePickerEmpty}
+      </button>
+    </DashedBox>
+  )
+}
+
+const Encryption = ({ encrypted }: Pick<StartTableProps, 'encrypted'>) => {
+  const l = useL()
+  return (
+    <p className={style.encryption}>
+      {encrypted ? <LockIcon fontSize="small" color="primary" /> : <OpenIcon fontSize="small" color="warning" />}
+      {encrypted ? l.pickerEncryptedNote : l.pickerOpenChannelNote}
+    </p>
+  )
+}
+
+export const showStartTableDialog = (props: StartTableProps) =>
+  showDialog<PickResult>((close) => <StartTableDialog {...props} close={close} />)

@@ -1,0 +1,97 @@
+/** Which game a new table gets, and the ways to more games. */
+import { computed, observable, observableRef } from 'mobx'
+import type { GameController } from '../../games/model/controller'
+import type { GameCategory, GameInfo, RoomKey, TableKey } from '../../games/model/games'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { bytesOf, pickFiles } from '../../platform/pick_files'
+import { FormState } from '../../toolkit/form_state'
+import { gameTitle } from './game_title'
+
+/** Role-play isn't offered yet, neither built in nor imported. */
+const isPlayable = ({ kind, category }: GameInfo) => kind !== 'dnd' && category !== 'rpg'
+
+/** What the person chose: a table that was started, or a document for the builder; "" is a new one. */
+export type PickResult = { readonly table: TableKey } | { readonly builderDoc: string }
+
+export interface StartTableProps {
+  readonly controller: GameController
+  readonly room: RoomKey
+  readonly roomTitle: string
+  readonly encrypted: boolean
+}
+
+export class StartTableState extends FormState {
+  @observable accessor category: GameCategory | undefined = undefined
+  @observable accessor query = ''
+  @observable accessor note: string | undefined = undefined
+  @observableRef accessor chosen: GameInfo | undefined
+  @observableRef private accessor saved: readonly GameInfo[] = []
+  readonly #builtIn: readonly GameInfo[]
+
+  constructor(
+    private readonly props: StartTableProps,
+    readonly close: (result: PickResult) => void,
+  ) {
+    super()
+    this.#builtIn = props.controller.catalogue().filter(isPlayable)
+    this.chosen = this.#builtIn[0]
+  }
+
+  override start() {
+    this.#loadSaved().catch((error) => {
+      this.note = errorText(error)
+    })
+  }
+
+  @computed get builtIn() {
+    return this.#builtIn.filter((game) => this.#matches(game))
+  }
+
+  @computed get myGames() {
+    return this.saved.filter((game) => this.#matches(game))
+  }
+
+  /** Enter in the search takes the first hit. */
+  chooseFirst() {
+    this.chosen = this.builtIn[0] ?? this.myGames[0] ?? this.chosen
+  }
+
+  startGame(game = this.chosen) {
+    if (game) this.#open((controller, room) => controller.start(room, game))
+  }
+
+  async loadSave() {
+    const [file] = await pickFiles({ accept: '.vwsave' })
+    if (file && !this.ended) this.#open(async (controller, room) => controller.loadSave(room, await bytesOf(file)))
+  }
+
+  async importGame() {
+    const [file] = await pickFiles({ accept: '.vwgame' })
+    if (!file || this.ended) return
+    try {
+      const game = await this.props.controller.importGame(file.name, await bytesOf(file))
+      await this.#loadSaved()
+      this.note = isPlayable(game) ? tr.pickerAddedToMyGames(game.name) : tr.gameNotAvailable
+    } catch {
+      this.note = tr.gameCouldNotRead(file.name)
+    }
+  }
+
+  #matches(game: GameInfo) {
+    const query = this.query.trim().toLowerCase()
+    const names = [gameTitle(tr, game), game.name]
+    const isOfCategory = this.category === undefined || game.category === this.category
+    return isOfCategory && names.some((name) => name.toLowerCase().includes(query))
+  }
+
+  async #loadSaved() {
+    this.saved = (await this.props.controller.myGames()).filter(isPlayable)
+  }
+
+  async #open(open: (controller: GameController, room: RoomKey) => Promise<TableKey>) {
+    const { controller, room } = this.props
+    const started = await this.run(async () => this.close({ table: await open(controller, room) }))
+    if (!started && this.error !== undefined) this.error = tr.pickerStartFailed(this.error)
+  }
+}

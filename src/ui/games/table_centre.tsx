@@ -1,0 +1,22 @@
+/** The table that somebody looks at, in place of the chat. */
+import { observer } from 'mobx-react-lite'
+import { lazy } from 'react'
+import { tableText } from '../../games/model/games'
+import { ChannelsToggle } from '../channel/panel_toggles'
+import type { CentreView } from '../home/centre_view'
+import type { HomeScreenState } from '../home/home_screen_state'
+
+const TableScreen = lazy(async () => ({ default: (await import('./table_screen')).TableScreen }))
+
+const TableCentre = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const { shownTable, actions } = home.games
+  if (!shownTable || !actions) return null
+  const leading = home.panels.channelsToggleShown && <ChannelsToggle home={home} />
+  return <TableScreen key={tableText(shownTable)} table={shownTable} actions={{ ...actions, leading }} />
+})
+
+export const tableView: CentreView = {
+  applies: ({ games }) => games.shownTable !== undefined,
+  View: TableCentre,
+  alone: true,
+}

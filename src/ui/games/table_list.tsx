@@ -1,0 +1,76 @@
+/** The tables of a voice channel, under its row in the channel list. */
+import { observer } from 'mobx-react-lite'
+import type { TableSummary } from '../../games/model/games'
+import { useL } from '../../l10n/use_l'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { gameTitleFor } from './game_title'
+import { DieFace } from './pieces/die_face'
+import style from './table_list.module.css'
+
+interface TableListProps {
+  readonly tables: readonly TableSummary[]
+  readonly onOpen: (table: TableSummary, watch: boolean) => void
+}
+
+export const TableList = ({ tables, onOpen }: TableListProps) =>
+  tables.map((table) => <TableRow key={table.key.id} table={table} onOpen={onOpen} />)
+
+interface TableRowProps extends Pick<TableListProps, 'onOpen'> {
+  readonly table: TableSummary
+}
+
+const TableRow = ({ table, onOpen }: TableRowProps) => {
+  const l = useL()
+  const { key, kind, name, players, maxPlayers, hostName, joined } = table
+  const game = gameTitleFor(l, kind, name)
+  const text = l.tableListPlaying({ game, count: players })
+  const button = (action: string, label: string, watch: boolean) => (
+    <button
+      type="button"
+      data-row
+      data-key={`table-${action}-${key.id}`}
+      tabIndex={-1}
+      className={style.button}
+      aria-label={`${label}, ${text}`}
+      onClick={() => onOpen(table, watch)}
+    >
+      {label}
+    </button>
+  )
+  return (
+    <div role="none" data-key={`table-row-${key.id}`} className={style.row}>
+      <span className={style.die} aria-hidden="true">
+        <DieFace sides={6} value={5} size={15} />
+      </span>
+      <span className={style.name} title={hostName && l.tableListHost(hostName)}>
+        {text}
+      </span>
+      {joined && button('open', l.tableListOpen, false)}
+      {!joined && players < maxPlayers && button('join', l.tableListJoin, false)}
+      {!joined && button('watch', l.tableListWatch, true)}
+    </div>
+  )
+}
+
+/** How many tables a channel has. */
+export const TablesMark = ({ count }: { readonly count: number }) => (
+  <span role="img" aria-label={useL().gameTablesCount(count)} className={style.mark}>
+    <DieFace sides={6} value={5} size={15} />
+    {count}
+  </span>
+)
+
+interface ChannelTablesProps {
+  readonly home: HomeScreenState
+  /** A voice channel of the open community. */
+  readonly channelId: string
+}
+
+export const ChannelTables = observer(({ home, channelId }: ChannelTablesProps) => (
+  <TableList tables={home.games.tablesIn(channelId)} onOpen={(table, watch) => home.games.enterTable(table, watch)} />
+))
+
+export const ChannelTablesMark = observer(({ home, channelId }: ChannelTablesProps) => {
+  const { length } = home.games.tablesIn(channelId)
+  return length > 0 && <TablesMark count={length} />
+})
