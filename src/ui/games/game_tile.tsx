@@ -57,7 +57,7 @@ const TileIcon = ({ kind, icon }: GameInfo) => {
     case 'omaha':
       return <MiniCard rank="K" />
     case 'chess':
-      return <ChessGlyph piece="n" size={28} />
+      return <ChessGlyph piece="N" size={28} />
     case 'crazyEights':
       return <span className={style.eight}>8</span>
     case 'freeDice':

@@ -31,7 +31,7 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
   return (
     <AppDialog
       title={l.pickerStartTableIn(props.roomTitle)}
-      width={780}
+      width={600}
       action={{
         key: 'picker-start',
         label: l.pickerStartGame(chosen ? gameTitle(l, chosen) : ''),
@@ -73,6 +73,7 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
           }}
         />
       </div>
+      <Encryption encrypted={props.encrypted} />
       {builtIn.length > 0 && (
         <>
           <h3 className={style.heading}>{l.pickerBuiltIn}</h3>
@@ -90,12 +91,9 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
           {state.note}
         </p>
       )}
-      <div className={style.foot}>
-        <Encryption encrypted={props.encrypted} />
-        <Button data-key="picker-load-save" disabled={state.busy} onClick={() => state.loadSave()}>
-          {l.pickerLoadSave}
-        </Button>
-      </div>
+      <Button data-key="picker-load-save" className={style.load} disabled={state.busy} onClick={() => state.loadSave()}>
+        {l.pickerLoadSave}
+      </Button>
     </AppDialog>
   )
 })

@@ -1,0 +1,55 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { connectQuietCore } from '../../../tests/quiet_core'
+import { draw, field, key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+import { setStartData } from '../../platform/start_data'
+import { HomeScreen } from '../home/home_screen'
+
+const channel = (name: string, isVoice: boolean) =>
+  make(core.ChannelView, { channelId: name, name, isVoice, canView: true, encrypted: true, hasKeys: true })
+
+const evening = make(core.CommunityView, {
+  communityId: 'evening',
+  name: 'Evening',
+  kind: 'community',
+  channels: [channel('general', false), channel('parlour', true)],
+})
+
+const start = async () => {
+  connectQuietCore({
+    communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities: [evening] } : { token }),
+    membersUpdate: { token: '1', members: [] },
+    statuses: [],
+  })
+  const account = make(core.AccountView, { id: 'ada', name: 'Ada', serverAddress: 'https://home.velwyn.example/' })
+  draw(<HomeScreen account={account} notice={undefined} onRemoved={() => {}} onSignedOut={() => {}} />)
+  await key('channel-parlour').click()
+}
+
+const askForTable = async () => {
+  await key('channel-info').click()
+  await key('games-button').click()
+}
+
+beforeEach(() => setStartData({ environment: { VELWYN_FAKE_GAMES: '1' } }))
+
+test('a table is started in a voice channel, left for the chat and found again', async () => {
+  await start()
+  await askForTable()
+  await expect.element(key('game-castle-siege')).toBeVisible()
+  await field('picker-search').fill('blackjack')
+  await expect.element(page.getByText('No games match your search.')).toBeVisible()
+  await field('picker-search').fill('dice')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(key('picker-start')).toHaveTextContent('Start Dice tray')
+  await key('picker-start').click()
+  await expect.element(key('table-row-4096')).toHaveTextContent('Dice tray · 2 playing')
+  await expect.element(key('composer')).not.toBeInTheDocument()
+
+  await key('channel-parlour').click()
+  await expect.element(key('composer')).toBeVisible()
+  await key('table-open-4096').click()
+  await expect.element(key('composer')).not.toBeInTheDocument()
+})
