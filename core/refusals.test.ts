@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
-import { Action } from '../src/core_bridge/operations'
+import { Reply } from '../src/core_bridge/operations'
 import { encode } from '../src/core_bridge/wire'
 import { lookupErrorCatalog } from '../src/l10n/errors'
 import { Person, Room, TestNode } from '../tests/core_people'
@@ -65,7 +65,7 @@ test('bytes that mean nothing are answered and change nothing', async () => {
   const link = await links.to(node.address)
   for (const operation of [0, 50, write.number, news.number, passOn.number, signIn.number]) {
     const reply = await link.forward(operation, randomBytes(40))
-    expect(reply[0]).not.toBe(Action.data)
+    expect(reply[0]).not.toBe(Reply.data)
   }
   expect(await links.call(node.address, hurry, { wanted: [] })).toBe(0)
   await links.leave(node.address)

@@ -1,7 +1,7 @@
 /** A home node: its parts, and how features join it. */
 import { dirname } from 'node:path'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { Action, type Operation } from '../../src/core_bridge/operations'
+import { type Operation, Reply } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
 import { decode } from '../../src/core_bridge/wire'
 import { isId } from '../model/ids'
@@ -218,7 +218,7 @@ export class HomeNode {
           const known = find.get(answerId)
           if (known) return known.reply
           const made = this.#changing.answerSync(operation, args, who)
-          if (made[0] !== Action.data) throw new Refused(made)
+          if (made[0] !== Reply.data) throw new Refused(made)
           keep.run(answerId, made, Date.now())
           return made
         })

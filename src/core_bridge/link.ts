@@ -3,7 +3,7 @@
  * each. A question is its number, the operation and the arguments; its answer may come in any order.
  */
 import { CoreError, messageOf, type Refusal } from './native_core'
-import { Action, decodeReply, type Operation } from './operations'
+import { decodeReply, type Operation, Reply } from './operations'
 import { timed } from './trace'
 import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer } from './wire'
 
@@ -123,7 +123,7 @@ export class Link {
 /** A reply that carries a result. */
 export const dataReply = <R>(result: Codec<R>, value: R) => {
   const out = new Writer()
-  out.byte(Action.data)
+  out.byte(Reply.data)
   result.write(out, value)
   return out.finish()
 }
@@ -131,7 +131,7 @@ export const dataReply = <R>(result: Codec<R>, value: R) => {
 /** A reply that refuses; whatever is not a `CoreError` is a fault of the side that served. */
 export const errorReply = (error: unknown) => {
   const out = new Writer()
-  out.byte(error instanceof CoreError ? Action.error : Action.panic)
+  out.byte(error instanceof CoreError ? Reply.error : Reply.panic)
   text.write(out, messageOf(error))
   return out.finish()
 }

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import * as core from './core'
 import { connectFakeCore } from './fake_core'
 import { CoreError, type CoreLibrary, CorePanic, NativeCore } from './native_core'
-import { Action, contentHash } from './operations'
+import { contentHash, Reply } from './operations'
 import { encode, text } from './wire'
 
 afterEach(() => NativeCore.disconnect())
@@ -31,13 +31,13 @@ test('each kind of reply reaches the caller as what it is', async () => {
     NativeCore.init(answering(...reply), contentHash())
     return core.getSetting({ key: 'k' }).catch((error: unknown) => error)
   }
-  expect(await ask(said(Action.data, 'v'))).toBe('v')
-  expect(await ask(said(Action.error, 'no\nCaused by:'))).toEqual(CoreError.told('no\nCaused by:'))
-  expect(await ask(said(Action.panic, 'broken'))).toEqual(new CorePanic('broken'))
+  expect(await ask(said(Reply.data, 'v'))).toBe('v')
+  expect(await ask(said(Reply.error, 'no\nCaused by:'))).toEqual(CoreError.told('no\nCaused by:'))
+  expect(await ask(said(Reply.panic, 'broken'))).toEqual(new CorePanic('broken'))
   expect(String(await ask([7]))).toContain('Unsupported message (action=7)')
-  expect(await ask([Action.data, 9, 0, 0, 0])).toBeInstanceOf(RangeError)
+  expect(await ask([Reply.data, 9, 0, 0, 0])).toBeInstanceOf(RangeError)
   NativeCore.disconnect()
-  NativeCore.init(answering(...said(Action.error, 'no')), contentHash())
+  NativeCore.init(answering(...said(Reply.error, 'no')), contentHash())
   expect(() => core.appVersion()).toThrow('an operation that has none')
 })
 
@@ -56,9 +56,9 @@ test('a stream ends with its first error and then says nothing more', () => {
   )
   const heard: unknown[] = []
   core.eventStream({ onEvent: (event) => heard.push(event), onError: (error) => heard.push(error) })
-  post(Uint8Array.from(said(Action.data, 'status')))
-  post(Uint8Array.from(said(Action.error, 'gone')))
-  post(Uint8Array.from(said(Action.data, 'late')))
+  post(Uint8Array.from(said(Reply.data, 'status')))
+  post(Uint8Array.from(said(Reply.error, 'gone')))
+  post(Uint8Array.from(said(Reply.data, 'late')))
   expect(heard).toEqual(['status', CoreError.told('gone')])
   expect(stopped).toBe(1)
 })

@@ -6,7 +6,7 @@ import { CoreError, CorePanic, NativeCore } from './native_core'
 import { type Codec, decode, encode, type Fields, type FieldValues, fields, text } from './wire'
 
 /** The first byte of every reply. */
-export const Action = { data: 0, error: 1, end: 2, panic: 3 } as const
+export const Reply = { data: 0, error: 1, end: 2, panic: 3 } as const
 
 export interface Operation<A, R> {
   /** The name it is exported under. */
@@ -62,14 +62,14 @@ export const decodeReply = <R>(
 ): R => {
   const payload = reply.subarray(1)
   switch (reply[0]) {
-    case Action.data:
+    case Reply.data:
       return decode(result, payload)
-    case Action.error:
+    case Reply.error:
       if (!fails) throw new Error(`an error reply for an operation that has none: ${reply.join(' ')}`)
       throw CoreError.told(decode(text, payload))
-    case Action.end:
+    case Reply.end:
       throw new Error('the stream has ended')
-    case Action.panic:
+    case Reply.panic:
       throw new CorePanic(decode(text, payload))
     default:
       throw new Error(`Unsupported message (action=${reply[0]})`)
@@ -111,7 +111,7 @@ export const streamOperation = (number: number): StreamOperation => {
     }
     stop = NativeCore.api.listen(number, (message) => {
       if (!open) return
-      if (message[0] === Action.end) {
+      if (message[0] === Reply.end) {
         end()
         onEnd?.()
         return

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { garden, row, startHome } from '../../../tests/home'
+
+test('the channel list shows what the person may see, and remembers folded categories', async () => {
+  const { settings } = startHome()
+  await expect.element(row('seeds')).toBeVisible()
+  await expect.element(row('staff')).not.toBeInTheDocument()
+  await row('Outside').click()
+  await expect.element(row('seeds')).not.toBeInTheDocument()
+  expect(settings.get('collapsed:garden')).toBe('1')
+  // nothing to arrange for somebody who may not
+  await row('general').click({ button: 'right' })
+  await expect.element(page.getByRole('menuitem')).toHaveLength(1)
+})
+
+test('whoever manages a community moves channels with the mouse and with the keyboard', async () => {
+  const { fake } = startHome({ communities: [{ ...garden, canManage: true }], answers: { moveChannel: undefined } })
+  await userEvent.dragAndDrop(row('general'), row('seeds'))
+  await expect
+    .poll(() => fake.asked('moveChannel'))
+    .toEqual([{ communityId: 'garden', channelId: 'general', categoryId: 1, position: 0 }])
+  await row('seeds').click()
+  await userEvent.keyboard('{Alt>}{ArrowUp}{/Alt}')
+  await expect
+    .poll(() => fake.asked('moveChannel').at(-1))
+    .toEqual({ communityId: 'garden', channelId: 'seeds', categoryId: undefined, position: 2 ** 30 })
+})

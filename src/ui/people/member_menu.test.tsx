@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { startHome } from '../../../tests/home'
+import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+
+test('a member’s menu offers what one may do; a refusal says why', async () => {
+  const person = (name: string, known: Partial<core.MemberView>) =>
+    make(core.MemberView, { userId: name, name, ...known })
+  const { fake } = startHome({
+    members: [person('Bob', {}), person('Eve', { canKick: true, canBan: true })],
+    answers: {
+      removeMember: () => {
+        throw new Error('you may not do that')
+      },
+    },
+  })
+  await page.getByRole('button', { name: 'Bob' }).click()
+  const entries = page.getByRole('menuitem')
+  await expect.element(entries).toHaveLength(3)
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Eve' }).click()
+  await page.getByTestId('ban').click()
+  await page.getByTestId('confirm-yes').click()
+  await expect.element(page.getByText('Could not change Eve')).toBeVisible()
+  expect(fake.asked('removeMember')).toEqual([{ communityId: 'garden', userId: 'Eve', banned: true }])
+})

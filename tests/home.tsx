@@ -1,0 +1,49 @@
+/** Draws the home screen for a test: a person in a community with a few channels. */
+import { page } from 'vitest/browser'
+import * as core from '../src/core_bridge/core'
+import type { Answers } from '../src/core_bridge/fake_core'
+import { make } from '../src/core_bridge/wire'
+import { lifeCycle } from '../src/platform/life_cycle'
+import { HomeScreen } from '../src/ui/home/home_screen'
+import type { HomeScreenProps } from '../src/ui/home/home_screen_state'
+import { connectQuietCore } from './quiet_core'
+import { draw } from './views'
+
+export const channel = (name: string, known: Partial<core.ChannelView> = {}) =>
+  make(core.ChannelView, { channelId: name, name, canView: true, encrypted: true, hasKeys: true, ...known })
+
+export const garden = make(core.CommunityView, {
+  communityId: 'garden',
+  name: 'Gardeners',
+  kind: 'community',
+  categories: [make(core.CategoryView, { categoryId: 1, name: 'Outside' })],
+  channels: [channel('general'), channel('staff', { canView: false }), channel('seeds', { categoryId: 1 })],
+})
+
+export const homeProps: HomeScreenProps = {
+  account: make(core.AccountView, { id: 'ada', name: 'Ada', serverAddress: 'https://home.velwyn.example/' }),
+  notice: undefined,
+  onRemoved: () => {},
+  onSignedOut: () => {},
+}
+
+interface World {
+  readonly communities?: readonly core.CommunityView[]
+  readonly members?: readonly core.MemberView[]
+  readonly answers?: Answers
+}
+
+export const startHome = ({ communities = [garden], members = [], answers }: World = {}) => {
+  const { fake, settings } = connectQuietCore({
+    communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities } : { token }),
+    membersUpdate: { token: '1', members },
+    statuses: [{ userId: 'ada', status: 'online' }],
+    ...answers,
+  })
+  lifeCycle.state = 'resumed'
+  draw(<HomeScreen {...homeProps} />)
+  return { fake, settings }
+}
+
+/** A channel or category of the list. */
+export const row = (name: string) => page.getByRole('treeitem', { name })
