@@ -1,4 +1,6 @@
 /** Three kinds of tests: logic in Node.js, views in a real Chromium, and the whole program with several people. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
@@ -6,6 +8,19 @@ import { findBrowser, windowSwitches } from './host/browser'
 
 // a busy machine takes its time: what must come true is waited for, not timed
 const patience = { poll: { timeout: 15_000 } }
+
+/**
+ * Vite prepares the libraries of views once and keeps them. One that is imported since would be found while tests run, and
+ * the page reloaded under them: a name that changes with the imports has it prepare them anew before.
+ */
+const importedLibraries = () => {
+  const files = ['src', 'core', 'tests'].flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name)),
+  )
+  const texts = files.filter((name) => /\.tsx?$/.test(name)).map((name) => readFileSync(name, 'utf8'))
+  const imports = new Set(texts.flatMap((text) => text.match(/(from|import) ?\(?'[^.'][^']*'/g) ?? []))
+  return { name: [...imports].sort().join() }
+}
 
 export default defineConfig({
   test: {
@@ -21,7 +36,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), importedLibraries()],
         // found before the tests run: a library found later would reload the page under them
         optimizeDeps: { entries: ['{src,core}/**/*.tsx', 'tests/views.tsx'] },
         test: {

@@ -27,7 +27,7 @@ const server = createServer((request, response) => {
   }
 })
 const at = (path: string) => `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`
-const limits = { mostBytes: 250_000, patienceMs: 300, admitsPrivate: true }
+const limits = { mostBytes: 250_000, patienceMs: 30_000, admitsPrivate: true }
 
 beforeAll(() => new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve)))
 afterAll(() => {
@@ -39,9 +39,8 @@ test('redirects are followed, time and size are capped', async () => {
   const page = await fetchFromWeb(at('/moved'), limits)
   expect(page).toMatchObject({ address: at('/page'), ok: true, type: 'text/html', isWhole: true })
   expect(await fetchFromWeb(at('/endless'), limits)).toMatchObject({ isWhole: false, content: { length: 250_000 } })
-  for (const path of ['/circle', '/to-file', '/silent']) {
-    await expect(fetchFromWeb(at(path), limits)).rejects.toThrow()
-  }
+  for (const path of ['/circle', '/to-file']) await expect(fetchFromWeb(at(path), limits)).rejects.toThrow()
+  await expect(fetchFromWeb(at('/silent'), { ...limits, patienceMs: 50 })).rejects.toThrow()
 })
 
 test('nothing is fetched from private addresses, however they are written', async () => {
