@@ -267,13 +267,14 @@ export class PokerTable extends GameTable<PokerState> {
     this.#log(street, undefined, 0, cards)
   }
 
-  /** The main pot and those beside it, each for the seats that paid their full share. */
+  /** The main pot, and one beside it for each stake that others went beyond after somebody was all in. */
   #pots(): readonly Pot[] {
     let paid = this.state.seats.map(({ total }) => total)
     const pots: Pot[] = []
     for (;;) {
       const eligible = this.#where((seat) => (paid[seat] ?? 0) > 0 && this.#inHand(seat))
-      const level = eligible.length > 0 ? Math.min(...eligible.map((seat) => paid[seat] ?? 0)) : Number.MAX_SAFE_INTEGER
+      const allIn = eligible.filter((seat) => !this.#canAct(seat))
+      const level = Math.min(Number.MAX_SAFE_INTEGER, ...allIn.map((seat) => paid[seat] ?? 0))
       const amount = sum(paid.map((chips) => Math.min(chips, level)))
       if (amount === 0) return pots
       paid = paid.map((chips) => Math.max(0, chips - level))

@@ -2,7 +2,7 @@
 import Button from '@mui/material/Button'
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { type ComponentType, Suspense } from 'react'
+import { type ComponentType, lazy, Suspense } from 'react'
 import type { GameKind, TableKey } from '../../games/model/games'
 import type { TableView } from '../../games/model/table_view'
 import { useL } from '../../l10n/use_l'
@@ -10,8 +10,13 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { TableActions, TableProps } from './table_actions'
 import style from './table_screen.module.css'
 
+const PokerTable = lazy(async () => ({ default: (await import('./poker/poker_table')).PokerTable }))
+
 /** The view of each kind of table, fetched when somebody sits down there. Role-play isn't offered yet. */
-const views: Partial<Record<GameKind, ComponentType<TableProps>>> = {}
+const views: Partial<Record<GameKind, ComponentType<TableProps>>> = {
+  holdem: PokerTable,
+  omaha: PokerTable,
+}
 
 class TableScreenState extends ViewState {
   @observableRef accessor view: TableView | undefined

@@ -1,0 +1,21 @@
+/** The room that an element has, for what is placed by numbers; nothing before it stands on the screen. */
+import { useCallback, useState } from 'react'
+
+export interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+/** `const [measured, size] = useSize()`, then `<div ref={measured}>`. */
+export const useSize = () => {
+  const [size, setSize] = useState<Size>()
+  const measured = useCallback((element: HTMLElement | null) => {
+    if (!element) return undefined
+    const observer = new ResizeObserver(([entry]) => {
+      if (entry) setSize({ width: entry.contentRect.width, height: entry.contentRect.height })
+    })
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  return [measured, size] as const
+}

@@ -1,0 +1,138 @@
+/** Below the felt: whose turn it is and how long it lasts, and the person's own moves. Who only watches may sit down. */
+import KeyboardIcon from '@mui/icons-material/KeyboardOutlined'
+import Button, { type ButtonProps } from '@mui/material/Button'
+import InputBase from '@mui/material/InputBase'
+import Slider from '@mui/material/Slider'
+import Tooltip from '@mui/material/Tooltip'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../../l10n/use_l'
+import { useAttempt } from '../../../toolkit/attempt'
+import { formatChips } from '../pieces/chip_amount'
+import style from './poker_actions.module.css'
+import type { PokerTableState } from './poker_table_state'
+
+interface PartProps {
+  readonly state: PokerTableState
+}
+
+export const PokerActions = observer(({ state }: PartProps) => (
+  <div className={style.bar} data-key="poker-action-bar" data-my-turn={state.isMyTurn}>
+    {state.mySeat === undefined ? <Watching state={state} /> : <Moves state={state} />}
+  </div>
+))
+
+const Watching = observer(({ state }: PartProps) => {
+  const l = useL()
+  const { busy, run } = useAttempt()
+  const { controller } = state.actions
+  const { key, seats } = state.view
+  return (
+    <div className={style.watching}>
+      {l.pokerWatching}
+      {seats.includes(undefined) && (
+        <Button
+          variant="contained"
+          data-key="poker-take-seat"
+          disabled={busy}
+          onClick={() => run(() => controller.join(key))}
+        >
+          {l.pokerTakeSeat}
+        </Button>
+      )}
+    </div>
+  )
+})
+
+/** With few seconds left the bar says so. */
+const hurry = 5
+
+const Turn = observer(({ state }: PartProps) => {
+  const l = useL()
+  const { isMyTurn, secondsLeft, view, poker } = state
+  const { toAct, turnSeconds } = poker
+  const other = toAct === undefined ? l.pokerNextHand : l.pokerToAct(view.seats[toAct]?.name ?? '')
+  return (
+    <div className={style.turn} data-key="poker-turn">
+      {/* told once for each turn, not with every second */}
+      <span role="status" className="visually-hidden">
+        {isMyTurn ? l.gameYourTurn : other}
+      </span>
+      <span aria-hidden="true">{isMyTurn ? l.pokerYourTurnSeconds(secondsLeft) : other}</span>
+      <div className={style.time} data-hurry={secondsLeft <= hurry}>
+        <div style={{ width: isMyTurn ? `${(100 * secondsLeft) / turnSeconds}%` : 0 }} />
+      </div>
+    </div>
+  )
+})
+
+const Move = ({ name, ...button }: ButtonProps & { readonly name: string }) => (
+  <Button size="large" variant="contained" data-key={name} {...button} />
+)
+
+const Moves = observer(({ state }: PartProps) => {
+  const l = useL()
+  const { isMyTurn, canRaise, raiseAmount, poker } = state
+  const amount = formatChips(raiseAmount)
+  const raiseLabel = state.nobodyHasBet ? l.pokerBetButton(amount) : l.pokerRaiseTo(amount)
+  return (
+    <div className={style.moves}>
+      <Turn state={state} />
+      <Move name="poker-fold" className={style.fold} disabled={!isMyTurn} onClick={() => state.fold()}>
+        {l.pokerFold}
+      </Move>
+      <Move name="poker-call" className={style.call} disabled={!isMyTurn} onClick={() => state.checkOrCall()}>
+        {poker.toCall === 0 ? l.pokerCheck : l.pokerCall(formatChips(Math.min(state.myStack, poker.toCall)))}
+      </Move>
+      <Amount state={state} />
+      <Move name="poker-raise" className={style.raise} disabled={!canRaise} onClick={() => state.raise()}>
+        {state.isAllIn ? l.pokerAllIn : raiseLabel}
+      </Move>
+      <Tooltip title={l.pokerKeysHint}>
+        <KeyboardIcon className={style.keys} role="img" aria-label={l.pokerKeysHint} />
+      </Tooltip>
+    </div>
+  )
+})
+
+const Amount = observer(({ state }: PartProps) => {
+  const l = useL()
+  const { canRaise, raiseAmount, amountText, poker } = state
+  const { minRaiseTo, maxRaiseTo } = poker
+  const preset = (name: string, label: string, amount: number, possible = true) => (
+    <Button
+      data-key={name}
+      className={style.preset}
+      disabled={!canRaise || !possible}
+      onClick={() => state.setRaise(amount)}
+    >
+      {label}
+    </Button>
+  )
+  return (
+    <div className={style.sizes}>
+      {preset('poker-half-pot', l.pokerHalfPot, state.potRaise(0.5))}
+      {preset('poker-pot', l.pokerPotPreset, state.potRaise(1))}
+      {preset('poker-all-in', l.pokerAllIn, maxRaiseTo, state.canGoAllIn)}
+      <Slider
+        data-key="poker-slider"
+        className={style.slider}
+        aria-label={l.pokerRaiseAmount}
+        min={minRaiseTo}
+        max={Math.max(minRaiseTo + 1, maxRaiseTo)}
+        value={raiseAmount}
+        disabled={!canRaise}
+        onChange={(_event, amount) => state.setRaise(Number(amount))}
+      />
+      <InputBase
+        data-key="poker-amount"
+        className={style.amount}
+        value={amountText}
+        disabled={!canRaise}
+        inputProps={{ inputMode: 'numeric', 'aria-label': l.pokerRaiseAmount }}
+        onChange={({ target }) => state.typeAmount(target.value)}
+        onBlur={() => state.setRaise(raiseAmount)}
+        onKeyDown={({ key }) => key === 'Enter' && state.raise()}
+      />
+    </div>
+  )
+})

@@ -1,0 +1,107 @@
+/** Somebody at a poker table: their cards, their name with their chips, and what they did last. */
+import type { ReactNode } from 'react'
+import type { PokerPlayer } from '../../../games/model/poker_view'
+import type { Player } from '../../../games/model/table_view'
+import { useL } from '../../../l10n/use_l'
+import { Avatar } from '../../parts/avatar'
+import { formatChips } from '../pieces/chip_amount'
+import { ChipDisc } from '../pieces/chips'
+import { PlayingCard } from '../pieces/playing_card'
+import style from './poker_seat.module.css'
+import { handDescription, seatStatus } from './poker_texts'
+
+interface SeatProps {
+  readonly player: Player
+  readonly poker: PokerPlayer
+  readonly isToAct: boolean
+  readonly small: boolean
+}
+
+interface NamePlateProps extends SeatProps {
+  readonly name: string
+  readonly children?: ReactNode
+}
+
+const hasFolded = ({ status }: PokerPlayer) => status === 'folded' || status === 'out'
+
+const NamePlate = ({ player, poker, isToAct, small, name, children }: NamePlateProps) => (
+  <div className={style.plate} data-to-act={isToAct} data-folded={hasFolded(poker)}>
+    <Avatar id={player.account} name={player.name} size={small ? 26 : 44} />
+    <div className={style.who}>
+      <div className={style.name}>{name}</div>
+      <div className={style.chips}>
+        <ChipDisc size={small ? 12 : 18} />
+        {formatChips(poker.stack)}
+      </div>
+      {children}
+    </div>
+  </div>
+)
+
+interface SeatBoxProps extends SeatProps {
+  readonly seat: number
+  /** There is no room for cards that say nothing. */
+  readonly isNarrow: boolean
+}
+
+export const SeatBox = ({ seat, isNarrow, ...about }: SeatBoxProps) => {
+  const l = useL()
+  const { player, poker, isToAct, small } = about
+  const status = seatStatus(l, poker, isToAct)
+  const hand = poker.best && handDescription(l, poker.best)
+  const label = [player.name, l.gameChipCount(formatChips(poker.stack)), status, hand].filter(Boolean).join(', ')
+  const isOpen = poker.hole.some((code) => code !== undefined)
+  const width = (small ? 30 : 44) * (poker.hole.length > 2 ? 0.75 : 1)
+  return (
+    <div role="img" aria-label={label} className={style.seat} data-key={`seat-${seat}`} data-small={small}>
+      {(isOpen || !isNarrow) && (
+        <div className={isOpen ? style.openCards : style.cards}>
+          {poker.hole.map((code, at) => (
+            <PlayingCard key={code ?? at} code={code} up width={width} />
+          ))}
+        </div>
+      )}
+      <NamePlate {...about} name={player.name} />
+      <div className={style.status} data-accent={isToAct || hand !== undefined}>
+        {hand ?? status}
+      </div>
+    </div>
+  )
+}
+
+export const EmptySeat = () => {
+  const l = useL()
+  return <div className={style.empty}>{l.gameEmptySeat}</div>
+}
+
+interface OwnSeatProps extends SeatProps {
+  readonly cardWidth: number
+}
+
+/** The person's own seat, with cards that can be read from afar. */
+export const OwnSeat = ({ cardWidth, ...about }: OwnSeatProps) => {
+  const l = useL()
+  const { player, poker, small } = about
+  const name = l.memberYouSuffix(player.name)
+  const hand = poker.best && handDescription(l, poker.best)
+  const label = [name, l.gameChipCount(formatChips(poker.stack)), hand, seatStatus(l, poker, false)]
+  const width = cardWidth * (poker.hole.length > 2 ? 0.8 : 1)
+  return (
+    <div className={style.own} data-small={small}>
+      {poker.hole.map((code, at) => (
+        <span key={code ?? at} data-key={`my-card-${at}`}>
+          <PlayingCard code={code} up width={width} />
+        </span>
+      ))}
+      <div role="img" aria-label={label.filter(Boolean).join(', ')} className={style.ownPlate}>
+        <NamePlate {...about} name={name}>
+          {hand && (
+            <div className={style.hand} data-key="my-hand-name">
+              {hand}
+            </div>
+          )}
+        </NamePlate>
+      </div>
+    </div>
+  )
+}
