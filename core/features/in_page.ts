@@ -24,9 +24,12 @@ import { servePins } from './pins/page'
 import { serveProtection } from './protection/page'
 import { serveRoles } from './roles/page'
 import { serveFinding } from './search/page'
+import { serveSounds } from './sounds/page'
 import { serveStorage } from './storage/page'
 import { serveUpdates } from './updates/page'
+import { voiceKeysOf } from './voice/keys'
 import { serveVoice } from './voice/page'
+import { voiceOf } from './voice/voice'
 
 /** What each feature answers: a line for each, in the order of their folders. */
 const served: readonly ((table: OperationTable<Session>) => void)[] = [
@@ -53,13 +56,14 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveProtection,
   serveRoles,
   serveFinding,
+  serveSounds,
   serveStorage,
   serveUpdates,
   serveVoice,
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */
-const attending: readonly ((session: Session) => void)[] = []
+const attending: readonly ((session: Session) => void)[] = [voiceOf, voiceKeysOf]
 
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()

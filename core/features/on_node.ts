@@ -16,6 +16,7 @@ import { serveReports } from './people/reports'
 import { servePins } from './pins/node'
 import { serveRoles } from './roles/node'
 import { serveStorage } from './storage/node'
+import { serveVoice } from './voice/node'
 
 /** One line a feature, in the order of their names. */
 const features: readonly ((node: HomeNode) => void)[] = [
@@ -35,6 +36,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveRoles,
   serveStorage,
   serveTransfers,
+  serveVoice,
 ]
 
 export const serveFeatures = (node: HomeNode) => {

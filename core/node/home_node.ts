@@ -15,6 +15,7 @@ import { Communities } from './communities'
 import type { Connection, SignedIn } from './connection'
 import type { NodeDatabase } from './database'
 import { Files } from './files'
+import { MediaRelay } from './media_relay'
 import { News } from './news'
 import { People } from './people'
 import { Presence } from './presence'
@@ -64,6 +65,7 @@ export class HomeNode {
   readonly news: News
   readonly changes: Changes
   readonly rates: Rates
+  readonly media = new MediaRelay()
   /** Where the node keeps everything. */
   readonly folder: string
   readonly #presence: Presence

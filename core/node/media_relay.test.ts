@@ -34,8 +34,11 @@ class Guest implements Seat {
 
   maySend = () => !this.muted
   mayHear = () => !this.deafened
-  connected(isConnected: boolean) {
-    this.isConnected = isConnected
+  came() {
+    this.isConnected = true
+  }
+  went() {
+    this.isConnected = false
   }
 
   async come(ticket = relay.ticketFor(this)) {

@@ -14,10 +14,14 @@ export interface Seat {
   readonly number: number
   maySend(stream: number): boolean
   mayHear(): boolean
-  /** Its socket has come or gone; a gone one may come back with a new ticket. */
-  connected(isConnected: boolean): void
+  /** Its socket is there. */
+  came(): void
+  /** Its socket has gone. One that was lost may come back with a new ticket; one whose page was closed won't. */
+  went(forGood: boolean): void
 }
 
+/** What a browser says when it closes a page. */
+const goingAway = 1001
 const ticketMs = 10_000
 const betweenMessagesMs = 20
 /** Pages measure the way every few seconds: one that doesn't has lost the connection, whatever the system says. */
@@ -116,14 +120,14 @@ export class MediaRelay {
       patience.refresh()
       this.#receive(room, listener, message)
     })
-    socket.on('close', () => {
+    socket.on('close', (code) => {
       clearTimeout(patience)
       if (room.listeners.get(seat.number) !== listener) return
       room.listeners.delete(seat.number)
       if (room.listeners.size === 0) this.#rooms.delete(seat.room)
-      seat.connected(false)
+      seat.went(code === goingAway)
     })
-    seat.connected(true)
+    seat.came()
   }
 
   /** Whoever leaves a room hears nothing more of it, and can't come back with a ticket from before. */

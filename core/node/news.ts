@@ -10,6 +10,7 @@ import type { Rows, Written } from './rows'
 
 export class News {
   readonly #followers = new Map<string, Set<PageFeed>>()
+  readonly #openers: ((feed: PageFeed, scope: string) => void)[] = []
 
   constructor(
     private readonly rows: Rows,
@@ -25,6 +26,11 @@ export class News {
 
   leave(feed: PageFeed) {
     for (const scope of feed.scopes) this.#follow(feed, scope, false)
+  }
+
+  /** Acts whenever a page opens a scope, to tell it what is never kept. */
+  onOpened(act: (feed: PageFeed, scope: string) => void) {
+    this.#openers.push(act)
   }
 
   /** The pages that have a scope open: an account's devices, a community's members, a channel's readers. */
@@ -71,6 +77,7 @@ export class News {
       if (followers) followers.add(feed)
       else this.#followers.set(scope, new Set([feed]))
       if (scope !== feed.who.accountId && !scope.includes('/')) this.met(feed, scope)
+      for (const act of this.#openers) act(feed, scope)
     } else {
       followers?.delete(feed)
       if (followers?.size === 0) this.#followers.delete(scope)

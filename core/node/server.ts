@@ -2,6 +2,7 @@
 import { createServer } from 'node:http'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink } from '../../src/core_bridge/serve'
+import { mediaPath } from '../protocol/media'
 import type { Connection } from './connection'
 import type { HomeNode } from './home_node'
 
@@ -41,7 +42,10 @@ export class NodeServer {
   serve(node: HomeNode) {
     const verifyClient = ({ origin }: { origin?: string }) => isPage(origin)
     const sockets = new WebSocketServer({ server: this.#server, maxPayload: largestMessage, verifyClient })
-    sockets.on('connection', (socket) => this.#greet(node, socket))
+    sockets.on('connection', (socket, { url = '' }) => {
+      if (url.startsWith(mediaPath)) node.media.connect(socket, url.slice(mediaPath.length))
+      else this.#greet(node, socket)
+    })
   }
 
   #greet(node: HomeNode, socket: WebSocket) {

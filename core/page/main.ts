@@ -9,7 +9,6 @@ import { text } from '../../src/core_bridge/wire'
 import { attend, sessionOperations } from '../features/in_page'
 import { Account } from './account'
 import { nodeAddress } from './connections'
-import { Cues } from './cues'
 import { Events } from './events'
 import { Session } from './session'
 import { type CallHost, put, Store } from './store'
@@ -54,11 +53,6 @@ class PageCore {
     }))
     table.serve(core.getSetting, async ({ key }) => (await this.#store.read(`setting:${key}`, text)) ?? '')
     table.serve(core.setSetting, ({ key, value }) => this.#store.write([put(`setting:${key}`, text, value)]))
-
-    const cues = new Cues()
-    table.serve(core.setSoundCues, ({ cues: wanted, volume }) => cues.configure(wanted, volume))
-    table.serve(core.playCue, ({ cue }) => cues.play(cue))
-    table.serve(core.previewSound, ({ cue, volume }) => cues.preview(cue, volume))
   }
 
   get library() {

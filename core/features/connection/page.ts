@@ -2,6 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'
+import { voiceOf } from '../voice/voice'
 
 export const serveConnection = (table: OperationTable<Session>) => {
   /** Connections that don't answer any more are given up, and made again at once. */
@@ -22,9 +23,13 @@ export const serveConnection = (table: OperationTable<Session>) => {
 
   table.serve(core.latency, async ({ communityId }, session) => {
     const node = (communityId === undefined ? undefined : session.nodeOf(communityId)) ?? session.home
+    const heading = new URL(node.copy.address).host
+    // who talks wants to know how long their sound takes
+    const voice = voiceOf(session).latencyTo(node)
+    if (voice) return { heading, ...voice, unused5: 0 }
     const times = await node.roundTrips()
     return {
-      heading: new URL(node.copy.address).host,
+      heading,
       latestMs: times.at(-1),
       averageMs: times.length > 0 ? times.reduce((all, time) => all + time, 0) / times.length : undefined,
       lossPercent: 0,

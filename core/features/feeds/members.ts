@@ -4,6 +4,7 @@ import { type Community, may, mayActOn, permissionsOf, permsOf, rankOf } from '.
 import { member, role } from '../../model/rows'
 import { colorIn, nameIn, rolesOf } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { silenced } from '../voice/model'
 
 export const memberViews = (session: Session, community: Community): readonly MemberView[] =>
   [...community.all(member)]
@@ -33,8 +34,8 @@ export const memberViews = (session: Session, community: Community): readonly Me
         canMove: mayDo('moveMembers'),
         canMute: mayDo('muteMembers'),
         canDeafen: mayDo('deafenMembers'),
-        serverMuted: false,
-        serverDeafened: false,
+        serverMuted: community.get(silenced, userId)?.muted ?? false,
+        serverDeafened: community.get(silenced, userId)?.deafened ?? false,
       }
     })
     .sort((a, b) => a.name.localeCompare(b.name))

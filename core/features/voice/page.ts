@@ -1,10 +1,85 @@
-/** Voice channels. Nobody talks in them yet. */
+/** Voice channels: talking, hearing, and who may do what to whom there. */
 import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { forwardToCommunity } from '../../page/forward'
+import { silenceDb } from '../../page/media/loudness'
 import type { Session } from '../../page/session'
+import { voiceDevices } from './devices'
+import { equipmentOf } from './equipment'
+import { captureKey } from './keys'
+import { microphoneTestOf } from './microphone_test'
+import { roomsOf } from './rooms'
+import { voiceOf } from './voice'
+
+const serveOwnVoice = (table: OperationTable<Session>) => {
+  table.serve(core.voiceJoin, ({ communityId, channelId }, session) => voiceOf(session).join(communityId, channelId))
+  table.serve(core.voiceLeave, (_args, session) => voiceOf(session).leave())
+  table.serve(core.voiceStatus, (_args, session) => voiceOf(session).status)
+  table.serve(core.voiceLevels, (_args, session) => voiceOf(session).levels)
+  table.serve(core.voiceSetMuted, ({ muted }, session) => {
+    voiceOf(session).muted = muted
+  })
+  table.serve(core.voiceSetDeafened, ({ deafened }, session) => {
+    voiceOf(session).deafened = deafened
+  })
+  table.serve(core.voicePushToTalk, ({ pressed }, session) => {
+    voiceOf(session).pressed = pressed
+  })
+}
+
+const serveOthers = (table: OperationTable<Session>) => {
+  table.serve(core.voiceRooms, async ({ communityId }, session) => {
+    await equipmentOf(session).settings.loaded
+    return roomsOf(session).views(communityId, (scope, guest) => voiceOf(session).heard(scope, guest))
+  })
+  table.serve(core.setUserVolume, async ({ userId, volume }, session) => {
+    await equipmentOf(session).settings.setVolume(userId, volume)
+    voiceOf(session).stay?.follow()
+  })
+  forwardToCommunity(table, core.voiceMoveMember, core.voiceDisconnectMember, core.voiceSetServerState)
+}
+
+const serveSettings = (table: OperationTable<Session>) => {
+  table.serve(core.voiceSettings, async (_args, session) => {
+    const { settings } = equipmentOf(session)
+    await settings.loaded
+    return settings.present
+  })
+  table.serve(core.setVoiceSettings, async ({ settings }, session) => {
+    const { muteKey, deafenKey } = settings
+    if (muteKey && muteKey === deafenKey) throw new CoreError('Toggle mute and toggle deafen need different keys.')
+    const equipment = equipmentOf(session)
+    await equipment.save(settings)
+    const { talking, talkingWithoutKey } = equipment.settings
+    await voiceOf(session).stay?.talking?.use(talking)
+    await microphoneTestOf(session).talking?.use(talkingWithoutKey)
+  })
+  table.serve(core.voiceDevices, () => voiceDevices())
+  table.serve(core.voiceFeatureFlag, () => true)
+  table.serve(core.voiceCaptureKey, () => captureKey())
+  table.serve(core.voiceSystemKey, () => ({
+    heldByDesktop: false,
+    triggerLabel: '',
+    onlyInFront: true,
+    mayForget: false,
+    canChooseMode: false,
+  }))
+}
+
+const serveTests = (table: OperationTable<Session>) => {
+  table.serve(core.voiceTestSpeakers, (_args, session) => equipmentOf(session).cues.preview('join_self', 1))
+  table.serve(core.voiceTestStart, (_args, session) => microphoneTestOf(session).start())
+  table.serve(core.voiceTestStop, (_args, session) => microphoneTestOf(session).stop())
+  table.serve(core.voiceMeter, (_args, session) => {
+    const talking = microphoneTestOf(session).talking ?? voiceOf(session).stay?.talking
+    return talking?.meter ?? { levelDb: silenceDb, thresholdDb: silenceDb, voiceDetected: false }
+  })
+}
 
 export const serveVoice = (table: OperationTable<Session>) => {
-  table.serve(core.voiceLeave, () => {})
-  table.serve(core.voiceLevels, () => [])
-  table.serve(core.voiceRooms, () => [])
+  serveOwnVoice(table)
+  serveOthers(table)
+  serveSettings(table)
+  serveTests(table)
 }

@@ -13,9 +13,11 @@ export class Latency {
   #answered: readonly Answered[] = []
   readonly #timer: ReturnType<typeof setInterval>
 
-  constructor(private readonly echo: () => Promise<void>) {
+  constructor(
+    /** Nothing while there is no connection. */
+    private readonly echo: () => Promise<void> | undefined,
+  ) {
     this.#timer = setInterval(() => void this.#measure(), everyMs)
-    void this.#measure()
   }
 
   get figures() {
@@ -34,8 +36,10 @@ export class Latency {
 
   async #measure() {
     const start = performance.now()
+    const echo = this.echo()
+    if (!echo) return
     const tooLate = new Promise<'lost'>((resolve) => setTimeout(resolve, lostAfterMs, 'lost'))
-    const result = await Promise.race([this.echo().catch(() => 'lost'), tooLate])
+    const result = await Promise.race([echo, tooLate])
     const now = performance.now()
     const ms = result === 'lost' ? undefined : now - start
     this.#answered = [...this.#answered.filter(({ at }) => now - at < countedMs), { at: now, ms }]

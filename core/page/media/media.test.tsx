@@ -29,7 +29,7 @@ const speak = (hertz: number, speakers: Speakers) => {
   const tone = new Tone(hertz)
   const voice = new Voice(speakers)
   const opened = new OpenedStreams((_stream, content) => voice.play(content))
-  opened.useKey(secret)
+  opened.takeKey(secret)
   const packets: Packet[] = []
   const sealed = new SealedStream(Stream.voice, secret, (packet) => {
     packets.push(packet)
@@ -104,14 +104,14 @@ test('only who has the key hears something, and each packet once', async () => {
   await silence(packets)
   const contents: Bytes[] = []
   const stranger = new OpenedStreams((_stream, content) => contents.push(content))
-  stranger.useKey(randomBytes(32))
+  stranger.takeKey(randomBytes(32))
   for (const packet of packets) {
     stranger.take(packet)
     opened.take(packet)
   }
   const secret = randomBytes(32)
-  stranger.useKey(secret)
-  sealed.useKey(secret)
+  stranger.takeKey(secret)
+  sealed.takeKey(secret)
   sealed.pass(new Uint8Array([1]))
   await silence(packets)
   const last = packets.at(-1)

@@ -32,6 +32,7 @@ export class MediaLink {
 
   /** Is answered as soon as the node has sent a packet back, if ever. */
   echo() {
+    if (!this.isConnected) return undefined
     const number = this.#echo.number + 1
     return new Promise<void>((answer) => {
       this.#echo = { number, answer }
@@ -55,6 +56,8 @@ export class MediaLink {
       }
       socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => this.#take(new Uint8Array(data))
       socket.onclose = () => this.#lost()
+      // tells nothing that its close doesn't tell
+      socket.onerror = () => {}
       this.#socket = socket
     } catch {
       this.#lost()

@@ -29,6 +29,9 @@ const problemOf = (error: unknown) =>
 
 type NoiseFilter = Awaited<ReturnType<typeof noiseFilter>>
 
+/** Microphones that work are never quite silent. */
+const silenceMs = 5000
+
 interface Source {
   readonly stream: MediaStream
   readonly node: AudioNode
@@ -38,7 +41,10 @@ interface Source {
 export class Microphone {
   readonly #gain: GainNode
   readonly #out: MediaStreamAudioDestinationNode
+  readonly #input: AnalyserNode
+  readonly #samples: Float32Array<ArrayBuffer>
   #source: Source | undefined
+  #soundAt = performance.now()
   /** The last wish counts, however long each takes to come true. */
   #wishes = 0
 
@@ -50,10 +56,20 @@ export class Microphone {
     this.#gain = context.createGain()
     this.#out = new MediaStreamAudioDestinationNode(context, { channelCount: 1 })
     this.#gain.connect(this.#out)
+    this.#input = new AnalyserNode(context, { fftSize: 1024 })
+    this.#samples = new Float32Array(this.#input.fftSize)
   }
 
   get track() {
     return soundOf(this.#out.stream)
+  }
+
+  /** Nothing at all comes in: it is switched off, or not plugged in well. Known to whoever asks again and again. */
+  get isDead() {
+    this.#input.getFloatTimeDomainData(this.#samples)
+    const now = performance.now()
+    if (this.#samples.some((sample) => sample !== 0)) this.#soundAt = now
+    return this.#source !== undefined && now - this.#soundAt > silenceMs
   }
 
   /** Opens the device, or opens it in another way. Until then the sound goes on as it was. */
@@ -63,6 +79,8 @@ export class Microphone {
     if (wish !== this.#wishes) return this.#end(source)
     this.#end(this.#source)
     this.#source = source
+    this.#soundAt = performance.now()
+    source.node.connect(this.#input)
     this.#gain.gain.value = settings.volume
     const last = source.filter ?? source.node
     last.connect(this.#gain)

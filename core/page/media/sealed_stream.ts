@@ -33,7 +33,7 @@ export class SealedStream {
   }
 
   /** From the next packet on. */
-  useKey(secret: Bytes) {
+  takeKey(secret: Bytes) {
     this.#key = importKey(secret)
   }
 
@@ -53,9 +53,13 @@ export class OpenedStreams {
   readonly #once = new Map<number, OnceEach>()
   #last: Promise<unknown> = Promise.resolve()
 
-  constructor(private readonly receive: (stream: number, content: Bytes) => void) {}
+  constructor(
+    private readonly receive: (stream: number, content: Bytes) => void,
+    /** Something came that no known key opens. */
+    private readonly lacksKey: () => void = () => {},
+  ) {}
 
-  useKey(secret: Bytes) {
+  takeKey(secret: Bytes) {
     this.#keys = [importKey(secret), ...this.#keys.slice(0, 1)]
   }
 
@@ -64,7 +68,8 @@ export class OpenedStreams {
     const opening = this.#open(packet)
     this.#last = this.#last.then(async () => {
       const content = await opening
-      if (content && this.#isNew(packet)) this.receive(packet.stream, content)
+      if (!content) this.lacksKey()
+      else if (this.#isNew(packet)) this.receive(packet.stream, content)
     })
   }
 

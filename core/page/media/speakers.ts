@@ -31,7 +31,7 @@ export class Speakers {
     this.#master.gain.value = volume
   }
 
-  async useDevice(name: string) {
+  async chooseDevice(name: string) {
     await this.context.setSinkId(await deviceIdOf('audiooutput', name))
   }
 

@@ -59,7 +59,11 @@ const loudness = 0.12
 export class Cues {
   #wanted: ReadonlySet<string> = new Set()
   #volume = 1
-  #sound: AudioContext | undefined
+
+  constructor(
+    /** None where there is no sound at all. */
+    private readonly sound: () => AudioContext | undefined,
+  ) {}
 
   configure(wanted: readonly string[], volume: number) {
     this.#wanted = new Set(wanted)
@@ -71,13 +75,13 @@ export class Cues {
   }
 
   preview(cue: string, volume: number) {
-    if (typeof AudioContext === 'undefined' || volume <= 0) return
-    this.#sound ??= new AudioContext()
-    const { currentTime, destination } = this.#sound
+    const sound = volume > 0 ? this.sound() : undefined
+    if (!sound) return
+    const { currentTime, destination } = sound
     for (const [pitch, at, length] of cues[cue] ?? []) {
       const start = currentTime + at
-      const tone = this.#sound.createOscillator()
-      const swell = this.#sound.createGain()
+      const tone = sound.createOscillator()
+      const swell = sound.createGain()
       tone.type = 'triangle'
       tone.frequency.value = pitch
       // an edge would click

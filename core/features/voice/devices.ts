@@ -1,0 +1,26 @@
+/** Microphones and speakers by their names: their ids are others at each start. */
+import type { VoiceDevicesView } from '../../../src/core_bridge/core'
+
+const isSystems = ({ deviceId }: MediaDeviceInfo) => deviceId === 'default' || deviceId === 'communications'
+
+const ofKind = (devices: readonly MediaDeviceInfo[], kind: MediaDeviceKind) => {
+  const all = devices.filter((device) => device.kind === kind && device.label !== '')
+  const real = all.filter((device) => !isSystems(device))
+  const chosen = all.find(({ deviceId }) => deviceId === 'default')
+  return {
+    devices: real.map(({ label }) => ({ id: label, name: label })),
+    defaultName: real.find(({ groupId }) => groupId === chosen?.groupId)?.label ?? '',
+  }
+}
+
+export const voiceDevices = async (): Promise<VoiceDevicesView> => {
+  const devices = await navigator.mediaDevices.enumerateDevices()
+  const inputs = ofKind(devices, 'audioinput')
+  const outputs = ofKind(devices, 'audiooutput')
+  return {
+    inputDevices: inputs.devices,
+    outputDevices: outputs.devices,
+    defaultInputName: inputs.defaultName,
+    defaultOutputName: outputs.defaultName,
+  }
+}

@@ -1,0 +1,41 @@
+/** The person's microphone and speakers: opened when something first needs them, and used as their settings say. */
+import type { VoiceSettingsView } from '../../../src/core_bridge/core'
+import { part } from '../../../src/platform/part'
+import { Speakers } from '../../page/media/speakers'
+import type { Session } from '../../page/session'
+import { Cues } from '../sounds/cues'
+import { VoiceSettings } from './settings'
+
+class Equipment {
+  readonly settings: VoiceSettings
+  readonly cues = new Cues(() => this.speakers?.context)
+  #speakers: Speakers | undefined
+
+  constructor(session: Session) {
+    this.settings = new VoiceSettings(session.store)
+  }
+
+  /** None where there is no sound at all. */
+  get speakers() {
+    if (typeof AudioContext === 'undefined') return undefined
+    if (!this.#speakers) {
+      this.#speakers = new Speakers()
+      this.#apply(this.#speakers)
+    }
+    return this.#speakers
+  }
+
+  async save(settings: VoiceSettingsView) {
+    await this.settings.save(settings)
+    if (this.#speakers) this.#apply(this.#speakers)
+  }
+
+  #apply(speakers: Speakers) {
+    const { outputVolume, outputDeviceName } = this.settings.present
+    speakers.volume = outputVolume
+    // a device that has gone is replaced by the system's choice
+    speakers.chooseDevice(outputDeviceName).catch(() => speakers.chooseDevice(''))
+  }
+}
+
+export const equipmentOf = part((session: Session) => new Equipment(session))

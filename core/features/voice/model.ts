@@ -1,0 +1,78 @@
+/** Who is in which voice channel, and what pages and nodes tell each other about it. */
+import { bool, bytes, list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { ChannelRight, type Community } from '../../model/community'
+import { field, growing } from '../../model/growing'
+import { kind } from '../../model/kind'
+import { channel } from '../../model/rows'
+import { nodeOperation } from '../../protocol/node_operation'
+import { signalKind } from '../../protocol/signals'
+
+const Guest = growing({
+  userId: field(1, text),
+  device: field(2, text),
+  /** Names the person's packets. */
+  seat: field(3, u32),
+  muted: field(4, bool),
+  deafened: field(5, bool),
+})
+export type Guest = Value<typeof Guest>
+
+const VoiceRoom = growing({ guests: field(1, list(Guest)) })
+
+/** Only the node itself says this: nobody has no right. */
+const fromNode = { right: 0 }
+
+/** Who is in a channel: told whenever that changes, and to every page that opens the channel. */
+export const voiceRoom = signalKind(10, VoiceRoom, fromNode)
+
+/** Somebody's stay is over though they didn't leave: told to their device. */
+export const voiceEnded = signalKind(
+  11,
+  growing({
+    /** The scope of the channel. */
+    room: field(1, text),
+    /** Empty when another of their devices took over. */
+    reason: field(2, text),
+    /** Where they are to go on. */
+    movedTo: field(3, text),
+    /** The moderator who did it. */
+    by: field(4, text),
+  }),
+  fromNode,
+)
+
+/** What opens the sound of one stay. */
+export const voiceKey = signalKind(
+  12,
+  growing({
+    secret: field(1, bytes),
+    /** Its sender lacks the key of whoever gets this. */
+    asks: field(2, bool),
+  }),
+  { right: ChannelRight.connect, sealed: true },
+)
+
+/** What moderators took from somebody in all voice channels of a community. */
+export const silenced = kind(36, 'community', growing({ muted: field(1, bool), deafened: field(2, bool) }))
+
+const place = { communityId: field(1, text), channelId: field(2, text) }
+const own = { muted: field(3, bool), deafened: field(4, bool) }
+
+/** Enters a voice channel, leaving any other; asked again it gives a new ticket for the same place. */
+export const enterVoice = nodeOperation(
+  1100,
+  'enterVoice',
+  { ...place, ...own },
+  growing({ ticket: field(1, text), seat: field(2, u32) }),
+)
+
+export const leaveVoice = nodeOperation(1101, 'leaveVoice', {}, growing({}))
+
+/** What somebody in voice does to themselves. */
+export const showVoiceState = nodeOperation(1102, 'showVoiceState', own, growing({}))
+
+/** People talk in voice channels, and in every conversation. */
+export const isForVoice = (community: Community, channelId: string) => {
+  const known = community.get(channel, channelId)
+  return known !== undefined && (known.isVoice || community.about?.kind !== 'community')
+}

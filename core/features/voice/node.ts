@@ -1,0 +1,241 @@
+/** Who is in which voice channel, whom the others hear, and what moderators do about it. */
+import * as core from '../../../src/core_bridge/core'
+import type { Refusal } from '../../../src/core_bridge/native_core'
+import { encode } from '../../../src/core_bridge/wire'
+import { ChannelRight, type Community, mayActOn, mayInChannel, presentRights } from '../../model/community'
+import { channelScope, placeOf } from '../../model/kind'
+import { channel, member, role } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import type { Seat } from '../../node/media_relay'
+import type { PageFeed } from '../../node/page_feed'
+import { demand, ownCommunity, refuse } from '../../node/rules'
+import type { SignalKind } from '../../protocol/signals'
+import {
+  enterVoice,
+  type Guest,
+  isForVoice,
+  leaveVoice,
+  showVoiceState,
+  silenced,
+  voiceEnded,
+  voiceRoom,
+} from './model'
+
+const mostInRoom = 50
+/** A lost connection is back within this time, or the others see that its person has gone. */
+const awayMs = 10_000
+
+/** Somebody in a voice channel, with one of their devices. */
+class Stay implements Seat {
+  muted = false
+  deafened = false
+  #away: NodeJS.Timeout | undefined
+
+  constructor(
+    readonly who: SignedIn,
+    readonly room: string,
+    readonly number: number,
+    private readonly rooms: VoiceRooms,
+  ) {
+    this.went(false)
+  }
+
+  get guest(): Guest {
+    const { who, number: seat, muted, deafened } = this
+    return { userId: who.accountId, device: who.deviceId, seat, muted, deafened }
+  }
+
+  maySend() {
+    return !this.muted && !this.#silenced?.muted && (this.#rights & ChannelRight.speak) !== 0
+  }
+
+  mayHear() {
+    return !this.deafened && !this.#silenced?.deafened
+  }
+
+  came() {
+    clearTimeout(this.#away)
+  }
+
+  went(forGood: boolean) {
+    clearTimeout(this.#away)
+    this.#away = setTimeout(() => this.rooms.leave(this), forGood ? 0 : awayMs).unref()
+  }
+
+  get #silenced() {
+    return this.rooms.communityOf(this.room)?.get(silenced, this.who.accountId)
+  }
+
+  get #rights() {
+    const community = this.rooms.communityOf(this.room)
+    const { channelId = '' } = placeOf(this.room)
+    return community ? presentRights(community, channelId, this.who.accountId, Date.now()) : 0
+  }
+}
+
+export class VoiceRooms {
+  readonly #rooms = new Map<string, Set<Stay>>()
+  /** By account: everybody is in one place at a time. */
+  readonly #stays = new Map<string, Stay>()
+  #seats = 0
+
+  constructor(private readonly node: HomeNode) {}
+
+  communityOf(room: string) {
+    return this.node.communities.find(placeOf(room).communityId)
+  }
+
+  stayOf(accountId: string) {
+    return this.#stays.get(accountId)
+  }
+
+  enter(who: SignedIn, room: string) {
+    const known = this.#stays.get(who.accountId)
+    if (known?.room === room && known.who.deviceId === who.deviceId) return known
+    const others = [...(this.#rooms.get(room) ?? [])].filter((stay) => stay !== known)
+    demand(others.length < mostInRoom, 'the voice channel is full')
+    if (known && known.who.deviceId !== who.deviceId) this.end(known)
+    else if (known) this.leave(known)
+    const stay = new Stay(who, room, ++this.#seats, this)
+    this.#stays.set(who.accountId, stay)
+    this.#rooms.set(room, new Set([...others, stay]))
+    return stay
+  }
+
+  leave(stay: Stay) {
+    const stays = this.#rooms.get(stay.room)
+    if (!stays?.delete(stay)) return
+    if (stays.size === 0) this.#rooms.delete(stay.room)
+    this.#stays.delete(stay.who.accountId)
+    this.node.media.leave(stay)
+    this.tell(stay.room)
+  }
+
+  /** Ends a stay for somebody, and tells their page why. */
+  end(
+    stay: Stay,
+    { reason = '', movedTo = '', by = '' }: { reason?: Refusal | ''; movedTo?: string; by?: string } = {},
+  ) {
+    const { room, who } = stay
+    // whoever was removed hears nothing of the channel any more
+    this.#signal(voiceEnded, who.accountId, { room, reason, movedTo, by }, who.deviceId)
+    this.leave(stay)
+  }
+
+  /** Those who may no longer be where they are have to go. */
+  review(communityId: string) {
+    const community = this.node.communities.find(communityId)
+    for (const stay of [...this.#stays.values()]) {
+      const place = placeOf(stay.room)
+      if (place.communityId !== communityId) continue
+      const { accountId } = stay.who
+      const may = community && mayInChannel(community, place.channelId ?? '', accountId, ChannelRight.connect)
+      if (!may) this.end(stay, { reason: "you can't join this voice channel" })
+    }
+  }
+
+  tell(room: string) {
+    this.#signal(voiceRoom, room, this.#shown(room))
+  }
+
+  /** A page that opens a channel learns who is there; also that nobody is, since it may remember others. */
+  tellWhoOpens(feed: PageFeed, scope: string) {
+    const { communityId, channelId } = placeOf(scope)
+    const community = this.node.communities.find(communityId)
+    if (channelId === undefined || !community || !isForVoice(community, channelId)) return
+    const content = encode(voiceRoom.codec, this.#shown(scope))
+    feed.signal({ number: voiceRoom.number, scope, from: '', device: '', content })
+  }
+
+  #shown(room: string) {
+    return { guests: [...(this.#rooms.get(room) ?? [])].map(({ guest }) => guest) }
+  }
+
+  #signal<T>({ number, codec }: SignalKind<T>, scope: string, value: T, to?: string) {
+    this.node.news.signal({ number, scope, from: '', device: '', content: encode(codec, value) }, to)
+  }
+}
+
+const demandVoice = (community: Community, channelId: string, accountId: string, refusal: Refusal) => {
+  demand(isForVoice(community, channelId), 'not a voice channel')
+  demand(mayInChannel(community, channelId, accountId, ChannelRight.connect), refusal)
+}
+
+export const serveVoice = (node: HomeNode) => {
+  const rooms = new VoiceRooms(node)
+  node.news.onOpened((feed, scope) => rooms.tellWhoOpens(feed, scope))
+  for (const kind of [member, role, channel]) {
+    node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(placeOf(scope).communityId))
+  }
+
+  node.read(enterVoice, ({ communityId, channelId, muted, deafened }, who) => {
+    const community = ownCommunity(node.communities, communityId, who)
+    demandVoice(community, channelId, who.accountId, "you can't join this voice channel")
+    const stay = rooms.enter(who, channelScope(communityId, channelId))
+    Object.assign(stay, { muted, deafened })
+    rooms.tell(stay.room)
+    return { ticket: node.media.ticketFor(stay), seat: stay.number }
+  })
+
+  const ownStay = ({ accountId, deviceId }: SignedIn) => {
+    const stay = rooms.stayOf(accountId)
+    return stay?.who.deviceId === deviceId ? stay : undefined
+  }
+
+  node.read(leaveVoice, (_args, who) => {
+    const stay = ownStay(who)
+    if (stay) rooms.leave(stay)
+    return {}
+  })
+
+  node.read(showVoiceState, ({ muted, deafened }, who) => {
+    const stay = ownStay(who) ?? refuse('not in a voice channel')
+    Object.assign(stay, { muted, deafened })
+    rooms.tell(stay.room)
+    return {}
+  })
+
+  /** Somebody in voice there, whom the moderator may treat so. */
+  const moderated = (
+    { communityId, userId }: { readonly communityId: string; readonly userId: string },
+    who: SignedIn,
+    permission: 'moveMembers' | 'muteMembers' | 'deafenMembers',
+  ) => {
+    const community = ownCommunity(node.communities, communityId, who)
+    demand(community.about?.kind === 'community', 'voice moderation is for communities')
+    demand(mayActOn(community, who.accountId, userId, permission))
+    const stay = rooms.stayOf(userId)
+    return stay && placeOf(stay.room).communityId === communityId
+      ? { community, stay }
+      : refuse('not in a voice channel')
+  }
+
+  node.read(core.voiceMoveMember, (args, who) => {
+    const { communityId, userId, channelId } = args
+    const { community, stay } = moderated(args, who, 'moveMembers')
+    demand(stay.room !== channelScope(communityId, channelId), 'already in that voice channel')
+    demandVoice(community, channelId, who.accountId, "you can't join that voice channel")
+    demandVoice(community, channelId, userId, "they can't join that voice channel")
+    rooms.end(stay, { movedTo: channelId, by: who.accountId })
+  })
+
+  node.read(core.voiceDisconnectMember, (args, who) => {
+    const { stay } = moderated(args, who, 'moveMembers')
+    rooms.end(stay, { reason: 'A moderator disconnected you from voice.', by: who.accountId })
+  })
+
+  node.change(core.voiceSetServerState, (args, who) => {
+    const { communityId, userId, serverMuted, serverDeafened } = args
+    const set = (name: 'muted' | 'deafened', isOn: boolean) => {
+      const { community } = moderated(args, who, name === 'muted' ? 'muteMembers' : 'deafenMembers')
+      const next = { muted: false, deafened: false, ...community.get(silenced, userId), [name]: isOn }
+      if (next.muted || next.deafened) node.rows.put(communityId, silenced, userId, next)
+      else node.rows.remove(communityId, silenced, userId)
+      const done = name === 'muted' ? 'mute' : 'deafen'
+      node.log(communityId, who.accountId, { action: `server_${isOn ? '' : 'un'}${done}`, memberId: userId })
+    }
+    if (serverMuted !== undefined) set('muted', serverMuted)
+    if (serverDeafened !== undefined) set('deafened', serverDeafened)
+  })
+}

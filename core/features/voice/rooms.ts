@@ -1,0 +1,70 @@
+/** Who is in which voice channel, as the nodes tell it. */
+import type { VoicePersonView, VoiceRoomView } from '../../../src/core_bridge/core'
+import { part } from '../../../src/platform/part'
+import { type Community, mayActOn } from '../../model/community'
+import { channelScope, placeOf } from '../../model/kind'
+import { channel } from '../../model/rows'
+import { nameIn } from '../../page/records/people'
+import type { Session } from '../../page/session'
+import { type Guest, silenced, voiceRoom } from './model'
+
+/** What is known of somebody beyond what the node tells. */
+interface Heard {
+  readonly volume: number
+  readonly speaking: boolean
+}
+
+export const personView = ({ me }: Session, community: Community, guest: Guest, heard: Heard): VoicePersonView => {
+  const { userId, muted, deafened } = guest
+  const { muted: serverMuted = false, deafened: serverDeafened = false } = community.get(silenced, userId) ?? {}
+  return {
+    userId,
+    name: nameIn(community, userId),
+    muted,
+    deafened,
+    isSelf: userId === me,
+    ...heard,
+    live: false,
+    camera: false,
+    games: 0,
+    serverMuted,
+    serverDeafened,
+    canMove: mayActOn(community, me, userId, 'moveMembers'),
+    canMute: mayActOn(community, me, userId, 'muteMembers'),
+    canDeafen: mayActOn(community, me, userId, 'deafenMembers'),
+  }
+}
+
+class Rooms {
+  readonly #guests = new Map<string, readonly Guest[]>()
+  /** Called with the scope of a channel and who was there before. */
+  onChange: (scope: string, before: readonly Guest[]) => void = () => {}
+
+  constructor(private readonly session: Session) {
+    session.signals.on(voiceRoom, ({ scope, value }) => {
+      const { communityId, channelId } = placeOf(scope)
+      if (channelId === undefined) return
+      const before = this.guests(scope)
+      if (value.guests.length > 0) this.#guests.set(scope, value.guests)
+      else this.#guests.delete(scope)
+      if (before.length + value.guests.length === 0) return
+      this.onChange(scope, before)
+      session.events.emit(`voice:${communityId}`)
+    })
+  }
+
+  guests(scope: string) {
+    return this.#guests.get(scope) ?? []
+  }
+
+  views(communityId: string, heard: (scope: string, guest: Guest) => Heard): readonly VoiceRoomView[] {
+    const { community } = this.session.community(communityId)
+    return [...community.all(channel).keys()].flatMap((channelId) => {
+      const scope = channelScope(communityId, channelId)
+      const people = this.guests(scope).map((guest) => personView(this.session, community, guest, heard(scope, guest)))
+      return people.length > 0 ? { channelId, people } : []
+    })
+  }
+}
+
+export const roomsOf = part((session: Session) => new Rooms(session))

@@ -1,0 +1,184 @@
+/** Somebody's time in a voice channel: their sound goes to the others, under a key made for it, and theirs comes in. */
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { messageOf } from '../../../src/core_bridge/native_core'
+import { Owner } from '../../../src/platform/owner'
+import { readersText } from '../../model/community'
+import { type Bytes, joined, randomBytes } from '../../model/keys'
+import { channelScope } from '../../model/kind'
+import { Latency } from '../../page/media/latency'
+import { MediaLink } from '../../page/media/media_link'
+import { OpenedStreams, SealedStream } from '../../page/media/sealed_stream'
+import type { Speakers } from '../../page/media/speakers'
+import { Talking } from '../../page/media/talking'
+import { Voice } from '../../page/media/voice'
+import type { ChannelPlace, Session } from '../../page/session'
+import { mediaPath, type PassedPacket, Stream } from '../../protocol/media'
+import { type Guest, voiceKey } from './model'
+import type { VoiceSettings } from './settings'
+
+const lookEveryMs = 1000
+/** Whoever comes back from a long sleep doesn't find themselves talking. */
+const patienceMs = 60_000
+
+interface Heard {
+  readonly opened: OpenedStreams
+  /** Nothing where there is no sound. */
+  readonly voice: Voice | undefined
+  askedAt: number
+}
+
+export interface Surroundings {
+  readonly session: Session
+  readonly place: ChannelPlace
+  readonly settings: VoiceSettings
+  readonly speakers: Speakers | undefined
+  /** Takes the person's place at the node again, after the connection was lost; answers a new ticket for it. */
+  enter(): Promise<string>
+  guests(): readonly Guest[]
+  /** It is over though the person didn't leave. */
+  lost(reason: string): void
+}
+
+export class Stay extends Owner {
+  readonly scope: string
+  readonly talking: Talking | undefined
+  readonly latency: Latency
+  deafened = false
+  readonly #link: MediaLink
+  readonly #sealed: SealedStream
+  /** By their devices. */
+  readonly #heard = new Map<string, Heard>()
+  #secret = randomBytes(32)
+  #readers: string
+  #connectedAt = performance.now()
+
+  constructor(
+    private readonly around: Surroundings,
+    /** Good for the first connection. */
+    private ticket: string | undefined,
+  ) {
+    super()
+    const { speakers, settings, place } = around
+    this.scope = channelScope(place.community.id, place.channel.channelId)
+    this.#readers = this.#presentReaders
+    this.#link = new MediaLink(
+      () => this.#address(),
+      (packet) => this.#take(packet),
+    )
+    this.own(() => this.#link.close())
+    this.#sealed = new SealedStream(Stream.voice, this.#secret, (packet) => this.#link.send(packet))
+    this.latency = new Latency(() => this.#link.echo())
+    this.own(() => this.latency.stop())
+    if (speakers) {
+      const talking = new Talking(speakers, settings.talking, (packet) => this.#sealed.pass(packet))
+      this.talking = talking
+      this.own(() => talking.stop())
+      // without a microphone people still hear the others, and read why
+      talking.open().catch(() => {})
+    }
+    this.own(() => {
+      for (const device of [...this.#heard.keys()]) this.#forget(device)
+    })
+    this.own(around.session.signals.on(voiceKey, ({ scope, device, value }) => this.#takeKey(scope, device, value)))
+    this.every(lookEveryMs, () => this.#look())
+    this.#tellKey({ asks: true })
+  }
+
+  get isConnected() {
+    return this.#link.isConnected
+  }
+
+  /** From 0 to 1. */
+  levelOf({ device }: Guest) {
+    const isSelf = device === this.#ownDevice
+    return (isSelf ? this.talking?.level : this.#heard.get(device)?.voice?.level) ?? 0
+  }
+
+  /** People came or went, or are to be louder or quieter. */
+  follow() {
+    const guests = new Map(this.around.guests().map((guest) => [guest.device, guest]))
+    for (const [device, { voice }] of [...this.#heard]) {
+      const guest = guests.get(device)
+      if (!guest) this.#forget(device)
+      else if (voice) voice.volume = this.around.settings.volumeOf(guest.userId)
+    }
+  }
+
+  get #ownDevice() {
+    return this.around.session.account.device.deviceId
+  }
+
+  get #presentReaders() {
+    const { community, channel } = this.around.place
+    return readersText(community.readers(channel.channelId))
+  }
+
+  async #address() {
+    try {
+      const ticket = this.ticket ?? (await this.around.enter())
+      this.ticket = undefined
+      return this.around.place.node.copy.address.replace(/^http/, 'ws') + mediaPath + ticket
+    } catch (error) {
+      if (!(error instanceof ConnectionLost)) this.around.lost(messageOf(error))
+      throw error
+    }
+  }
+
+  #look() {
+    const now = performance.now()
+    if (this.isConnected) this.#connectedAt = now
+    else if (now - this.#connectedAt > patienceMs) this.around.lost('The voice connection was lost.')
+    // other people may read here now: nobody hears what was said before they came or after they left
+    if (this.#readers === this.#presentReaders) return
+    this.#readers = this.#presentReaders
+    this.#secret = randomBytes(32)
+    this.#sealed.takeKey(this.#secret)
+    this.#tellKey()
+  }
+
+  /** To everybody in the channel, or to one device. */
+  #tellKey({ asks = false, to = '' } = {}) {
+    const { session, place } = this.around
+    void session.signals.send(place.node, voiceKey, this.scope, { secret: this.#secret, asks }, to)
+  }
+
+  #takeKey(scope: string, device: string, { secret, asks }: { readonly secret: Uint8Array; readonly asks: boolean }) {
+    const guest = this.around.guests().find((one) => one.device === device)
+    if (!guest || scope !== this.scope || device === this.#ownDevice || secret.length !== 32) return
+    this.#hearing(guest).opened.takeKey(joined(secret))
+    if (asks) this.#tellKey({ to: device })
+  }
+
+  #hearing({ device, userId }: Guest) {
+    const known = this.#heard.get(device)
+    if (known) return known
+    const { speakers, settings } = this.around
+    const voice = speakers && new Voice(speakers)
+    if (voice) voice.volume = settings.volumeOf(userId)
+    const play = (_stream: number, content: Bytes) => {
+      if (!this.deafened) voice?.play(content)
+    }
+    const heard: Heard = { opened: new OpenedStreams(play, () => this.#ask(device)), voice, askedAt: 0 }
+    this.#heard.set(device, heard)
+    return heard
+  }
+
+  /** Their key hasn't come, or they have a new one. */
+  #ask(device: string) {
+    const heard = this.#heard.get(device)
+    const now = performance.now()
+    if (!heard || now - heard.askedAt < lookEveryMs) return
+    heard.askedAt = now
+    this.#tellKey({ asks: true, to: device })
+  }
+
+  #take(packet: PassedPacket) {
+    const guest = this.around.guests().find(({ seat }) => seat === packet.from)
+    if (guest && packet.stream === Stream.voice) this.#hearing(guest).opened.take(packet)
+  }
+
+  #forget(device: string) {
+    this.#heard.get(device)?.voice?.close()
+    this.#heard.delete(device)
+  }
+}

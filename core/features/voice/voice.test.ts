@@ -1,0 +1,109 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+/** A community with two voice channels. */
+const gather = async () => {
+  const people = await Person.gather(node, 'Ada', 'Ben', 'Eve')
+  const [owner, ...others] = people
+  const { communityId } = await Room.create(owner)
+  const make = (name: string) =>
+    owner.ask(core.createVoiceChannel, { communityId, name, isPrivate: false, roleIds: [] })
+  const [lounge, attic] = [await make('Lounge'), await make('Attic')]
+  await new Room(communityId, lounge).bring(owner, ...others)
+  for (const person of others) await person.community(communityId)
+  return { people, communityId, lounge, attic }
+}
+
+const namesIn = async (person: Person, communityId: string, channelId: string) => {
+  const rooms = await person.ask(core.voiceRooms, { communityId })
+  return rooms.find((room) => room.channelId === channelId)?.people.map(({ name }) => name) ?? []
+}
+
+const status = (person: Person) => person.ask(core.voiceStatus)
+
+test('everybody sees who talks where, and how', async () => {
+  const { people, communityId, lounge, attic } = await gather()
+  const [ada, ben, eve] = people
+  await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await expect.poll(() => namesIn(eve, communityId, lounge)).toEqual(['Ada', 'Ben'])
+  expect(eve.events).toContain(`voice:${communityId}`)
+  await expect.poll(() => status(ada)).toMatchObject({ inVoice: true, channelId: lounge, connecting: false })
+  await ben.ask(core.voiceSetDeafened, { deafened: true })
+  await expect
+    .poll(async () => (await status(ada)).people)
+    .toMatchObject([
+      { name: 'Ada', isSelf: true, muted: false },
+      { name: 'Ben', isSelf: false, muted: true, deafened: true, canMute: true },
+    ])
+  await ben.ask(core.voiceJoin, { communityId, channelId: attic })
+  await expect.poll(() => namesIn(eve, communityId, lounge)).toEqual(['Ada'])
+  expect(await namesIn(eve, communityId, attic)).toEqual(['Ben'])
+  await ben.ask(core.voiceLeave)
+  await expect.poll(() => namesIn(eve, communityId, attic)).toEqual([])
+  expect(await status(ben)).toMatchObject({ inVoice: false, endReason: '', movedChannelId: '' })
+  // who comes now learns it too
+  const late = await eve.onNewDevice()
+  await late.community(communityId)
+  await expect.poll(() => namesIn(late, communityId, lounge)).toEqual(['Ada'])
+})
+
+test('moderators mute, move and disconnect, and nobody else does', async () => {
+  const { people, communityId, lounge, attic } = await gather()
+  const [ada, ben] = people
+  const of = { communityId, userId: ben.id }
+  await expect(ada.ask(core.voiceDisconnectMember, of)).rejects.toThrow('not in a voice channel')
+  await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await expect(ben.ask(core.voiceDisconnectMember, { communityId, userId: ada.id })).rejects.toThrow('permission')
+
+  await ada.ask(core.voiceSetServerState, { ...of, serverMuted: true })
+  await expect.poll(() => status(ben)).toMatchObject({ serverMuted: true, serverDeafened: false })
+  await ben.ask(core.voiceLeave)
+  await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
+  expect(await status(ben)).toMatchObject({ serverMuted: true })
+  await ada.ask(core.voiceSetServerState, { ...of, serverMuted: false })
+  await expect.poll(() => status(ben)).toMatchObject({ serverMuted: false })
+
+  await expect(ada.ask(core.voiceMoveMember, { ...of, channelId: lounge })).rejects.toThrow('already')
+  await ada.ask(core.voiceMoveMember, { ...of, channelId: attic })
+  await expect.poll(() => status(ben)).toMatchObject({ communityId, movedChannelId: attic, moderatorName: 'Ada' })
+  await ben.ask(core.voiceJoin, { communityId, channelId: attic })
+  expect(await status(ben)).toMatchObject({ inVoice: true, channelId: attic, movedChannelId: '' })
+
+  await ada.ask(core.voiceDisconnectMember, of)
+  const ended = { endReason: 'A moderator disconnected you from voice.', moderatorName: 'Ada' }
+  await expect.poll(() => status(ben)).toMatchObject(ended)
+  await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await ada.ask(core.removeMember, { ...of, banned: false })
+  await expect.poll(() => status(ben)).toMatchObject({ endReason: "you can't join this voice channel" })
+})
+
+test('another device takes over, and a node that was away finds everybody where they were', async () => {
+  const { people, communityId, lounge } = await gather()
+  const [ada, ben] = people
+  await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
+  const other = await ben.onNewDevice()
+  await other.community(communityId)
+  await other.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await expect.poll(() => status(ben)).toMatchObject({ inVoice: false, endReason: '' })
+  await expect.poll(() => namesIn(ada, communityId, lounge)).toEqual(['Ada', 'Ben'])
+
+  await node.kill()
+  await expect.poll(() => status(ada)).toMatchObject({ inVoice: true, connecting: true })
+  await node.start()
+  await expect.poll(() => status(ada)).toMatchObject({ inVoice: true, connecting: false })
+  await expect.poll(() => namesIn(ada, communityId, lounge)).toHaveLength(2)
+  // a lost connection has some seconds to come back
+  other.close()
+  await expect.poll(() => namesIn(ada, communityId, lounge)).toEqual(['Ada'])
+})

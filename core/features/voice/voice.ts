@@ -1,0 +1,228 @@
+/** Where the person talks, and whether they are heard and hear. They are in one place at a time, whichever node keeps it. */
+import type { VoiceStatusView } from '../../../src/core_bridge/core'
+import { part } from '../../../src/platform/part'
+import { channelScope } from '../../model/kind'
+import type { NodeClient } from '../../page/node_client'
+import type { ChannelPlace, Session } from '../../page/session'
+import { equipmentOf } from './equipment'
+import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded } from './model'
+import { personView, roomsOf } from './rooms'
+import { Stay } from './stay'
+
+interface Ended {
+  readonly reason: string
+  readonly movedTo: string
+  readonly moderatorName: string
+}
+
+interface Present {
+  readonly place: ChannelPlace
+  readonly stay: Stay
+  /** Kept for the application to act on. */
+  ended: Ended | undefined
+}
+
+const nothing = { inVoice: false, communityId: '', channelId: '', people: [] }
+
+class VoiceState {
+  #muted = false
+  #deafened = false
+  #mutedBefore = false
+  #present: Present | undefined
+  /** Whoever leaves or goes elsewhere meanwhile isn't brought to where they were going. */
+  #attempts = 0
+
+  constructor(private readonly session: Session) {
+    roomsOf(session).onChange = (scope, before) => this.#roomChanged(scope, before)
+    session.signals.on(voiceEnded, ({ node, value }) => {
+      const { stay, place } = this.#present ?? {}
+      const { room, reason, movedTo, by } = value
+      if (stay?.scope !== room || place?.node !== node) return
+      const moderatorName = by && session.nameOf(place.community.id, by)
+      if (reason || movedTo) this.#end({ reason, movedTo, moderatorName })
+      else this.#stop()
+    })
+    session.onChanged(silenced, ({ id }) => {
+      if (id === session.me) this.#apply()
+    })
+  }
+
+  get stay() {
+    return this.#present?.ended ? undefined : this.#present?.stay
+  }
+
+  /** How quick the way of the sound is, once it was measured. */
+  latencyTo(node: NodeClient) {
+    const figures = this.#present?.place.node === node ? this.stay?.latency.figures : undefined
+    return figures?.latestMs === undefined ? undefined : figures
+  }
+
+  async join(communityId: string, channelId: string) {
+    const { session } = this
+    const attempt = ++this.#attempts
+    const place = session.channel(communityId, channelId)
+    const equipment = equipmentOf(session)
+    await equipment.settings.loaded
+    const enter = async () => {
+      const own = { muted: this.#muted, deafened: this.#deafened }
+      const { ticket } = await place.node.read(enterVoice, { communityId, channelId, ...own })
+      return ticket
+    }
+    const before = this.#present?.place.node
+    const ticket = await enter()
+    if (attempt !== this.#attempts) return
+    this.#stop()
+    if (before && before !== place.node) this.#tellLeft(before)
+    const scope = channelScope(communityId, channelId)
+    const stay = new Stay(
+      {
+        session,
+        place,
+        settings: equipment.settings,
+        speakers: equipment.speakers,
+        enter,
+        guests: () => roomsOf(session).guests(scope),
+        lost: (reason) => {
+          this.#tellLeft(place.node)
+          this.#end({ reason, movedTo: '', moderatorName: '' })
+        },
+      },
+      ticket,
+    )
+    this.#present = { place, stay, ended: undefined }
+    this.#apply()
+    equipment.cues.play('join_self')
+  }
+
+  leave() {
+    this.#attempts++
+    const { place, ended } = this.#present ?? {}
+    this.#stop()
+    if (!place || ended) return
+    this.#tellLeft(place.node)
+    equipmentOf(this.session).cues.play('leave_self')
+  }
+
+  get muted() {
+    return this.#muted
+  }
+
+  set muted(muted: boolean) {
+    this.#muted = muted
+    this.#tellState()
+  }
+
+  get deafened() {
+    return this.#deafened
+  }
+
+  /** Who hears nobody isn't heard either, and talks again only if they did before. */
+  set deafened(deafened: boolean) {
+    if (deafened && !this.#deafened) this.#mutedBefore = this.#muted
+    this.#muted = deafened || this.#mutedBefore
+    this.#deafened = deafened
+    this.#tellState()
+  }
+
+  set pressed(pressed: boolean) {
+    const talking = this.stay?.talking
+    if (!talking) return
+    talking.pressed = pressed
+    equipmentOf(this.session).cues.play('ptt')
+  }
+
+  /** How somebody in a channel is heard here. */
+  heard(scope: string, guest: Guest) {
+    const { stay } = this
+    const volume = equipmentOf(this.session).settings.volumeOf(guest.userId)
+    return { volume, speaking: stay?.scope === scope && stay.levelOf(guest) > 0 }
+  }
+
+  get levels() {
+    const { stay } = this
+    if (!stay) return []
+    return roomsOf(this.session)
+      .guests(stay.scope)
+      .map((guest) => ({ userId: guest.userId, level: stay.levelOf(guest) }))
+  }
+
+  get status(): VoiceStatusView {
+    const { session } = this
+    const { place, stay, ended } = this.#present ?? {}
+    const own = { selfMuted: this.#muted, deafened: this.#deafened }
+    const { pushToTalk } = equipmentOf(session).settings.present
+    const community = place?.community
+    const taken = community?.get(silenced, session.me)
+    const guests = stay ? roomsOf(session).guests(stay.scope) : []
+    return {
+      ...(place && community && stay
+        ? {
+            inVoice: true,
+            communityId: community.id,
+            channelId: place.channel.channelId,
+            people: guests.map((guest) => personView(session, community, guest, this.heard(stay.scope, guest))),
+          }
+        : nothing),
+      ...own,
+      pushToTalk,
+      unused8: false,
+      problem: stay?.talking?.problem ?? '',
+      endReason: ended?.reason ?? '',
+      connecting: stay !== undefined && !stay.isConnected,
+      afk: false,
+      silentMs: Math.round(stay?.talking?.silentMs ?? 0),
+      serverMuted: taken?.muted ?? false,
+      serverDeafened: taken?.deafened ?? false,
+      movedChannelId: ended?.movedTo ?? '',
+      moderatorName: ended?.moderatorName ?? '',
+    }
+  }
+
+  #apply() {
+    const { place, stay } = this.#present ?? {}
+    if (!place || !stay) return
+    const taken = place.community.get(silenced, this.session.me)
+    stay.deafened = this.#deafened || (taken?.deafened ?? false)
+    if (stay.talking) stay.talking.muted = this.#muted || (taken?.muted ?? false)
+  }
+
+  #tellState() {
+    this.#apply()
+    const place = this.#present?.place
+    if (!place) return
+    equipmentOf(this.session).cues.play('mute')
+    // lost with the connection, it is told when the person's place is taken again
+    place.node.read(showVoiceState, { muted: this.#muted, deafened: this.#deafened }).catch(() => {})
+  }
+
+  #roomChanged(scope: string, before: readonly Guest[]) {
+    const { stay, session } = this
+    if (stay?.scope !== scope) return
+    stay.follow()
+    const ids = (guests: readonly Guest[]) => guests.map(({ userId }) => userId).filter((id) => id !== session.me)
+    const was = ids(before)
+    const now = ids(roomsOf(session).guests(scope))
+    const { cues } = equipmentOf(session)
+    if (now.some((id) => !was.includes(id))) cues.play('join_other')
+    else if (was.some((id) => !now.includes(id))) cues.play('leave_other')
+  }
+
+  #end(ended: Ended) {
+    if (!this.#present) return
+    this.#present.stay.dispose()
+    this.#present.ended = ended
+    equipmentOf(this.session).cues.play(ended.movedTo ? 'moved' : 'connection')
+  }
+
+  #stop() {
+    this.#present?.stay.dispose()
+    this.#present = undefined
+  }
+
+  /** A node that is away lets go of the person by itself. */
+  #tellLeft(node: NodeClient) {
+    node.read(leaveVoice, {}).catch(() => {})
+  }
+}
+
+export const voiceOf = part((session: Session) => new VoiceState(session))

@@ -1,0 +1,93 @@
+/** Somebody talks: their microphone, when it is heard, and the packets that come of it. */
+import { messageOf } from '../../../src/core_bridge/native_core'
+import type { Bytes } from '../../model/keys'
+import { loudnessOf, silenceDb } from './loudness'
+import { Microphone, type MicrophoneSettings } from './microphone'
+import type { Speakers } from './speakers'
+import { Speaking } from './speaking'
+import { type GateSettings, VoiceGate } from './voice_gate'
+
+export interface TalkingSettings {
+  readonly microphone: MicrophoneSettings
+  readonly gate: GateSettings
+  readonly warnsOfSilence: boolean
+}
+
+export class Talking {
+  readonly #microphone: Microphone
+  readonly #speaking: Speaking
+  readonly #gate: VoiceGate
+  #problem = ''
+  #spokeAt = performance.now()
+
+  constructor(
+    speakers: Speakers,
+    private settings: TalkingSettings,
+    send: (packet: Bytes) => void,
+  ) {
+    const fail = (error: unknown) => {
+      this.#problem = messageOf(error)
+    }
+    this.#gate = new VoiceGate(settings.gate)
+    this.#microphone = new Microphone(speakers.context, fail)
+    const spoken = (packet: Bytes) => {
+      this.#spokeAt = performance.now()
+      send(packet)
+    }
+    this.#speaking = new Speaking(this.#microphone.track, this.#gate, spoken, fail)
+  }
+
+  /** Opens the microphone. */
+  async open() {
+    try {
+      await this.#microphone.use(this.settings.microphone)
+      this.#problem = ''
+    } catch (error) {
+      this.#problem = messageOf(error)
+      throw error
+    }
+  }
+
+  /** Talks on in another way; `problem` tells if that fails. */
+  async use(settings: TalkingSettings) {
+    this.settings = settings
+    this.#gate.settings = settings.gate
+    await this.open().catch(() => {})
+  }
+
+  /** Why nobody hears the person, as far as the microphone knows; empty when all is well. */
+  get problem() {
+    if (this.#problem || !this.settings.warnsOfSilence || this.#gate.muted || !this.#microphone.isDead) {
+      return this.#problem
+    }
+    return "No sound from your microphone. Check that it's plugged in and not muted."
+  }
+
+  get silentMs() {
+    return performance.now() - this.#spokeAt
+  }
+
+  /** From 0 to 1, while the person is heard. */
+  get level() {
+    return this.#gate.isOpen ? loudnessOf(this.#gate.levelDb) : 0
+  }
+
+  get meter() {
+    const { levelDb, thresholdDb, isOpen } = this.#gate
+    const threshold = this.settings.gate.pushToTalk ? silenceDb : thresholdDb
+    return { levelDb, thresholdDb: threshold, voiceDetected: isOpen }
+  }
+
+  set muted(muted: boolean) {
+    this.#gate.muted = muted
+  }
+
+  set pressed(pressed: boolean) {
+    this.#gate.pressed = pressed
+  }
+
+  stop() {
+    this.#speaking.stop()
+    this.#microphone.close()
+  }
+}
