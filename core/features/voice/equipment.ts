@@ -33,8 +33,7 @@ class Equipment {
   #apply(speakers: Speakers) {
     const { outputVolume, outputDeviceName } = this.settings.present
     speakers.volume = outputVolume
-    // a device that has gone is replaced by the system's choice
-    speakers.chooseDevice(outputDeviceName).catch(() => speakers.chooseDevice(''))
+    void speakers.chooseDevice(outputDeviceName)
   }
 }
 

@@ -2,7 +2,8 @@
 
 declare global {
   interface AudioContext {
-    setSinkId(deviceId: string): Promise<void>
+    readonly sinkId: string | object
+    setSinkId(device: string | { readonly type: 'none' }): Promise<void>
   }
 }
 
@@ -17,9 +18,13 @@ export class Speakers {
   /** All of Opus and the noise filter work at this rate. */
   readonly context = new AudioContext({ sampleRate: 48_000, latencyHint: 'interactive' })
   readonly #master = this.context.createGain()
+  readonly #follow = () => void this.chooseDevice(this.#device)
+  #device = ''
 
   constructor() {
     this.#master.connect(this.context.destination)
+    this.context.addEventListener('error', () => this.#goOnUnheard())
+    navigator.mediaDevices.addEventListener('devicechange', this.#follow)
   }
 
   /** What is to be heard connects here. */
@@ -31,11 +36,21 @@ export class Speakers {
     this.#master.gain.value = volume
   }
 
+  /** Uses a device by its name as long as it is there, the system's choice otherwise. */
   async chooseDevice(name: string) {
-    await this.context.setSinkId(await deviceIdOf('audiooutput', name))
+    this.#device = name
+    const deviceId = await deviceIdOf('audiooutput', name)
+    // the sound breaks off for a moment even where nothing changes
+    if (deviceId !== this.context.sinkId) await this.context.setSinkId(deviceId).catch(() => this.#goOnUnheard())
   }
 
   close() {
+    navigator.mediaDevices.removeEventListener('devicechange', this.#follow)
     return this.context.close()
+  }
+
+  /** Where a device fails the sound still has to flow: the microphone's does too. */
+  #goOnUnheard() {
+    return this.context.setSinkId({ type: 'none' })
   }
 }
