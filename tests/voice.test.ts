@@ -66,7 +66,7 @@ test('one person’s tone reaches the other, sealed, until a moderator mutes the
   const join = ({ page }: Person) =>
     page.evaluate(async (place) => {
       // a filter that knows speech lets no tone pass
-      const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' }
+      const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
       await velwyn.core.setVoiceSettings({ settings })
       await velwyn.core.voiceJoin(place)
     }, place)

@@ -41,13 +41,11 @@ const atFirst: VoiceSettingsView = {
   unused28: false,
 }
 
-const noises = ['off', 'standard', 'strong'] as const
-
 const filters = (settings: VoiceSettingsView): Omit<MicrophoneSettings, 'device' | 'volume'> => {
   const { profile, noise, echoCancellation, autoGain } = settings
   if (profile === 'studio') return { noise: 'off', echoCancellation: false, autoGain: false }
   if (profile === 'isolation') return { noise: 'strong', echoCancellation: true, autoGain: true }
-  return { noise: noises.find((known) => known === noise) ?? 'standard', echoCancellation, autoGain }
+  return { noise, echoCancellation, autoGain }
 }
 
 export class VoiceSettings {
