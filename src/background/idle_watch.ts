@@ -6,11 +6,22 @@ const idleAfter = 600_000
 /** Input comes many times a second; the clock starts again no more often than this. */
 const restartEvery = 5_000
 
+const inputs = ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const
+
 class IdleClock {
   /** What the core was told; nothing at first, when it may still know the last start's. */
   #idle: boolean | undefined
   #started = 0
   #timer: ReturnType<typeof setTimeout> | undefined
+
+  /** Counts whatever the person does in a window; the answer ends it. */
+  watch(target: Window) {
+    const touch = () => this.touch()
+    for (const input of inputs) target.addEventListener(input, touch)
+    return () => {
+      for (const input of inputs) target.removeEventListener(input, touch)
+    }
+  }
 
   /** The person did something. */
   touch() {

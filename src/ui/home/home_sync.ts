@@ -42,9 +42,7 @@ export class HomeSync extends HomePart {
     Presence.refresh()
     IdleWatch.touch()
     this.own(() => IdleWatch.stop())
-    for (const input of ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const) {
-      this.listen(window, input, () => IdleWatch.touch())
-    }
+    this.own(IdleWatch.watch(window))
     this.own(core.eventStream({ onEvent: (event) => this.#onCoreEvent(event) }))
     this.own(onCoreEvent('status', () => Presence.refresh()))
     this.every(refreshEvery, () => this.#tick())

@@ -5,6 +5,7 @@
  */
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { IdleWatch } from '../../background/idle_watch'
 import { Owner } from '../../platform/owner'
 import { closeLayers, Layers, openAbove } from '../../toolkit/launchers'
 import { WindowFrame } from './window_frame'
@@ -62,6 +63,7 @@ export class SecondWindow extends Owner {
       this.listen(opened, sign, () => openAbove(this.#layers))
       this.listen(window, sign, () => openAbove())
     }
+    this.own(IdleWatch.watch(opened))
     this.listen(window, 'pagehide', () => this.close())
     this.listen(opened, 'pagehide', () => this.close())
 
