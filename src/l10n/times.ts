@@ -48,3 +48,9 @@ export const formatAudioLength = (milliseconds: number) => {
   const seconds = Math.ceil(milliseconds / 1000)
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
 }
+
+/** A number of seconds in its largest whole unit. */
+export const durationText = (seconds: number, l = tr) => {
+  if (seconds < 60) return l.unitSeconds(seconds)
+  return seconds < 3600 ? l.unitMinutes(Math.floor(seconds / 60)) : l.unitHours(Math.floor(seconds / 3600))
+}

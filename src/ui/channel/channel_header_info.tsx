@@ -4,6 +4,7 @@ import TopicIcon from '@mui/icons-material/NotesRounded'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import SlowIcon from '@mui/icons-material/TimerOutlined'
 import type { ReactNode } from 'react'
+import { durationText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { showDialog, showSheet } from '../../toolkit/launchers'
@@ -13,7 +14,7 @@ import { serverName } from '../parts/server_name'
 import { type ChannelContext, placeName } from './channel_context'
 import { channelHeaderActions } from './channel_header_actions'
 import style from './channel_header_info.module.css'
-import { durationText, encryptionText, slowModeText } from './channel_header_marks'
+import { encryptionText, slowModeText } from './channel_header_marks'
 
 interface FactProps {
   readonly icon: ReactNode

@@ -34,7 +34,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   const l = useL()
   const { communityId, canManage, categories } = community
   const folded = home.collapse.folded(communityId)
-  const place = (item: ListItem, row: ReactNode) =>
+  const movable = (item: ListItem, row: ReactNode) =>
     mayDrag(community) ? (
       <DragItem key={item.id} item={item}>
         {row}
@@ -46,7 +46,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
     channelsOf(community, categoryId).map(
       (channel, position) =>
         channel.canView &&
-        place(
+        movable(
           {
             kind: 'channel',
             id: channel.channelId,
@@ -61,7 +61,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
           </>,
         ),
     )
-  const heading = place(
+  const heading = movable(
     {
       kind: 'heading',
       id: 'heading',
@@ -85,7 +85,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   const rows = [
     ...channelsIn(),
     ...(folded ? categories : []).flatMap((category, position) => [
-      place(
+      movable(
         {
           kind: 'category',
           id: String(category.categoryId),

@@ -2,7 +2,7 @@
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import type { GifItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { GifPictureView } from '../message/gif_picture'
+import { GifPicture } from '../message/gif_picture'
 import { IconAction } from '../parts/icon_action'
 import { SizedPicture } from '../parts/sized_picture'
 import style from './attachments.module.css'
@@ -22,7 +22,7 @@ export const AttachmentPreview = ({ picture, gif, onRemove }: AttachmentPreviewP
         {picture ? (
           <SizedPicture bytes={picture} label={l.attachmentImageLabel} />
         ) : (
-          gif && <GifPictureView address={gif.preview} width={gif.width} height={gif.height} mostSide={72} />
+          gif && <GifPicture address={gif.preview} width={gif.width} height={gif.height} mostSide={72} />
         )}
       </div>
       <span className={style.caption}>{picture ? l.attachmentImageHint : l.attachmentGifHint}</span>

@@ -9,7 +9,7 @@ import { useL } from '../../l10n/use_l'
 import type { Fetched } from '../../toolkit/fetched'
 import { showDialog, useIsPage } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
-import { GifPictureView } from '../message/gif_picture'
+import { GifPicture } from '../message/gif_picture'
 import { IconAction } from '../parts/icon_action'
 import { SearchField } from '../parts/search_field'
 import { WhenFetched } from '../parts/when_fetched'
@@ -34,7 +34,7 @@ const Results = observer(({ results, onPick }: ResultsProps) => (
             title={gif.title}
             onClick={() => onPick(gif)}
           >
-            <GifPictureView address={gif.preview} width={gif.width} height={gif.height} mostSide={150} />
+            <GifPicture address={gif.preview} width={gif.width} height={gif.height} mostSide={150} />
           </button>
         ))}
       </div>

@@ -4,12 +4,12 @@ import { useL } from '../../l10n/use_l'
 import { FetchedPictures, useFetchedPicture } from '../parts/fetched_pictures'
 import { SizedPicture } from '../parts/sized_picture'
 import style from './message_picture.module.css'
-import { placeFor } from './picture_place'
+import { sizeFor } from './picture_size'
 
 /** By the GIF's address. */
 const gifs = new FetchedPictures(16 * 1024 * 1024, 60)
 
-interface GifPictureViewProps {
+interface GifPictureProps {
   readonly address: string
   /** In pixels, or 0 where they aren't known. */
   readonly width: number
@@ -17,19 +17,19 @@ interface GifPictureViewProps {
   readonly mostSide: number
 }
 
-export const GifPictureView = ({ address, width, height, mostSide }: GifPictureViewProps) => {
+export const GifPicture = ({ address, width, height, mostSide }: GifPictureProps) => {
   const l = useL()
   const { bytes, broken, giveUp } = useFetchedPicture(gifs, address, () => core.gifBytes({ address }))
-  const place = placeFor(width, height, mostSide)
+  const size = sizeFor(width, height, mostSide)
   if (broken) {
     return (
-      <span className={style.missing} style={{ width: place.width }}>
+      <span className={style.missing} style={{ width: size.width }}>
         {l.gifUnavailable}
       </span>
     )
   }
   return (
-    <span className={style.place} style={place}>
+    <span className={style.place} style={size}>
       {bytes && <SizedPicture bytes={bytes} fit="contain" label={l.mediaGif} onBroken={giveUp} />}
     </span>
   )
@@ -37,6 +37,6 @@ export const GifPictureView = ({ address, width, height, mostSide }: GifPictureV
 
 export const MessageGif = ({ gif }: { readonly gif: core.GifView }) => (
   <div title={gif.title}>
-    <GifPictureView {...gif} mostSide={300} />
+    <GifPicture {...gif} mostSide={300} />
   </div>
 )

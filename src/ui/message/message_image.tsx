@@ -6,7 +6,7 @@ import { FetchedPictures, useFetchedPicture } from '../parts/fetched_pictures'
 import { SizedPicture } from '../parts/sized_picture'
 import type { MessageIds } from './message_ids'
 import style from './message_picture.module.css'
-import { placeFor } from './picture_place'
+import { sizeFor } from './picture_size'
 import { showPicture } from './picture_viewer'
 
 interface MessageImageProps extends MessageIds {
@@ -21,10 +21,10 @@ export const messageImages = new FetchedPictures(24 * 1024 * 1024, 64)
 export const MessageImage = ({ image, sending, ...message }: MessageImageProps) => {
   const l = useL()
   const { bytes, broken, giveUp } = useFetchedPicture(messageImages, message.messageId, () => core.lineImage(message))
-  const place = placeFor(image.width, image.height, 360)
+  const size = sizeFor(image.width, image.height, 360)
   if (broken) {
     return (
-      <p className={style.missing} style={{ width: place.width }}>
+      <p className={style.missing} style={{ width: size.width }}>
         {l.imageLoadFailed}
       </p>
     )
@@ -34,7 +34,7 @@ export const MessageImage = ({ image, sending, ...message }: MessageImageProps) 
       type="button"
       data-key="message-image"
       className={style.place}
-      style={place}
+      style={size}
       disabled={!bytes}
       aria-label={l.imageLabel}
       onClick={() => bytes && showPicture(bytes)}

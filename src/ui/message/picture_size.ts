@@ -7,7 +7,7 @@ const leastSide = 24
 const within = (length: number, mostSide: number) => Math.max(leastSide, Math.min(length, mostSide))
 
 /** A missing size, 0, counts as the largest one. */
-export const placeFor = (width: number, height: number, mostSide: number): CSSProperties => {
+export const sizeFor = (width: number, height: number, mostSide: number): CSSProperties => {
   const fullWidth = width || mostSide
   const fullHeight = height || mostSide
   const scale = Math.min(1, mostSide / fullWidth, mostSide / fullHeight)
