@@ -23,6 +23,8 @@ const put = (tooltip: HTMLElement, target: Element, beside: boolean) => {
 /** Follows pointer and keyboard in the tooltip's own document; the answer ends it. */
 const follow = (tooltip: HTMLElement) => {
   const page = tooltip.ownerDocument
+  // a second window has classes of its own
+  const { Element } = page.defaultView ?? window
   const owner = new Owner()
   let target: HTMLElement | null = null
   let stopWaiting = () => {}

@@ -2,14 +2,15 @@
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
-const holdsText = (target: EventTarget | null): target is Field =>
-  target !== null && 'selectionEnd' in target && 'enterKeyHint' in target && target.enterKeyHint !== 'search'
-
 export class TypedText {
   readonly #before = new Map<Field, string>()
 
   /** The element around the fields; fits `ref`. */
   readonly watch = (around: HTMLElement | null) => {
+    // a second window has classes of its own
+    const { HTMLInputElement, HTMLTextAreaElement } = around?.ownerDocument.defaultView ?? window
+    const holdsText = (target: EventTarget | null): target is Field =>
+      target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.enterKeyHint !== 'search')
     around?.addEventListener('beforeinput', ({ target }) => {
       if (holdsText(target) && !this.#before.has(target)) this.#before.set(target, target.value)
     })

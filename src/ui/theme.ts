@@ -60,16 +60,5 @@ export const theme = createTheme({
         track: { backgroundColor: 'var(--strong-outline)', opacity: 1 },
       },
     },
-    MuiTooltip: {
-      defaultProps: { disableInteractive: true, enterDelay: 400 },
-      styleOverrides: {
-        tooltip: {
-          backgroundColor: 'var(--text)',
-          color: 'var(--background)',
-          fontSize: 'var(--size-note)',
-          whiteSpace: 'pre-line',
-        },
-      },
-    },
   },
 })

@@ -9,8 +9,8 @@ import type { ChannelView } from '../../core_bridge/core'
 import { durationText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { openSearch } from '../chat/search_messages'
+import { IconAction } from '../parts/icon_action'
 import { MuteButton } from '../parts/mutes'
-import { PanelButton } from '../parts/panel_button'
 import { StatusLine } from '../parts/status_line'
 import { type ChannelContext, placeName } from './channel_context'
 import style from './channel_header.module.css'
@@ -81,9 +81,9 @@ export const ChannelHeader = observer((context: ChannelContext) => {
       </button>
       <Marks {...context} />
       <div className={style.notice}>{notice !== undefined && <StatusLine text={notice} />}</div>
-      <PanelButton data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
-        <SearchIcon fontSize="small" />
-      </PanelButton>
+      <IconAction data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
+        <SearchIcon />
+      </IconAction>
       <MuteButton muteKey={muteKeyOf(context)} placeName={placeName(context)} />
       <MembersButton home={home} />
     </header>

@@ -9,7 +9,7 @@ import { showCommunityMenu } from '../community/community_menu'
 import { invite } from '../community/ways_in'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
-import { PanelButton } from '../parts/panel_button'
+import { IconAction } from '../parts/icon_action'
 import { serverName } from '../parts/server_name'
 import { ConversationList } from '../people/home_conversations'
 import { ChannelTree } from './channel_tree'
@@ -65,18 +65,18 @@ const CommunityHeader = observer(({ home, community }: PanelProps & { readonly c
         <p className={list.subtitle}>{l.communityHostedOn(serverName(community.serverAddress))}</p>
       </div>
       {home.data.moderation?.perms.invite && (
-        <PanelButton data-key="community-invite" label={l.communityInvitePeople} onClick={() => invite(home)}>
-          <InviteIcon fontSize="small" />
-        </PanelButton>
+        <IconAction data-key="community-invite" label={l.communityInvitePeople} onClick={() => invite(home)}>
+          <InviteIcon />
+        </IconAction>
       )}
-      <PanelButton
+      <IconAction
         data-key="community-menu"
         label={l.communitySettings}
         aria-haspopup="menu"
         onClick={({ currentTarget }) => showCommunityMenu(home, community, currentTarget)}
       >
-        <MoreIcon fontSize="small" />
-      </PanelButton>
+        <MoreIcon />
+      </IconAction>
     </header>
   )
 })

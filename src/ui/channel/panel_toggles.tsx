@@ -7,21 +7,21 @@ import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { PanelButton } from '../parts/panel_button'
+import { IconAction } from '../parts/icon_action'
 
 /** Folds the channel panel away and brings it back; on narrow screens it opens the drawer with it. */
 export const ChannelsToggle = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
   const shown = !layout.isNarrow && !home.panels.channelsFolded
   return (
-    <PanelButton
+    <IconAction
       data-key="fold-channels"
       label={l.channelListTitle}
       aria-pressed={shown}
       onClick={() => home.panels.toggleChannels()}
     >
-      {shown ? <OpenPanelIcon fontSize="small" /> : <ClosedPanelIcon fontSize="small" />}
-    </PanelButton>
+      {shown ? <OpenPanelIcon /> : <ClosedPanelIcon />}
+    </IconAction>
   )
 })
 
@@ -29,13 +29,13 @@ export const MembersButton = observer(({ home }: { readonly home: HomeScreenStat
   const l = useL()
   const shown = home.panels.membersShown
   return (
-    <PanelButton
+    <IconAction
       data-key="members-button"
       label={l.membersTitle}
       aria-pressed={shown}
       onClick={() => home.panels.toggleMembers()}
     >
-      {shown ? <MembersIcon fontSize="small" /> : <NoMembersIcon fontSize="small" />}
-    </PanelButton>
+      {shown ? <MembersIcon /> : <NoMembersIcon />}
+    </IconAction>
   )
 })

@@ -10,7 +10,7 @@ import { ComposerField } from '../composer/composer_field'
 import type { HomeScreenState } from '../home/home_screen_state'
 import type { ChannelIds } from '../message/message_ids'
 import { MessageList } from '../message/message_list'
-import { PanelButton } from '../parts/panel_button'
+import { IconAction } from '../parts/icon_action'
 import style from './thread_panel.module.css'
 import { ThreadPanelState } from './thread_panel_state'
 
@@ -44,9 +44,9 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
         <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
         <h2 className={style.title}>{l.threadTitle}</h2>
         <span className={style.count}>{l.threadReplies(Math.max(0, shown.length - 1))}</span>
-        <PanelButton data-key="thread-close" label={l.threadClose} onClick={() => home.place.closeThread()}>
-          <CloseIcon fontSize="small" />
-        </PanelButton>
+        <IconAction data-key="thread-close" label={l.threadClose} onClick={() => home.place.closeThread()}>
+          <CloseIcon />
+        </IconAction>
       </header>
       {shown.length > 0 && (
         <MessageList

@@ -10,7 +10,7 @@ import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
 import { showLanguageSettings } from '../language/language_settings'
-import { PanelButton } from '../parts/panel_button'
+import { IconAction } from '../parts/icon_action'
 import { renameAction } from '../people/own_name'
 import { changePictureAction, removePictureAction } from '../people/own_picture'
 import { ownStatus, statusActions } from '../people/own_status'
@@ -71,12 +71,12 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
           )}
         </span>
       </button>
-      <PanelButton data-key="copy-address" label={l.accountAddressCopy} onClick={copyAddress}>
-        <CopyIcon sx={{ fontSize: '1.125rem' }} />
-      </PanelButton>
-      <PanelButton data-key="open-language" label={l.languageSettingsTitle} onClick={showLanguageSettings}>
-        <LanguageIcon sx={{ fontSize: '1.125rem' }} />
-      </PanelButton>
+      <IconAction data-key="copy-address" label={l.accountAddressCopy} onClick={copyAddress}>
+        <CopyIcon />
+      </IconAction>
+      <IconAction data-key="open-language" label={l.languageSettingsTitle} onClick={showLanguageSettings}>
+        <LanguageIcon />
+      </IconAction>
     </section>
   )
 })

@@ -11,8 +11,8 @@ import { showDialog } from '../../toolkit/launchers'
 import { ActionList, showMenu } from '../../toolkit/menu'
 import { AppDialog } from './app_dialog'
 import dialog from './app_dialog.module.css'
+import { IconAction } from './icon_action'
 import style from './mutes.module.css'
-import { PanelButton } from './panel_button'
 
 /** What can be done: one of five lengths, or the end of the mute that is there. */
 const muteActions = (muteKey: string): readonly Action[] => {
@@ -72,13 +72,13 @@ export const MuteButton = observer(({ muteKey, placeName }: MuteButtonProps) => 
   const end = mutedUntil(muteKey)
   const label = end === undefined ? l.muteTarget(placeName) : muteText(end)
   return (
-    <PanelButton
+    <IconAction
       data-key="mute-button"
       label={label}
       aria-haspopup="menu"
       onClick={({ currentTarget }) => showMenu(currentTarget, muteActions(muteKey), label)}
     >
-      {end === undefined ? <BellIcon fontSize="small" /> : <MutedIcon fontSize="small" className={style.muted} />}
-    </PanelButton>
+      {end === undefined ? <BellIcon /> : <MutedIcon className={style.muted} />}
+    </IconAction>
   )
 })

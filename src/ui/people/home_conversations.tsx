@@ -10,7 +10,7 @@ import { atPointer } from '../../toolkit/point'
 import { showCommunityMenu } from '../community/community_menu'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
-import { PanelButton } from '../parts/panel_button'
+import { IconAction } from '../parts/icon_action'
 import { MutedMark } from '../parts/row_mark'
 import { UnreadBadge } from '../parts/unread_badge'
 import { type Conversation, conversationsOf } from './home_conversation_order'
@@ -31,9 +31,9 @@ export const ConversationList = observer(({ home }: ListProps) => {
         <div className={list.titles}>
           <h2 className={list.title}>{l.conversationsDirectMessages}</h2>
         </div>
-        <PanelButton data-key="new-message" label={l.conversationNewTitle} onClick={() => newMessage(home)}>
-          <NewIcon fontSize="small" />
-        </PanelButton>
+        <IconAction data-key="new-message" label={l.conversationNewTitle} onClick={() => newMessage(home)}>
+          <NewIcon />
+        </IconAction>
       </header>
       {conversations.length === 0 ? (
         <p className={style.empty}>{home.sync.synced && l.conversationsEmpty}</p>

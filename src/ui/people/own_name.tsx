@@ -8,19 +8,17 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { bindText } from '../../toolkit/bind'
-import { runBusy } from '../../toolkit/busy'
+import { FormState } from '../../toolkit/form_state'
 import { showDialog, showNotice } from '../../toolkit/launchers'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { useViewState } from '../../toolkit/view_state'
 import { HomePart } from '../home/home_part'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { AppDialog } from '../parts/app_dialog'
 
 const longestName = 40
 
-class RenameDialogState extends ViewState {
+class RenameDialogState extends FormState {
   @observable accessor name: string
-  @observable accessor busy = false
-  @observable accessor error: string | undefined = undefined
 
   constructor(
     currentName: string,
@@ -36,7 +34,7 @@ class RenameDialogState extends ViewState {
       this.error = tr.displayNameMissing
       return
     }
-    await runBusy(this, async () => {
+    await this.run(async () => {
       await core.setDisplayName({ name })
       this.close(name)
     })
@@ -56,14 +54,13 @@ const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
       title={l.displayNameTitle}
       width={372}
       action={{ key: 'display-name-save', label: l.actionSave, run: () => state.save() }}
-      busy={state.busy}
+      {...state.progress}
     >
       <TextField
         data-key="display-name"
         label={l.displayNameLabel}
         {...bindText(state, 'name')}
-        error={state.error !== undefined}
-        helperText={state.error ?? l.displayNameExplain}
+        helperText={l.displayNameExplain}
         autoFocus
         autoComplete="off"
         slotProps={{ htmlInput: { maxLength: longestName } }}
