@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { drawPicture } from '../../../tests/pictures'
 import { draw } from '../../../tests/views'
@@ -59,7 +59,7 @@ test('a picture is fetched once for all who show it, and opens over the whole wi
       {image}
     </main>,
   )
-  await vi.waitFor(() => expect(document.querySelectorAll('img')).toHaveLength(2))
+  await expect.poll(() => document.querySelectorAll('img')).toHaveLength(2)
   expect(fake.asked('lineImage')).toEqual([{ ...place, messageId: '220/110' }])
 
   await page.getByRole('button', { name: 'Image' }).first().click()

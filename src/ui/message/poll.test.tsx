@@ -27,7 +27,7 @@ test.each([
   const option = page.getByRole('button', { name: `day ${pressed}` })
   await expect.element(option).toHaveTextContent(pressed === 2 ? '75%' : '13%')
   await option.click()
-  await vi.waitFor(() => expect(onVoted).toHaveBeenCalled())
+  await expect.poll(() => onVoted).toHaveBeenCalled()
   expect(fake.asked('vote')).toEqual([{ ...channel, messageId: 'm', chosenIndexes: Uint8Array.from(sent) }])
   await expect.element(option).toHaveFocus()
 })

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
@@ -32,19 +32,19 @@ test('a picture is fetched once for all who show it, and changes without ever go
       <Avatar id="ada" name="Ada" size={20} />
     </main>,
   )
-  await vi.waitFor(() => expect(shown()).toHaveLength(2))
+  await expect.poll(() => shown()).toHaveLength(2)
   expect(fake.asked('avatar')).toEqual([{ userId: 'ada' }])
   const [first] = shown()
   const image = document.querySelector('img')
-  await vi.waitFor(() => expect(image?.naturalWidth).toBe(8))
+  await expect.poll(() => image?.naturalWidth).toBe(8)
 
   Pictures.forget()
-  await vi.waitFor(() => expect(fake.asked('avatar')).toHaveLength(2))
+  await expect.poll(() => fake.asked('avatar')).toHaveLength(2)
   expect(shown()).toEqual([first, first])
 
   picture = blue
   Pictures.forget({ account: 'ada' })
-  await vi.waitFor(() => expect(shown()[0]).not.toBe(first))
+  await expect.poll(() => shown()[0]).not.toBe(first)
   expect(document.querySelector('img')).toBe(image)
 
   picture = undefined
@@ -61,5 +61,5 @@ test('without a picture there is the first letter of the name, marks and all', a
       <Avatar id="c" name="" size={40} />
     </main>,
   )
-  await vi.waitFor(() => expect(document.querySelector('main')?.textContent).toBe('É👩‍🚀?'))
+  await expect.poll(() => document.querySelector('main')?.textContent).toBe('É👩‍🚀?')
 })
