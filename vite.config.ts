@@ -20,6 +20,7 @@ export default defineConfig(({ mode }) =>
             input: {
               'host/main': 'host/main.ts',
               'host/keychain': 'host/keychain_process.ts',
+              'host/global_keys': 'host/global_keys_process.ts',
               'node/main': 'core/node/main.ts',
             },
             output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name].js' },

@@ -17,7 +17,8 @@ import { runProgram, StartProblem } from './system/start_problem'
 
 const reserveEveryMs = 60_000
 
-const built = join(import.meta.dirname, '..')
+const programs = import.meta.dirname
+const built = join(programs, '..')
 
 const whyNoWindow: Readonly<Partial<Record<WindowEnd, string>>> = {
   'no display': 'There is no display here, so no window opens.',
@@ -54,7 +55,7 @@ await runProgram(async () => {
   const homeNode = await findHomeNode(nodeProgram)
   let store: DeviceStore
   try {
-    store = new DeviceStore(directory, systemKeychain(join(built, 'host/keychain.js')))
+    store = new DeviceStore(directory, systemKeychain(join(programs, 'keychain.js')))
   } catch (error) {
     // somebody pressed twice, and the other start was a moment earlier
     if (await showRunning(directory)) return
@@ -67,7 +68,7 @@ await runProgram(async () => {
   const server = new PageServer({
     pages: join(built, 'page'),
     port: portFromEnvironment(),
-    operations: hostOperations({ dataDirectory: directory, store, links }),
+    operations: hostOperations({ dataDirectory: directory, store, links, programs }),
     openLink: (opened) => links.put(opened),
     startData: (styleNonce): StartData => ({
       environment: Object.fromEntries(

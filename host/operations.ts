@@ -4,6 +4,7 @@ import { OperationTable } from '../src/core_bridge/serve'
 import * as host from '../src/platform/host_operations'
 import type { DeviceStore } from './device_store'
 import { downloadsDirectory } from './downloads'
+import { GlobalKeys } from './global_keys'
 import type { Mailbox } from './mailbox'
 import { linkMailbox } from './opened_links'
 import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
@@ -32,9 +33,11 @@ interface Parts {
   readonly store: DeviceStore
   /** What the person opened with Velwyn. */
   readonly links?: Mailbox<string>
+  /** The folder with the programs that the host starts. */
+  readonly programs?: string
 }
 
-export const hostOperations = ({ dataDirectory, store, links = linkMailbox() }: Parts) => {
+export const hostOperations = ({ dataDirectory, store, links = linkMailbox(), programs = '' }: Parts) => {
   const table = new OperationTable<AbortSignal>()
   const opened = new OpenedFiles(dataDirectory)
   table.serve(host.writeStartFile, ({ name, content }) => {
@@ -56,5 +59,8 @@ export const hostOperations = ({ dataDirectory, store, links = linkMailbox() }: 
   table.serve(host.storeSize, () => store.size())
   table.serve(host.storeErase, () => store.erase())
   table.serve(host.openedLinks, (_nothing, pageGone) => links.take(pageGone))
+  const globalKeys = new GlobalKeys(join(programs, 'global_keys.js'))
+  table.serve(host.bindGlobalKeys, ({ keys }, pageGone) => globalKeys.bind(keys, pageGone))
+  table.serve(host.globalKeyPresses, (_nothing, pageGone) => globalKeys.presses(pageGone))
   return table
 }

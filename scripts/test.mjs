@@ -14,7 +14,12 @@ const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrom
 const hasBrowser = process.env.CHROME_PATH || process.platform !== 'linux' || browsers.some(isThere)
 
 /** What some tests deal with, and the packages it comes in. Elsewhere these tests are left out. */
-const desktop = { 'dbus-run-session': 'dbus-daemon', 'gnome-keyring-daemon': 'gnome-keyring' }
+const desktop = {
+  'dbus-run-session': 'dbus-daemon',
+  'gnome-keyring-daemon': 'gnome-keyring',
+  Xvfb: 'xvfb',
+  xdotool: 'xdotool',
+}
 
 /** Debian's packages can be installed by whoever is root there. */
 const ensurePrograms = () => {

@@ -1,18 +1,12 @@
 /** A keychain for tests, as Linux desktops have one. */
-import { execFileSync, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { canRun } from './machine'
 
-export const hasKeychain = (() => {
-  try {
-    execFileSync('which', ['dbus-run-session', 'gnome-keyring-daemon'], { stdio: 'ignore' })
-    return true
-  } catch {
-    return false
-  }
-})()
+export const hasKeychain = canRun('dbus-run-session', 'gnome-keyring-daemon')
 
 /** Answers the address under which programs find it, and its end. */
 export const openKeychain = async () => {

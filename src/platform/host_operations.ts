@@ -74,3 +74,9 @@ export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, text)
 
 /** Links that the person opened with Velwyn, each told once; waits until there is one. */
 export const openedLinks = remoteOperation(20, 'openedLinks', {}, list(text))
+
+/** Hears these keys, and no others, while another program is in front; false where the system doesn't let it. */
+export const bindGlobalKeys = remoteOperation(21, 'bindGlobalKeys', { keys: list(text) }, bool)
+
+/** What was pressed and let go of the bound keys; waits until there is something. */
+export const globalKeyPresses = remoteOperation(22, 'globalKeyPresses', {}, list(fields({ key: text, pressed: bool })))

@@ -1,0 +1,45 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { GlobalKeys, type KeyPress } from '../host/global_keys'
+import { canRun, openDisplay } from './machine'
+
+const keys = new GlobalKeys(join(import.meta.dirname, '../dist/host/global_keys.js'))
+
+afterEach(() => vi.unstubAllEnvs())
+
+test.runIf(canRun('Xvfb', 'xdotool'))(
+  'bound keys are heard from elsewhere, others are not; none stays held',
+  async () => {
+    const { display, close } = await openDisplay()
+    vi.stubEnv('DISPLAY', display)
+    vi.stubEnv('WAYLAND_DISPLAY', '')
+    vi.stubEnv('XDG_SESSION_TYPE', 'x11')
+    const press = (...does: readonly string[]) => execFileSync('xdotool', does)
+    const page = new AbortController()
+    const heard: KeyPress[] = []
+    const hear = async (most: number) => {
+      while (heard.length < most) heard.push(...(await keys.presses(page.signal)))
+      return heard.splice(0).map(({ key, pressed }) => `${key} ${pressed ? 'down' : 'up'}`)
+    }
+    expect(await keys.bind(['ControlRight', 'KeyB', 'Mouse3'], page.signal)).toBe(true)
+    press('key', 'a', 'Control_L', 'b', 'Control_R')
+    press('click', '1', 'click', '8')
+    const each = ['KeyB down', 'KeyB up', 'ControlRight down', 'ControlRight up', 'Mouse3 down', 'Mouse3 up']
+    expect(await hear(each.length)).toEqual(each)
+
+    press('keydown', 'b')
+    expect(await hear(1)).toEqual(['KeyB down'])
+    expect(await keys.bind(['KeyC'], page.signal)).toBe(true)
+    press('keyup', 'b')
+    expect(await hear(1)).toEqual(['KeyB up'])
+    page.abort()
+    close()
+  },
+)
+
+test('without a display the program goes on without them', async () => {
+  vi.stubEnv('DISPLAY', '')
+  vi.stubEnv('WAYLAND_DISPLAY', '')
+  expect(await keys.bind(['KeyB'], new AbortController().signal)).toBe(process.platform !== 'linux')
+})
