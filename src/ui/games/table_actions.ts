@@ -9,6 +9,8 @@ export interface TableActions {
   leave(): Promise<void>
   /** Shows a short notice. */
   say(text: string): void
+  /** The room's name, for tables that don't know it. */
+  readonly roomTitle?: string
   /** Stands first in the header: the way to what lies beside the table. */
   readonly leading?: ReactNode
 }

@@ -7,7 +7,7 @@ interface TableButtonProps {
   /** Tests and shortcuts find it by this. */
   readonly name: string
   readonly label: string
-  readonly onPress: (() => void) | undefined
+  readonly onPress: (() => void) | false
   readonly danger?: boolean
   readonly icon?: ReactNode
 }
@@ -18,7 +18,7 @@ export const TableButton = ({ name, label, onPress, danger = false, icon }: Tabl
     className={danger ? style.danger : style.button}
     startIcon={icon}
     disabled={!onPress}
-    onClick={onPress}
+    onClick={onPress || undefined}
   >
     {label}
   </Button>

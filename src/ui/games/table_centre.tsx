@@ -12,7 +12,10 @@ const TableCentre = observer(({ home }: { readonly home: HomeScreenState }) => {
   const { shownTable, actions } = home.games
   if (!shownTable || !actions) return null
   const leading = home.panels.channelsToggleShown && <ChannelsToggle home={home} />
-  return <TableScreen key={tableText(shownTable)} table={shownTable} actions={{ ...actions, leading }} />
+  const { community, channel } = shownTable.room
+  const places = home.data.communities.find(({ communityId }) => communityId === community)?.channels
+  const roomTitle = places?.find(({ channelId }) => channelId === channel)?.name
+  return <TableScreen key={tableText(shownTable)} table={shownTable} actions={{ ...actions, leading, roomTitle }} />
 })
 
 export const tableView: CentreView = {

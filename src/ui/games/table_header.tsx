@@ -22,8 +22,8 @@ export const HeaderChip = ({ label, tone = 'plain', icon }: HeaderChipProps) => 
   </span>
 )
 
-const subtitleOf = (l: L, view: TableView) => {
-  const { host, you, roomTitle } = view
+const subtitleOf = (l: L, view: TableView, roomTitle: string) => {
+  const { host, you } = view
   if (host === you) return l.tableHostedByYou(roomTitle)
   return l.tableInChannel({ channel: roomTitle, host: hostPlayer(view)?.name ?? '' })
 }
@@ -50,7 +50,9 @@ export const TableHeader = ({ view, actions, chips, children, title, subtitle }:
           <HeaderChip label={l.tableHeaderOpen} tone="warning" icon={<OpenIcon sx={{ fontSize: 13 }} />} />
         )}
         {chips}
-        <span className={style.subtitle}>{subtitle ?? subtitleOf(l, view)}</span>
+        <span className={style.subtitle}>
+          {subtitle ?? subtitleOf(l, view, view.roomTitle || (actions.roomTitle ?? ''))}
+        </span>
       </div>
       <div className={style.actions}>{children}</div>
     </header>

@@ -10,12 +10,16 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { TableActions, TableProps } from './table_actions'
 import style from './table_screen.module.css'
 
+const BoardTable = lazy(async () => ({ default: (await import('./boards/board_table')).BoardTable }))
 const PokerTable = lazy(async () => ({ default: (await import('./poker/poker_table')).PokerTable }))
 
 /** The view of each kind of table, fetched when somebody sits down there. Role-play isn't offered yet. */
 const views: Partial<Record<GameKind, ComponentType<TableProps>>> = {
   holdem: PokerTable,
   omaha: PokerTable,
+  chess: BoardTable,
+  checkers: BoardTable,
+  backgammon: BoardTable,
 }
 
 class TableScreenState extends ViewState {

@@ -5,7 +5,7 @@ import dialog from './app_dialog.module.css'
 
 interface Question {
   readonly title: string
-  readonly explanation: string
+  readonly explanation?: string
   readonly yes: string
   /** What it does hurts. */
   readonly danger?: boolean
@@ -21,7 +21,7 @@ export const confirm = ({ title, explanation, yes, danger }: Question) =>
         action={{ key: 'confirm-yes', label: yes, run: () => close(true), danger }}
         focusButton
       >
-        <p className={dialog.text}>{explanation}</p>
+        {explanation && <p className={dialog.text}>{explanation}</p>}
       </AppDialog>
     ),
     { floating: true },

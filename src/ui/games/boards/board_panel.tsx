@@ -1,0 +1,135 @@
+/** Beside a board: whose turn it is, the moves so far, and what can be asked of the other side. */
+import UndoIcon from '@mui/icons-material/UndoRounded'
+import type { ChessView } from '../../../games/model/board_views'
+import type { ChessRequest } from '../../../games/model/intents'
+import { mySeatIndex, type TableView } from '../../../games/model/table_view'
+import { tr } from '../../../l10n/locales'
+import { useL } from '../../../l10n/use_l'
+import { attempt } from '../../../toolkit/attempt'
+import { confirm } from '../../parts/confirmation'
+import { gameTitleFor } from '../game_title'
+import { DieFace } from '../pieces/die_face'
+import { sendIntent, type TableProps } from '../table_actions'
+import { TableButton } from '../table_button'
+import style from './board_panel.module.css'
+import { pgnText } from './pgn'
+
+const highestCube = 64
+
+/** The seat to move; nothing once the game is over. */
+const onTurn = ({ chess, checkers, backgammon }: TableView) => {
+  if (chess) return chess.result ? undefined : chess.whiteToMove ? chess.white : chess.black
+  if (checkers) return checkers.result ? undefined : checkers.blackToMove ? checkers.black : checkers.white
+  if (!backgammon || backgammon.result) return undefined
+  return backgammon.whiteToMove ? backgammon.white : backgammon.black
+}
+
+export const BoardPanel = (props: TableProps) => {
+  const { view } = props
+  const { chess, backgammon, watchers, seats } = view
+  const l = useL()
+  const turn = onTurn(view)
+  const notes = [
+    chess && l.boardTimeControl({ minutes: chess.minutes, seconds: chess.increment }),
+    watchers.length > 0 && l.gameWatching(watchers.length),
+  ].filter(Boolean)
+  return (
+    <section className={style.panel} data-key="board-panel">
+      <h2 className={style.title}>{chess ? l.boardMoves : gameTitleFor(l, view.kind, view.name)}</h2>
+      {turn !== undefined && (
+        <p role="status" data-key="board-turn" className={style.turn}>
+          {turn === mySeatIndex(view) ? l.gameYourTurn : l.gameTurnOf(seats[turn]?.name ?? '')}
+        </p>
+      )}
+      {chess?.check && <p className={style.check}>{l.boardCheck}</p>}
+      {chess?.drawOffered && <DrawOffer {...props} />}
+      {chess && <Moves {...chess} />}
+      {chess && <ChessButtons {...props} chess={chess} />}
+      {backgammon && <BackgammonButtons {...props} />}
+      {notes.length > 0 && <p className={style.note}>{notes.join(' · ')}</p>}
+    </section>
+  )
+}
+
+const DrawOffer = ({ view, actions }: TableProps) => {
+  const l = useL()
+  const opponent = view.seats.find((player, seat) => player && seat !== mySeatIndex(view))
+  const answer = (request: ChessRequest) => () => sendIntent(actions, view, { t: 'chessask', request })
+  return (
+    <div className={style.offer}>
+      <span role="status">{l.boardDrawOffered(opponent?.name ?? '')}</span>
+      <TableButton name="draw-accept" label={l.boardAccept} onPress={answer('acceptDraw')} />
+      <TableButton name="draw-decline" label={l.boardDecline} onPress={answer('declineDraw')} />
+    </div>
+  )
+}
+
+/** Keeps the newest move in sight. */
+const showEnd = (list: HTMLElement | null) => list?.scrollTo({ top: list.scrollHeight })
+
+const Moves = ({ san, result, whiteToMove }: ChessView) => (
+  <ol key={san.length} ref={showEnd} className={style.moves}>
+    {san.flatMap((move, at) =>
+      at % 2 === 0
+        ? [
+            // biome-ignore lint/suspicious/noArrayIndexKey: a move is its place in the game
+            <li key={at}>
+              <span>{move}</span>
+              <span>{san[at + 1]}</span>
+            </li>,
+          ]
+        : [],
+    )}
+    {whiteToMove && !result && <li className={style.coming}>…</li>}
+  </ol>
+)
+
+const copyPgn = ({ view, actions }: TableProps, chess: ChessView) =>
+  attempt(async () => {
+    const nameAt = (seat: number) => view.seats[seat]?.name ?? '?'
+    await navigator.clipboard.writeText(pgnText(chess, { white: nameAt(chess.white), black: nameAt(chess.black) }))
+    actions.say(tr.chessPgnCopied)
+  })
+
+const ChessButtons = ({ chess, ...props }: TableProps & { readonly chess: ChessView }) => {
+  const l = useL()
+  const { view, actions } = props
+  const mayAsk = mySeatIndex(view) !== undefined && !chess.result
+  const ask = (request: ChessRequest) => () => sendIntent(actions, view, { t: 'chessask', request })
+  const resign = async () => {
+    if (await confirm({ title: l.boardResignConfirm, yes: l.boardResign, danger: true })) ask('resign')()
+  }
+  return (
+    <div className={style.buttons}>
+      <TableButton name="chess-draw" label={`½ ${l.boardOfferDraw}`} onPress={mayAsk && ask('offerDraw')} />
+      <TableButton name="chess-resign" label={l.boardResign} danger onPress={mayAsk && resign} />
+      <TableButton
+        name="chess-undo"
+        label={l.boardAskUndo}
+        icon={<UndoIcon />}
+        onPress={mayAsk && chess.san.length > 0 && ask('askUndo')}
+      />
+      <TableButton name="chess-pgn" label={l.chessPgn} onPress={() => copyPgn(props, chess)} />
+    </div>
+  )
+}
+
+const BackgammonButtons = ({ view, actions }: TableProps) => {
+  const l = useL()
+  const seat = mySeatIndex(view)
+  const { rolled = true, cube = 1, cubeOwner = seat } = view.backgammon ?? {}
+  const isFree = seat !== undefined && onTurn(view) === seat && !rolled
+  const ask = (request: 'roll' | 'double') => () => sendIntent(actions, view, { t: 'bgask', request })
+  const mayDouble = isFree && cube < highestCube && cubeOwner === seat
+  return (
+    <div className={style.buttons}>
+      <TableButton
+        name="bg-roll"
+        label={l.backgammonRoll}
+        icon={<DieFace sides={6} value={5} size={16} />}
+        onPress={isFree && ask('roll')}
+      />
+      <TableButton name="bg-double" label={l.backgammonDouble} onPress={mayDouble && ask('double')} />
+    </div>
+  )
+}

@@ -1,0 +1,83 @@
+/** The screen of chess, checkers and backgammon tables: the board between its players, and beside it what else they can do. */
+import type { Player, TableView } from '../../../games/model/table_view'
+import { mySeatIndex } from '../../../games/model/table_view'
+import { useL } from '../../../l10n/use_l'
+import { Avatar } from '../../parts/avatar'
+import type { TableProps } from '../table_actions'
+import { TableButton } from '../table_button'
+import { TableHeader } from '../table_header'
+import { BackgammonBoard } from './backgammon_board'
+import { BoardClock } from './board_clock'
+import { BoardPanel } from './board_panel'
+import style from './board_table.module.css'
+import { CheckersBoard } from './checkers_board'
+import { ChessBoard } from './chess_board'
+
+const Board = (props: TableProps) => {
+  const { chess, checkers, backgammon } = props.view
+  if (chess) return <ChessBoard {...props} chess={chess} />
+  if (checkers) return <CheckersBoard {...props} checkers={checkers} />
+  return backgammon && <BackgammonBoard {...props} backgammon={backgammon} />
+}
+
+export const BoardTable = (props: TableProps) => {
+  const { view, actions } = props
+  const l = useL()
+  const own = mySeatIndex(view) ?? 0
+  return (
+    <>
+      <TableHeader {...props}>
+        <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
+      </TableHeader>
+      <div className={style.area}>
+        <div className={`${style.places} ${view.backgammon ? style.oblong : ''}`}>
+          <div className={style.column}>
+            <SeatRow view={view} seat={own === 0 ? 1 : 0} />
+            <Board {...props} />
+            <SeatRow view={view} seat={own} isOwn />
+          </div>
+          <BoardPanel {...props} />
+        </div>
+      </div>
+    </>
+  )
+}
+
+interface SeatRowProps {
+  readonly view: TableView
+  readonly seat: number
+  /** The lower row: that of whoever looks at it, or the first seat's. */
+  readonly isOwn?: boolean
+}
+
+const SeatRow = ({ view, seat, isOwn = false }: SeatRowProps) => {
+  const l = useL()
+  const player = view.seats[seat]
+  const isYou = isOwn && player?.slot === view.you
+  return (
+    <div className={style.seat}>
+      {player ? <Avatar id={player.account} name={player.name} size={48} /> : <span className={style.nobody} />}
+      <span className={style.name}>{nameOf(player, l.gameEmptySeat, isYou ? l.memberYouSuffix : undefined)}</span>
+      <SeatClock view={view} seat={seat} isOwn={isOwn} />
+    </div>
+  )
+}
+
+const nameOf = (player: Player | undefined, nobody: string, you: ((name: string) => string) | undefined) =>
+  player ? (you?.(player.name) ?? player.name) : nobody
+
+const SeatClock = ({ view, seat, isOwn = false }: SeatRowProps) => {
+  const { chess, seats } = view
+  if (!chess) return null
+  const isWhite = seat === chess.white
+  const isRunning = !chess.result && chess.whiteToMove === isWhite
+  return (
+    <BoardClock
+      seat={seat}
+      player={seats[seat]?.name ?? ''}
+      milliseconds={isWhite ? chess.whiteMs : chess.blackMs}
+      runningSince={isRunning ? chess.runningSince : undefined}
+      isOwn={isOwn}
+    />
+  )
+}

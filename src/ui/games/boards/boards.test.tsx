@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { sitAt } from '../../../../tests/tables'
+import { draw, key } from '../../../../tests/views'
+import { BackgammonView, CheckersView, ChessView } from '../../../games/model/board_views'
+import type { GameController } from '../../../games/model/controller'
+import type { TableKey } from '../../../games/model/games'
+import type { GameIntent } from '../../../games/model/intents'
+import { decodeTableView, type TableView } from '../../../games/model/table_view'
+import { BoardTable } from './board_table'
+
+/** Draws a table as written here; what people ask of it is kept. */
+const show = (known: Partial<TableView>) => {
+  const asked: GameIntent[] = []
+  const controller = { act: (_key: TableKey, intent: GameIntent) => asked.push(intent) } as unknown as GameController
+  const seats = ['Ada', 'Bob'].map((name, at) => ({ slot: at + 1, account: name, name }))
+  const view = { ...decodeTableView({ community: '', channel: '' }, '{}', 'parlour'), seats, you: 1, ...known }
+  draw(
+    <div style={{ display: 'flex', flexDirection: 'column', height: '100%' }}>
+      <BoardTable view={view} actions={{ controller, leave: async () => {}, say: () => {} }} />
+    </div>,
+  )
+  return asked
+}
+
+test('chess is played by clicks and given up after a question', async () => {
+  const { view } = await sitAt('chess')
+  await key('sq-e2').click()
+  await expect.element(key('sq-e4')).toHaveAccessibleName('e4, empty, a move')
+  await key('sq-e4').click()
+  await expect.poll(() => view()?.chess?.san.length).toBe(2)
+  await expect.element(key('board-turn')).toHaveTextContent('Your turn')
+  await key('chess-resign').click()
+  await key('confirm-yes').click()
+  await expect.element(key('game-result')).toHaveTextContent('Black wins · 0-1')
+  await expect.element(key('chess-draw')).toBeDisabled()
+})
+
+test('a pawn of Black’s becomes what its player chooses, on a board seen from their side', async () => {
+  const chess = { board: { e2: 'p', e1: 'K' }, legal: { e2: ['d1', 'e3'] }, whiteToMove: false, drawOffered: true }
+  const asked = show({ you: 2, chess: ChessView.read(chess) })
+  await expect.element(key('board-panel')).toHaveTextContent('Ada offers a draw.')
+  const squares = page.getByRole('button', { name: /^[a-h][1-8], / })
+  await expect.element(squares.first()).toHaveAttribute('data-key', 'sq-h1')
+  await key('sq-e2').click()
+  await key('sq-d1').click()
+  await userEvent.keyboard('{Escape}')
+  expect(asked).toEqual([])
+  await key('sq-d1').click()
+  await key('promote-n').click()
+  expect(asked).toEqual([{ t: 'chess', from: 'e2', to: 'd1', promotion: 'n' }])
+})
+
+test('a way over two checkers is built square by square, with the keyboard too', async () => {
+  const checkers = { pieces: { 42: 'b', 33: 'w', 17: 'w' }, legal: [[42, 24, 10]] }
+  const asked = show({ kind: 'checkers', checkers: CheckersView.read(checkers) })
+  await key('ck-42').click()
+  await key('ck-24').click()
+  expect(asked).toEqual([])
+  await expect.element(key('ck-10')).toHaveAccessibleName('Square 6, empty, a move')
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}{Enter}')
+  expect(asked).toEqual([{ t: 'checkers', path: [42, 24, 10] }])
+})
+
+test('checkers on the bar come in first, the last ones leave the board', async () => {
+  const backgammon = {
+    points: [1],
+    barBlack: 1,
+    legal: [
+      [24, 3],
+      [0, -1],
+    ],
+    rolled: true,
+    dice: [4],
+  }
+  const asked = show({ kind: 'backgammon', backgammon: BackgammonView.read(backgammon) })
+  await key('bar-black').click()
+  await key('pt-3').click()
+  await key('pt-0').click()
+  await key('bg-off').click()
+  expect(asked).toEqual([
+    { t: 'bgmove', from: 24, to: 3 },
+    { t: 'bgmove', from: 0, to: -1 },
+  ])
+})
+
+test.each(['checkers', 'backgammon'])('%s is answered by the other side', async (game) => {
+  const { view } = await sitAt(game)
+  if (game === 'backgammon') await key('bg-roll').click()
+  await expect.poll(() => view()?.backgammon?.rolled).not.toBe(false)
+  for (let moves = 0; moves < 4; moves++) {
+    const { checkers, backgammon } = view() ?? {}
+    const path = checkers?.legal[0] ?? backgammon?.legal[0]
+    if (!path) break
+    for (const place of path) await key(`${checkers ? 'ck' : 'pt'}-${place}`).click()
+    if (checkers) break
+  }
+  const isWaiting = () => view()?.checkers?.blackToMove === false || view()?.backgammon?.whiteToMove === false
+  await expect.poll(isWaiting).toBe(true)
+  await expect.poll(isWaiting).toBe(false)
+})

@@ -1,0 +1,92 @@
+/** A board of eight by eight squares with what lies on them, for mouse, finger, keyboard and screen reader. */
+import type { KeyboardEvent, ReactNode } from 'react'
+import style from './square_board.module.css'
+
+export interface Square {
+  /** Names it for tests. */
+  readonly key: string
+  /** Nobody plays on squares without one. */
+  readonly label: string | undefined
+  readonly isLight: boolean
+  readonly isPicked?: boolean
+  /** The last move began, ended or went by here. */
+  readonly isLast?: boolean
+  /** What is picked may go here. */
+  readonly isTarget?: boolean
+  readonly piece?: ReactNode
+  readonly rank?: string | undefined
+  readonly file?: string | undefined
+}
+
+interface SquareBoardProps {
+  /** Row by row from the top. */
+  readonly squares: readonly Square[]
+  readonly onTap: (square: string) => void
+  /** Covers the board. */
+  readonly children?: ReactNode
+}
+
+/** Where an arrow leads, in the order of trying: beside or behind a square that nobody plays on there is another one. */
+const steps: Readonly<Record<string, readonly number[]>> = {
+  ArrowLeft: [-1, -2],
+  ArrowRight: [1, 2],
+  ArrowUp: [-8, -7, -9],
+  ArrowDown: [8, 7, 9],
+}
+
+const moveOnBoard = (event: KeyboardEvent) => {
+  const squares = [...event.currentTarget.children]
+  const at = squares.findIndex((square) => square.matches(':focus'))
+  const ways = steps[event.key]
+  if (!ways || at < 0) return
+  event.preventDefault()
+  const isNear = (to: number) => Math.abs((to % 8) - (at % 8)) <= 2
+  const next = ways
+    .map((step) => (isNear(at + step) ? squares[at + step] : undefined))
+    .find((to) => to?.matches('button'))
+  if (next instanceof HTMLElement) next.focus()
+}
+
+export const SquareBoard = ({ squares, onTap, children }: SquareBoardProps) => {
+  const first = squares.find(({ label }) => label !== undefined)
+  return (
+    <div className={style.frame}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys */}
+      <div className={style.board} onKeyDown={moveOnBoard}>
+        {squares.map((square) => (
+          <BoardSquare key={square.key} square={square} isFirst={square === first} onTap={onTap} />
+        ))}
+      </div>
+      {children}
+    </div>
+  )
+}
+
+interface BoardSquareProps extends Pick<SquareBoardProps, 'onTap'> {
+  readonly square: Square
+  /** Where the Tab key arrives. */
+  readonly isFirst: boolean
+}
+
+const BoardSquare = ({ square, isFirst, onTap }: BoardSquareProps) => {
+  const { key, label, isLight, isPicked, isLast, isTarget, piece, rank, file } = square
+  const looks = [style.square, isLight && style.light, isPicked && style.picked, isLast && style.last]
+  const className = looks.filter(Boolean).join(' ')
+  if (label === undefined) return <span className={className} />
+  return (
+    <button
+      type="button"
+      data-key={key}
+      className={className}
+      aria-label={label}
+      aria-pressed={isPicked}
+      tabIndex={isFirst ? 0 : -1}
+      onClick={() => onTap(key)}
+    >
+      {rank && <span className={style.rank}>{rank}</span>}
+      {file && <span className={style.file}>{file}</span>}
+      {piece}
+      {isTarget && <span className={piece ? style.ring : style.dot} />}
+    </button>
+  )
+}
