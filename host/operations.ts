@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { OperationTable } from '../src/core_bridge/serve'
 import * as host from '../src/platform/host_operations'
+import { Archive } from './archive'
 import type { DeviceStore } from './device_store'
 import { downloadsDirectory } from './downloads'
 import { GlobalKeys } from './global_keys'
@@ -59,6 +60,11 @@ export const hostOperations = ({ dataDirectory, store, links = linkMailbox(), pr
   table.serve(host.storeSize, () => store.size())
   table.serve(host.storeErase, () => store.erase())
   table.serve(host.openedLinks, (_nothing, pageGone) => links.take(pageGone))
+  const archive = new Archive()
+  table.serve(host.beginArchive, ({ path }, pageGone) => archive.begin(path, pageGone))
+  table.serve(host.appendToArchive, ({ content }) => archive.append(content))
+  table.serve(host.finishArchive, () => archive.finish())
+  table.serve(host.discardArchive, () => archive.discard())
   const globalKeys = new GlobalKeys(join(programs, 'global_keys.js'))
   table.serve(host.bindGlobalKeys, ({ keys }, pageGone) => globalKeys.bind(keys, pageGone))
   table.serve(host.globalKeyPresses, (_nothing, pageGone) => globalKeys.presses(pageGone))

@@ -80,3 +80,12 @@ export const bindGlobalKeys = remoteOperation(21, 'bindGlobalKeys', { keys: list
 
 /** What was pressed and let go of the bound keys; waits until there is something. */
 export const globalKeyPresses = remoteOperation(22, 'globalKeyPresses', {}, list(fields({ key: text, pressed: bool })))
+
+/**
+ * The archive of somebody's data, in three steps: begin it under its whole path (velwyn-export-2026-12-31.zip in the folder
+ * for downloads), append what comes, finish it. Only then it replaces one of the same name; a failure leaves none.
+ */
+export const beginArchive = remoteOperation(25, 'beginArchive', { path: text }, nothing)
+export const appendToArchive = remoteOperation(26, 'appendToArchive', { content: bytes }, nothing)
+export const finishArchive = remoteOperation(27, 'finishArchive', {}, nothing)
+export const discardArchive = remoteOperation(28, 'discardArchive', {}, nothing)

@@ -1,0 +1,82 @@
+/**
+ * The archive of somebody's data, written piece by piece. It grows under a name of its own and replaces that of the same day
+ * only once it is whole.
+ */
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
+import { basename, dirname, isAbsolute } from 'node:path'
+import { CoreError, messageOf } from '../src/core_bridge/native_core'
+import { diskFull } from '../src/platform/host_operations'
+import { isDiskFull } from './system/reserve'
+
+/** Nothing else may be replaced. */
+const archiveName = /^velwyn-export-\d{4}-\d\d-\d\d\.zip$/
+
+interface Growing {
+  readonly path: string
+  readonly partial: string
+  readonly file: number
+}
+
+export class Archive {
+  #growing: Growing | undefined
+  readonly #end = () => this.discard()
+
+  /** Begins anew; one that isn't finished goes when its page does. */
+  begin(path: string, pageGone: AbortSignal) {
+    this.discard()
+    pageGone.addEventListener('abort', this.#end)
+    process.on('exit', this.#end)
+    this.#write(() => {
+      if (!isAbsolute(path) || !archiveName.test(basename(path))) throw new Error(`not an archive: ${path}`)
+      mkdirSync(dirname(path), { recursive: true })
+      const partial = `${path}.${process.pid}.part`
+      this.#growing = { path, partial, file: openSync(partial, 'w', 0o600) }
+    })
+  }
+
+  append(content: Uint8Array) {
+    this.#write(() => {
+      const { file } = this.#present()
+      for (let at = 0; at < content.length; ) at += writeSync(file, content, at)
+    })
+  }
+
+  finish() {
+    this.#write(() => {
+      const { file, partial, path } = this.#present()
+      fsyncSync(file)
+      this.#growing = undefined
+      process.off('exit', this.#end)
+      closeSync(file)
+      try {
+        renameSync(partial, path)
+      } catch (error) {
+        rmSync(partial, { force: true })
+        throw error
+      }
+    })
+  }
+
+  discard() {
+    const growing = this.#growing
+    this.#growing = undefined
+    process.off('exit', this.#end)
+    if (!growing) return
+    closeSync(growing.file)
+    rmSync(growing.partial, { force: true })
+  }
+
+  #present() {
+    if (!this.#growing) throw new Error('no archive was begun')
+    return this.#growing
+  }
+
+  #write(step: () => void) {
+    try {
+      step()
+    } catch (error) {
+      this.discard()
+      throw new CoreError(isDiskFull(error) ? diskFull : `The file couldn't be saved: ${messageOf(error)}`)
+    }
+  }
+}
