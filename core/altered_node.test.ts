@@ -42,7 +42,9 @@ test('whoever runs the node can’t slip in a key of their own', async () => {
   const { accountId: makerId, deviceId: makerDevice } = ghost.device
   await node.alter((rows) => {
     const made = { communityId: room.communityId, readers, makerId, makerDevice, signature, sealedWith, boxes }
-    for (const person of [anna, ben]) rows.put(person.id, sealedKey, id, { ...made, number: rows.latest })
+    for (const person of [anna, ben]) {
+      rows.put(person.id, sealedKey, id, { ...made, number: rows.latest, publicKey: new Uint8Array(), passedOn: [] })
+    }
     rows.put(officeScope(room.communityId), presentKey, readers, { keyId: id })
   })
   await room.say(anna, 'for Ben alone').catch(() => {})

@@ -5,6 +5,7 @@ import { accountIdOf, type Device, signProfile } from '../core/model/profile'
 import { message } from '../core/model/rows'
 import type { Device as PageDevice } from '../core/model/sealing'
 import { Connections } from '../core/page/connections'
+import { keyOffice } from '../core/page/key_office'
 import { NodeCopy } from '../core/page/node_copy'
 import { Store } from '../core/page/store'
 import { joinByCode, news, type Writing, write } from '../core/protocol/node_operations'
@@ -65,7 +66,7 @@ export class Stranger {
     const id = await accountIdOf(owner.publicKey)
     const known = { accountId: id, deviceId: listed.id, ...device }
     const noStore = new Store(() => new Promise(() => {}))
-    return new Stranger(id, links, known, new NodeCopy(address, known, noStore))
+    return new Stranger(id, links, known, new NodeCopy(address, known, noStore, keyOffice(links, address)))
   }
 
   get node() {

@@ -88,12 +88,12 @@ const takenByTimeout =
 export interface ReadingDevice {
   readonly userId: string
   readonly device: Device
+  /**
+   * The device within its set. It counts the devices that the person ever listed: a set that is as it was before a device
+   * came and went isn't the same, since that one may have got the earlier key.
+   */
+  readonly name: string
 }
-
-const readerName = ({ userId, device }: ReadingDevice) => `${userId}.${device.id}`
-
-/** A set of devices is known by the digest of this. */
-export const readersText = (readers: readonly ReadingDevice[]) => readers.map(readerName).join(' ')
 
 /** A community's rows in memory, those of the channels included, and what follows from them. */
 export class Community extends RowSet {
@@ -136,9 +136,15 @@ export class Community extends RowSet {
         .filter((userId) => mayInChannel(this, channelId, userId, ChannelRight.view))
         .flatMap((userId) => {
           const known = this.get(profile, userId)
-          return known ? activeDevices(known.profile).map((device) => ({ userId, device })) : []
+          if (!known) return []
+          const ever = known.profile.devices.length
+          return activeDevices(known.profile).map((device) => ({
+            userId,
+            device,
+            name: `${userId}.${device.id}.${ever}`,
+          }))
         })
-        .sort((a, b) => (readerName(a) < readerName(b) ? -1 : 1))
+        .sort((a, b) => (a.name < b.name ? -1 : 1))
       this.#readers.set(channelId, readers)
     }
     return readers

@@ -20,6 +20,9 @@ export const idFromBytes = (bytes: Uint8Array) => {
   return id
 }
 
+/** The five bits that a character of an id stands for. */
+export const idValue = (id: string, at: number) => Math.max(0, alphabet.indexOf(id[at] ?? ''))
+
 export const randomId = () => idFromBytes(crypto.getRandomValues(new Uint8Array(17)))
 
 /** The id of an open channel says so. No other one can be opened later: not by mistake, and not by whoever runs its node. */

@@ -4,7 +4,7 @@ import type { NewRow } from '../protocol/node_operations'
 import type { Community } from './community'
 import { field, growing } from './growing'
 import { Content, longestText, message, reaction, reply, textContent, vote } from './rows'
-import type { Sealing } from './sealing'
+import { locked, type Sealing } from './sealing'
 
 const noContent = textContent('')
 
@@ -20,6 +20,8 @@ export const Said = growing({
   threadId: field(8, text),
   content: field(9, Content, noContent),
   edition: field(10, u32),
+  /** Its key was spoilt for this device: that something was said is all there is. */
+  unreadable: field(11, bool),
 })
 export type Said = Value<typeof Said>
 
@@ -64,10 +66,11 @@ export const openSaid = async (
   const { authorId, device, keys, box, signature, edition, sentAt, editedAt, withdrawn, threadId } = row
   const place = { community, channelId, kind, id, belongsTo: threadId, edition }
   const opened = withdrawn ? undefined : await sealing.open(place, authorId, device, { keys, box, signature })
-  const content = withdrawn ? noContent : opened && readContent(opened)
+  const unreadable = opened === locked
+  const content = withdrawn || unreadable ? noContent : opened && readContent(opened)
   if (!content) return undefined
   const key = keys[0] ?? ''
-  return { id, born, authorId, key, sentAt, editedAt, withdrawn, threadId, content, edition } satisfies Said
+  return { id, born, authorId, key, sentAt, editedAt, withdrawn, threadId, content, edition, unreadable } satisfies Said
 }
 
 export const openReacted = async (
@@ -81,7 +84,7 @@ export const openReacted = async (
   const { authorId, device, keys, box, signature, messageId, sentAt, edition } = row
   const place = { community, channelId, kind, id, belongsTo: messageId, edition }
   const opened = await sealing.open(place, authorId, device, { keys, box, signature })
-  if (!opened) return undefined
+  if (!opened || opened === locked) return undefined
   const answer = { id, born, authorId, sentAt, messageId, edition }
   if (kind === vote.number) return { ...answer, emoji: '', choices: opened } satisfies Reacted
   const emoji = utf8.decode(opened)

@@ -17,7 +17,7 @@ import {
   type Value,
 } from '../../src/core_bridge/wire'
 import { idFromBytes, isId } from './ids'
-import { type Bytes, digest, isSigned, joined, type Signer } from './keys'
+import { type Bytes, digest, isSigned, joined, type Signer, sameBytes } from './keys'
 
 /** A removed device stays listed: it wrote messages that are still checked. */
 export const Device = fields({
@@ -94,5 +94,20 @@ export const openProfile = async (signed: SignedProfile) => {
   }
   return { id: await accountIdOf(profile.accountKey), profile }
 }
+
+/**
+ * Whether a newer profile of the same account goes on from an older one: devices are added and removed, never changed, put
+ * back or left out.
+ */
+export const goesOn = (before: Profile, after: Profile) =>
+  before.devices.every((device, i) => {
+    const now = after.devices[i]
+    return (
+      now?.id === device.id &&
+      sameBytes(now.signKey, device.signKey) &&
+      sameBytes(now.sealKey, device.sealKey) &&
+      (device.removedAt === undefined || now.removedAt !== undefined)
+    )
+  })
 
 export const activeDevices = (profile: Profile) => profile.devices.filter(({ removedAt }) => removedAt === undefined)

@@ -18,7 +18,7 @@ import { field, growing } from './growing'
 import { idFromBytes, isOpenId } from './ids'
 import { digest } from './keys'
 import { type Kind, kind, placeOf } from './kind'
-import { KnownProfile, openProfile } from './profile'
+import { goesOn, KnownProfile, openProfile } from './profile'
 
 /** A record that says nothing. */
 const empty = <T>(codec: Codec<T>) => decode(codec, new Uint8Array(1))
@@ -59,11 +59,11 @@ export const chosenStatus = kind(6, 'account', growing({ status: field(1, Status
  */
 export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), { concernsAll: true })
 
-export const KeyBox = fields({ deviceId: text, box: bytes })
+/** For a device, or for the group of devices whose key has this id. */
+export const KeyBox = fields({ holder: text, box: bytes })
 export type KeyBox = Value<typeof KeyBox>
 
-/** A key under which a community's members write, sealed to the account's devices. The row is named after the key. */
-export const SealedKey = growing({
+const key = {
   communityId: field(1, text),
   /** The set of devices that the key was made for. */
   readers: field(2, text),
@@ -75,6 +75,18 @@ export const SealedKey = growing({
   boxes: field(7, list(KeyBox)),
   /** Of several keys for the same devices the one with the highest number is used. */
   number: field(8, u64),
+}
+
+/**
+ * A key under which a community's members write, or that of a group of them, sealed to the account's devices. The row is named
+ * after the key.
+ */
+export const SealedKey = growing({
+  ...key,
+  /** A group's key has a public half, to which the keys of channels are sealed. */
+  publicKey: field(9, bytes),
+  /** What one of the account's devices gave to another that came later. */
+  passedOn: field(10, list(fields({ holder: text, sealedWith: bytes, box: bytes }))),
 })
 export type SealedKey = Value<typeof SealedKey>
 export const sealedKey = kind(7, 'account', SealedKey, { communityOf: (_id, { communityId }) => communityId })
@@ -142,7 +154,9 @@ export const member = kind(23, 'community', Member)
 export const profile: Kind<KnownProfile> = kind(24, 'community', KnownProfile, {
   isGenuine: async (id, known, community) => {
     const opened = known && (await openProfile(known).catch(() => undefined))
-    return opened?.id === id && opened.profile.number >= (community?.get(profile, id)?.profile.number ?? 0)
+    const before = community?.get(profile, id)?.profile
+    if (opened?.id !== id) return false
+    return !before || (opened.profile.number >= before.number && goesOn(before, opened.profile))
   },
 })
 
@@ -229,6 +243,9 @@ const noContent = empty(Content)
 export const textContent = (text: string): Content => ({ ...noContent, text })
 
 // Rows that a node keeps for itself.
+
+/** A key of a large channel, sealed to the groups of its readers. The row is named after the key. */
+export const groupedKey = kind(85, 'office', growing(key))
 
 /** The key that a set of devices writes under; the row is named after the set. */
 export const presentKey = kind(80, 'office', growing({ keyId: field(1, text) }))

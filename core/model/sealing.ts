@@ -7,15 +7,29 @@
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes, encode, fields, list, text } from '../../src/core_bridge/wire'
 import type { NewKey } from '../protocol/node_operations'
-import { type Community, type ReadingDevice, readersText } from './community'
+import type { Community, ReadingDevice } from './community'
 import { idFromBytes } from './ids'
-import { type Bytes, derive, digest, isSigned, joined, Receiver, randomBytes, type Signer, seal, unseal } from './keys'
+import { groupsOf, groupText, isLarge, readersText } from './key_groups'
+import {
+  type Bytes,
+  derive,
+  digest,
+  isSigned,
+  joined,
+  Receiver,
+  randomBytes,
+  type Signer,
+  sameBytes,
+  seal,
+  unseal,
+} from './keys'
 import { channelScope, type RowSet } from './kind'
-import { channel, profile, type SealedKey, sealedKey } from './rows'
+import { channel, type KeyBox, profile, type SealedKey, sealedKey } from './rows'
 
 const Statement = fields({ context: text, keys: list(text), box: bytes })
 
-const KeyStatement = fields({ communityId: text, readers: text, keyId: text })
+/** A group's key is named with its public half: nobody seals to another one. */
+const KeyStatement = fields({ communityId: text, readers: text, keyId: text, publicKey: bytes })
 
 const writtenPurpose = 'velwyn message'
 const keyPurpose = 'velwyn channel key'
@@ -49,21 +63,46 @@ export interface Device {
   readonly receiver: Receiver
 }
 
+/** A key of a large channel, or of a group of devices there, with the boxes that this device can open. */
+export interface NamedKey {
+  readonly id: string
+  readonly key: SealedKey
+}
+
+/** The node, which keeps the keys of all. */
+export interface KeyOffice {
+  find(communityId: string, channelId: string): Promise<{ channel?: NamedKey; groups: readonly NamedKey[] }>
+  offer(communityId: string, channelId: string, key: NewKey): Promise<void>
+}
+
+/** What this device should be able to open and can't: somebody sealed rubbish to it. */
+export const locked = Symbol('locked')
+
+/** Others make groups' keys at the same moment. */
+const mostRounds = 10
+
 const utf8 = new TextEncoder()
 const noBytes = new Uint8Array()
 
-/** What a key is sealed to one device with, in a box that fits no other pair of keys. */
+/** What a key is sealed with, in a box that fits no other pair of keys. */
 const boxKey = (shared: Bytes, sealedWith: Uint8Array, sealKey: Uint8Array) =>
   derive(joined(shared, sealedWith, sealKey), keyPurpose)
+
+/** Whoever lists something that is no key reads nothing, and keeps nobody from writing. */
+const boxFor = async (once: Receiver, sealKey: Uint8Array, secret: Bytes, keyId: string) => {
+  const shared = await once.agree(sealKey).catch(() => undefined)
+  return shared ? seal(await boxKey(shared, once.publicKey, sealKey), secret, keyId) : noBytes
+}
 
 /** A key's id is its digest: nobody can pass another key off as the one that was signed. */
 const keyIdOf = async (secret: Bytes) => idFromBytes(await digest(joined(utf8.encode(`${keyPurpose}\n`), secret)))
 
-const readersIds = new WeakMap<readonly ReadingDevice[], Promise<string>>()
+const setNames = new WeakMap<readonly ReadingDevice[], Promise<string>>()
 
-const readersId = (readers: readonly ReadingDevice[]) => {
-  const known = readersIds.get(readers) ?? digest(utf8.encode(readersText(readers))).then(idFromBytes)
-  readersIds.set(readers, known)
+/** The name of a set of devices, or of a group of them. */
+const nameOf = (devices: readonly ReadingDevice[], write: typeof readersText) => {
+  const known = setNames.get(devices) ?? digest(utf8.encode(write(devices))).then(idFromBytes)
+  setNames.set(devices, known)
   return known
 }
 
@@ -76,12 +115,19 @@ const contextOf = ({ community, channelId, kind, id, belongsTo, edition }: Place
 
 export class Sealing {
   readonly #secrets = new Map<string, Promise<Bytes | undefined>>()
+  /** Keys of large channels, as the node told them with what was written under them. */
+  readonly #told = new Map<string, SealedKey>()
 
   constructor(
     private readonly device: Device,
     /** The account's rows, sealed keys among them. */
     private readonly own: RowSet,
+    private readonly office: KeyOffice,
   ) {}
+
+  takeKeys(keys: readonly NamedKey[]) {
+    for (const { id, key } of keys) this.#told.set(id, key)
+  }
 
   /**
    * Seals and signs a content for the present readers of its channel; in an open one it stays readable. Keys that the node
@@ -114,8 +160,13 @@ export class Sealing {
     return { keys, box, signature: await sign({ keys, box }), newKey: present.newKey }
   }
 
-  /** What somebody wrote; nothing where this device lacks a key or the signature isn't theirs. */
-  async open(place: Place, authorId: string, deviceId: string, sealed: Sealed): Promise<Uint8Array | undefined> {
+  /** What somebody wrote; nothing where the signature isn't theirs, or this device never was to read it. */
+  async open(
+    place: Place,
+    authorId: string,
+    deviceId: string,
+    sealed: Sealed,
+  ): Promise<Uint8Array | typeof locked | undefined> {
     const { community, channelId } = place
     const known = community.get(channel, channelId)
     const author = deviceOf(community, authorId, deviceId)
@@ -127,7 +178,7 @@ export class Sealing {
     let content = box
     for (const keyId of [...keys].reverse()) {
       const secret = await this.#secret(community, keyId)
-      if (!secret) return undefined
+      if (!secret) return this.#isForMe(keyId) ? locked : undefined
       try {
         content = await unseal(secret, content, context)
       } catch {
@@ -137,48 +188,128 @@ export class Sealing {
     return content
   }
 
+  /** A new key for the readers of a channel, in place of one in which this device has rubbish; nothing where all is well. */
+  async replaceSpoilt(community: Community, channelId: string, spoilt: string): Promise<NewKey | undefined> {
+    if (!community.get(channel, channelId)?.encrypted) return undefined
+    const readers = community.readers(channelId)
+    const concerned = [nameOf(readers, readersText), ...groupsOf(readers).map((group) => nameOf(group, groupText))]
+    const names = await Promise.all(isLarge(readers) ? concerned : concerned.slice(0, 1))
+    if (!names.includes(this.#key(spoilt)?.readers ?? '')) return undefined
+    return (await this.#present(community, channelId, new Set([spoilt]))).newKey
+  }
+
+  /** Whether this device should be able to open a key and can't. */
+  async isSpoilt(community: Community, keyId: string) {
+    return this.#isForMe(keyId) && (await this.#secret(community, keyId)) === undefined
+  }
+
+  /** Every key of messages that this device can open, sealed to another of the account's devices. */
+  async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
+    const once = await Receiver.from(randomBytes(32))
+    const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
+    for (const [id, { communityId, publicKey }] of [...this.own.all(sealedKey), ...this.#told]) {
+      const community = communityOf(communityId)
+      const secret = community && publicKey.length === 0 ? await this.#secret(community, id) : undefined
+      if (secret) keys.push({ id, communityId, box: await boxFor(once, sealKey, secret, id) })
+    }
+    return { sealedWith: once.publicKey, keys }
+  }
+
+  #key(keyId: string) {
+    return this.own.get(sealedKey, keyId) ?? this.#told.get(keyId)
+  }
+
+  #isForMe(keyId: string) {
+    const { boxes = [], passedOn = [] } = this.#key(keyId) ?? {}
+    const isMine = ({ holder }: Pick<KeyBox, 'holder'>) => holder === this.device.deviceId
+    return [...boxes, ...passedOn].some((one) => isMine(one) || this.#key(one.holder)?.boxes.some(isMine))
+  }
+
   /** The key of those who may read a channel now, made anew where there is none that this device can use. */
   async #present(community: Community, channelId: string, refused: ReadonlySet<string>) {
     const readers = community.readers(channelId)
-    const id = await readersId(readers)
-    // somebody else's key would be known to somebody else
-    const madeByReader = ({ makerId, makerDevice }: SealedKey) =>
-      readers.some(({ userId, device }) => userId === makerId && device.id === makerDevice)
-    let known: readonly [string, SealedKey] | undefined
-    for (const entry of this.own.all(sealedKey)) {
-      const [, key] = entry
-      const isTheirs = key.readers === id && key.communityId === community.id && madeByReader(key)
-      if (isTheirs && key.number >= (known?.[1].number ?? 0)) known = entry
+    const name = await nameOf(readers, readersText)
+    const large = isLarge(readers)
+    const candidates = large ? this.#told : this.own.all(sealedKey)
+    let known: NamedKey | undefined
+    for (const [id, key] of candidates) {
+      const isTheirs = key.readers === name && key.communityId === community.id && this.#madeBy(readers, key)
+      if (isTheirs && key.number >= (known?.key.number ?? 0)) known = { id, key }
     }
-    const secret = known && (await this.#secret(community, known[0]))
-    if (known && secret && !refused.has(known[0])) return { id: known[0], secret, newKey: undefined }
-    return this.#make(community.id, id, readers, known?.[0] ?? '')
+    const secret = known && !refused.has(known.id) ? await this.#secret(community, known.id) : undefined
+    if (known && secret) return { id: known.id, secret, newKey: undefined }
+    return large
+      ? this.#presentOfGroups(community, channelId, readers, name, refused)
+      : this.#make(community.id, name, known?.id ?? '', readers.map(deviceHolder))
   }
 
-  async #make(communityId: string, readers: string, devices: readonly ReadingDevice[], replaces: string) {
+  /** Somebody else's key would be known to somebody else. */
+  #madeBy(readers: readonly ReadingDevice[], { makerId, makerDevice }: SealedKey) {
+    return readers.some(({ userId, device }) => userId === makerId && device.id === makerDevice)
+  }
+
+  /** The node knows whether there is a key; whoever makes one first makes those of groups that have none. */
+  async #presentOfGroups(
+    community: Community,
+    channelId: string,
+    readers: readonly ReadingDevice[],
+    name: string,
+    refused: ReadonlySet<string>,
+  ) {
+    for (let round = 0; round < mostRounds; round++) {
+      const found = await this.office.find(community.id, channelId)
+      const { channel: present, groups } = found
+      this.takeKeys([...groups, ...(present ? [present] : [])])
+      if (present && !refused.has(present.id) && present.key.readers === name && this.#madeBy(readers, present.key)) {
+        const secret = await this.#secret(community, present.id)
+        if (secret) return { id: present.id, secret, newKey: undefined }
+      }
+      const holders: Holder[] = []
+      let isComplete = true
+      for (const group of groupsOf(readers)) {
+        const groupName = await nameOf(group, groupText)
+        const known = groups.find(({ key }) => key.readers === groupName)
+        if (known && !refused.has(known.id) && (await this.#isSound(community, readers, known))) {
+          holders.push({ id: known.id, sealKey: known.key.publicKey })
+        } else {
+          isComplete = false
+          const made = await this.#make(community.id, groupName, known?.id ?? '', group.map(deviceHolder), true)
+          await this.office.offer(community.id, channelId, made.newKey)
+        }
+      }
+      if (isComplete) return this.#make(community.id, name, present?.id ?? '', holders)
+    }
+    throw new CoreError('roster kept changing; gave up')
+  }
+
+  /** A group's key by somebody who reads the channel, which this device can open if it is for it. */
+  async #isSound(community: Community, readers: readonly ReadingDevice[], { id, key }: NamedKey) {
+    return (
+      this.#madeBy(readers, key) &&
+      (await this.#isSignedByMaker(community, id, key)) &&
+      !(await this.isSpoilt(community, id))
+    )
+  }
+
+  async #make(communityId: string, readers: string, replaces: string, holders: readonly Holder[], isGroup = false) {
     const secret = randomBytes(32)
     const id = await keyIdOf(secret)
     const once = await Receiver.from(randomBytes(32))
-    const boxFor = async ({ sealKey }: ReadingDevice['device']) => {
-      const shared = await once.agree(sealKey).catch(() => undefined)
-      // whoever lists something that is no key reads nothing, and keeps nobody from writing
-      return shared ? seal(await boxKey(shared, once.publicKey, sealKey), secret, id) : noBytes
-    }
+    const publicKey = isGroup ? (await Receiver.from(secret)).publicKey : noBytes
     const boxes = await Promise.all(
-      devices.map(async ({ device }) => ({ deviceId: device.id, box: await boxFor(device) })),
+      holders.map(async (holder) => ({ holder: holder.id, box: await boxFor(once, holder.sealKey, secret, id) })),
     )
-    const signature = await this.device.signer.sign(
-      keyPurpose,
-      encode(KeyStatement, { communityId, readers, keyId: id }),
-    )
+    const statement = encode(KeyStatement, { communityId, readers, keyId: id, publicKey })
+    const signature = await this.device.signer.sign(keyPurpose, statement)
     this.#secrets.set(id, Promise.resolve(secret))
-    return { id, secret, newKey: { id, readers, replaces, signature, sealedWith: once.publicKey, boxes } }
+    const newKey: NewKey = { id, readers, replaces, signature, sealedWith: once.publicKey, boxes, publicKey }
+    return { id, secret, newKey }
   }
 
   #secret(community: Community, keyId: string) {
     const known = this.#secrets.get(keyId)
     if (known) return known
-    const key = this.own.get(sealedKey, keyId)
+    const key = this.#key(keyId)
     if (!key) return Promise.resolve(undefined)
     const opening = this.#openKey(community, keyId, key).then((secret) => {
       // its maker's profile may still be on its way
@@ -189,20 +320,56 @@ export class Sealing {
     return opening
   }
 
-  async #openKey(community: Community, keyId: string, key: SealedKey) {
-    const { communityId, readers, signature, sealedWith, boxes } = key
+  #isSignedByMaker(community: Community, keyId: string, key: SealedKey) {
+    const { communityId, readers, signature, publicKey } = key
     const maker = deviceOf(community, key.makerId, key.makerDevice)
-    const own = boxes.find(({ deviceId }) => deviceId === this.device.deviceId)
-    if (!maker || !own || communityId !== community.id) return undefined
-    const signed = encode(KeyStatement, { communityId, readers, keyId })
-    if (!(await isSigned(maker.signKey, keyPurpose, signed, signature))) return undefined
-    try {
-      const { receiver } = this.device
-      const opening = await boxKey(await receiver.agree(sealedWith), sealedWith, receiver.publicKey)
-      const secret = await unseal(opening, own.box, keyId)
-      return (await keyIdOf(secret)) === keyId ? secret : undefined
-    } catch {
-      return undefined // its maker sealed something else: whoever writes next replaces it
+    const signed = encode(KeyStatement, { communityId, readers, keyId, publicKey })
+    return maker !== undefined && communityId === community.id && isSigned(maker.signKey, keyPurpose, signed, signature)
+  }
+
+  async #openKey(community: Community, keyId: string, key: SealedKey) {
+    if (!(await this.#isSignedByMaker(community, keyId, key))) return undefined
+    const { deviceId, receiver } = this.device
+    for (const { holder, box, sealedWith = key.sealedWith } of [
+      ...key.boxes,
+      ...key.passedOn,
+    ] as readonly OpenedBox[]) {
+      const isGroup = key.publicKey.length > 0
+      const opener = holder === deviceId ? receiver : isGroup ? undefined : await this.#ofGroup(community, holder)
+      if (!opener) continue
+      try {
+        const secret = await unseal(
+          await boxKey(await opener.agree(sealedWith), sealedWith, opener.publicKey),
+          box,
+          keyId,
+        )
+        const fits = (await keyIdOf(secret)) === keyId
+        const { publicKey } = key
+        if (fits && (publicKey.length === 0 || sameBytes((await Receiver.from(secret)).publicKey, publicKey)))
+          return secret
+      } catch {
+        // its maker sealed something else: whoever can't open it replaces it
+      }
     }
+    return undefined
+  }
+
+  /** A group's key opens what is sealed to the group. It is itself sealed to devices alone. */
+  async #ofGroup(community: Community, keyId: string) {
+    const key = this.#key(keyId)
+    const secret = key?.publicKey.length ? await this.#secret(community, keyId) : undefined
+    return secret && Receiver.from(secret)
   }
 }
+
+interface OpenedBox extends KeyBox {
+  readonly sealedWith?: Uint8Array
+}
+
+/** Whom a key is sealed to: a device, or a group. */
+interface Holder {
+  readonly id: string
+  readonly sealKey: Uint8Array
+}
+
+const deviceHolder = ({ device }: ReadingDevice): Holder => device

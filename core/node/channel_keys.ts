@@ -1,69 +1,174 @@
-/** Which key the readers of a channel write under. The node holds it only as it was sealed to each of their devices. */
-
-import { createHash } from 'node:crypto'
-import { type Community, type ReadingDevice, readersText } from '../model/community'
-import { idFromBytes, isId } from '../model/ids'
+/**
+ * Which keys the readers of channels have. The node holds them only as they were sealed, and keeps the first one for each set of
+ * devices.
+ */
+import { ChannelRight, type Community, mayInChannel, type ReadingDevice } from '../model/community'
+import { isId } from '../model/ids'
+import { groupsOf, groupText, isLarge, readersText } from '../model/key_groups'
 import { officeScope } from '../model/kind'
-import { type KeyBox, membership, presentKey, sealedKey } from '../model/rows'
+import { groupedKey, type KeyBox, presentKey, type SealedKey, sealedKey } from '../model/rows'
+import type { NamedKey } from '../model/sealing'
 import type { NewKey } from '../protocol/node_operations'
 import type { SignedIn } from './connection'
-import type { Rows } from './rows'
+import type { HomeNode } from './home_node'
 import { demand } from './rules'
+import { digestId } from './signatures'
 
-const ids = new WeakMap<readonly ReadingDevice[], string>()
+const hourMs = 3600_000
+/** Whoever gets rubbish again and again can't make the others' pages work for it without end. */
+const replacedAnHour = 300
 
-const readersId = (readers: readonly ReadingDevice[]) => {
-  const known = ids.get(readers)
-  if (known !== undefined) return known
-  const id = idFromBytes(createHash('sha256').update(readersText(readers)).digest())
-  ids.set(readers, id)
-  return id
+const names = new WeakMap<readonly ReadingDevice[], string>()
+
+const nameOf = (devices: readonly ReadingDevice[], write: typeof readersText) => {
+  const known = names.get(devices) ?? digestId(write(devices))
+  names.set(devices, known)
+  return known
 }
 
 export class ChannelKeys {
   /** The keys that all of some readers were found to have. */
-  readonly #held = new WeakMap<readonly ReadingDevice[], string>()
+  #held = new WeakMap<readonly ReadingDevice[], string>()
 
-  constructor(private readonly rows: Rows) {}
+  constructor(private readonly node: HomeNode) {}
 
   /** The key of those who may read a channel now. The first one made for them is kept, unless it is replaced by name. */
   present(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
     const readers = community.readers(channelId)
-    const id = readersId(readers)
+    const name = nameOf(readers, readersText)
+    const known = this.#known(community, readers)
+    if (!offered || offered.readers !== name || (known !== undefined && offered.replaces !== known)) return known
+    const holders = isLarge(readers)
+      ? groupsOf(readers).map((group) => this.#ofGroup(community, group))
+      : readers.map(({ device }) => device.id)
+    // sealed to a group's key that isn't there any more, or to devices that have gone
+    if (offered.boxes.length !== holders.length || offered.boxes.some(({ holder }, i) => holder !== holders[i]))
+      return known
+    this.#keep(community, offered, who, known, isLarge(readers) ? [] : readers)
+    return offered.id
+  }
+
+  /** Keeps the key of a group of a channel's readers, or the channel's own. */
+  offer(community: Community, channelId: string, offered: NewKey, who: SignedIn) {
+    if (offered.publicKey.length === 0) {
+      this.present(community, channelId, offered, who)
+      return
+    }
+    const readers = community.readers(channelId)
+    const group = groupsOf(readers).find((one) => nameOf(one, groupText) === offered.readers)
+    if (!group || offered.boxes.length !== group.length) return
+    if (offered.boxes.some(({ holder }, i) => holder !== group[i]?.device.id)) return
+    const known = this.#ofGroup(community, group)
+    if (
+      known !== undefined &&
+      (offered.replaces !== known || !this.#mayReplace(community, channelId, known, group, who))
+    ) {
+      return
+    }
+    this.#keep(community, offered, who, known, group)
+  }
+
+  /** What a page needs to write into a large channel: its key if there is one, and the public halves of the groups' keys. */
+  find(community: Community, channelId: string, { accountId, deviceId }: SignedIn) {
+    const readers = community.readers(channelId)
+    const id = this.#known(community, readers)
+    const isHeld = (keyId: string) => this.#has(accountId, deviceId, keyId)
+    const channel = id === undefined ? undefined : this.node.groupedKeys.find(community.id, id, isHeld)
+    const groups = groupsOf(readers).flatMap((group): readonly NamedKey[] => {
+      const keyId = this.#ofGroup(community, group)
+      const first = group[0]
+      const key = keyId && first && this.node.rows.read(first.userId, sealedKey, keyId)
+      if (!keyId || !key) return []
+      const own = group.some(({ userId }) => userId === accountId)
+      return [
+        { id: keyId, key: own ? (this.node.rows.read(accountId, sealedKey, keyId) ?? key) : { ...key, boxes: [] } },
+      ]
+    })
+    return { channel, groups }
+  }
+
+  #has(accountId: string, deviceId: string, keyId: string) {
+    return this.node.rows.read(accountId, sealedKey, keyId)?.boxes.some(({ holder }) => holder === deviceId) ?? false
+  }
+
+  /** The key that a channel's readers have, all of them. */
+  #known(community: Community, readers: readonly ReadingDevice[]) {
+    const latest = this.#latest(community, nameOf(readers, readersText))
+    if (latest === undefined || this.#held.get(readers) === latest) return latest
+    const isHeld = isLarge(readers)
+      ? this.#isSealedToGroups(latest, community, readers)
+      : this.#isHeld(latest, community, readers)
+    if (!isHeld) return undefined
+    this.#held.set(readers, latest)
+    return latest
+  }
+
+  #ofGroup(community: Community, group: readonly ReadingDevice[]) {
+    const latest = this.#latest(community, nameOf(group, groupText))
+    return latest !== undefined && this.#isHeld(latest, community, group) ? latest : undefined
+  }
+
+  #latest(community: Community, name: string) {
+    return this.node.rows.read(officeScope(community.id), presentKey, name)?.keyId
+  }
+
+  #isSealedToGroups(keyId: string, community: Community, readers: readonly ReadingDevice[]) {
+    const holders = new Set(groupsOf(readers).map((group) => this.#ofGroup(community, group)))
+    const boxes = this.node.groupedKeys.find(community.id, keyId, (holder) => holders.has(holder))?.key.boxes
+    return boxes?.length === holders.size
+  }
+
+  /** A group's own devices replace its key, or anybody once whoever made it doesn't read the channel. */
+  #mayReplace(community: Community, channelId: string, keyId: string, group: readonly ReadingDevice[], who: SignedIn) {
+    if (group.some(({ device }) => device.id === who.deviceId)) return true
+    const makerId = group.map(({ userId }) => this.node.rows.read(userId, sealedKey, keyId)?.makerId).find(Boolean)
+    return !makerId || !mayInChannel(community, channelId, makerId, ChannelRight.view)
+  }
+
+  #keep(
+    community: Community,
+    offered: NewKey,
+    { accountId, deviceId }: SignedIn,
+    replaced: string | undefined,
+    devices: readonly ReadingDevice[],
+  ) {
+    const { rows, rates } = this.node
+    if (replaced !== undefined) {
+      rates.demand(`${accountId} replaces keys`, replacedAnHour, hourMs, 'too many requests; slow down')
+    }
+    const { id, readers, signature, sealedWith, boxes, publicKey } = offered
     const office = officeScope(community.id)
-    const latest = this.rows.read(office, presentKey, id)?.keyId
-    const known = latest !== undefined && this.#isHeld(latest, community, readers) ? latest : undefined
-    if (!offered || offered.readers !== id || (known !== undefined && offered.replaces !== known)) return known
-    const { signature, sealedWith, boxes } = offered
     const byPerson = new Map<string, KeyBox[]>()
-    for (const [i, { userId, device }] of readers.entries()) {
+    for (const [i, { userId }] of devices.entries()) {
       const box = boxes[i]
-      if (box?.deviceId !== device.id) return known
-      byPerson.set(userId, [...(byPerson.get(userId) ?? []), box])
+      if (box) byPerson.set(userId, [...(byPerson.get(userId) ?? []), box])
     }
     // a key that somebody holds already is never overwritten
-    const isNew = [...byPerson.keys()].every((userId) => !this.rows.find(userId, sealedKey, offered.id))
-    demand(isNew && isId(offered.id), 'bad key')
-    const maker = { makerId: who.accountId, makerDevice: who.deviceId }
-    const made = { communityId: community.id, readers: id, number: this.rows.latest, ...maker }
-    for (const [userId, own] of byPerson) {
-      this.rows.put(userId, sealedKey, offered.id, { ...made, signature, sealedWith, boxes: own })
+    const isNew =
+      !rows.find(office, groupedKey, id) && [...byPerson.keys()].every((userId) => !rows.find(userId, sealedKey, id))
+    demand(isNew && isId(id), 'bad key')
+    const made = {
+      communityId: community.id,
+      readers,
+      makerId: accountId,
+      makerDevice: deviceId,
+      signature,
+      sealedWith,
     }
-    this.rows.put(office, presentKey, id, { keyId: offered.id })
-    return offered.id
+    const key: SealedKey = { ...made, boxes, number: rows.latest, publicKey, passedOn: [] }
+    for (const [userId, own] of byPerson) rows.put(userId, sealedKey, id, { ...key, boxes: own })
+    if (devices.length === 0) rows.put(office, groupedKey, id, key)
+    rows.put(office, presentKey, readers, { keyId: id })
+    // what is sealed to a group's earlier key isn't held by all any more
+    if (publicKey.length > 0) this.#held = new WeakMap()
   }
 
   /**
    * Somebody who joined again after the community had moved here was never given the keys from before. Those who have
    * still to come after it bring theirs along.
    */
-  #isHeld(keyId: string, { id }: Community, readers: readonly ReadingDevice[]) {
-    if (this.#held.get(readers) === keyId) return true
-    const { rows } = this
-    const isHeld = readers.every(
-      ({ userId }) => rows.find(userId, sealedKey, keyId) || !rows.read(userId, membership, id),
-    )
-    if (isHeld) this.#held.set(readers, keyId)
-    return isHeld
+  #isHeld(keyId: string, community: Community, devices: readonly ReadingDevice[]) {
+    const { rows, people } = this.node
+    return devices.every(({ userId }) => rows.find(userId, sealedKey, keyId) || !people.isIn(community, userId))
   }
 }

@@ -15,6 +15,7 @@ import { Communities } from './communities'
 import type { Connection, SignedIn } from './connection'
 import type { NodeDatabase } from './database'
 import { Files } from './files'
+import { GroupedKeys } from './grouped_keys'
 import { MediaRelay } from './media_relay'
 import { News } from './news'
 import { People } from './people'
@@ -61,6 +62,7 @@ export class HomeNode {
   readonly files: Files
   readonly accounts: Accounts
   readonly communities: Communities
+  readonly groupedKeys: GroupedKeys
   readonly people: People
   readonly news: News
   readonly changes: Changes
@@ -84,8 +86,11 @@ export class HomeNode {
     this.files = new Files(database, settings.storageBytes)
     this.accounts = new Accounts(database)
     this.communities = new Communities(this.rows)
+    this.groupedKeys = new GroupedKeys(this.rows)
     this.people = new People(this.rows, this.accounts, this.communities)
-    this.news = new News(this.rows, this.communities, (reader, communityId) => this.#presence.met(reader, communityId))
+    this.news = new News(this.rows, this.communities, this.groupedKeys, (reader, communityId) =>
+      this.#presence.met(reader, communityId),
+    )
     this.changes = new Changes(database, this.rows, {
       written: (row) => {
         this.communities.written(row)

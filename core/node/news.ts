@@ -5,6 +5,7 @@ import { member, membership, sealedKey } from '../model/rows'
 import type { Signal } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
+import type { GroupedKeys } from './grouped_keys'
 import { PageFeed } from './page_feed'
 import type { Rows, Written } from './rows'
 
@@ -15,12 +16,15 @@ export class News {
   constructor(
     private readonly rows: Rows,
     private readonly communities: Communities,
+    private readonly groupedKeys: GroupedKeys,
     /** Told when a page opens a community or conversation. */
     private readonly met: (feed: PageFeed, communityId: string) => void,
   ) {}
 
   feed(who: SignedIn) {
-    const feed = new PageFeed(who, this.rows, this.communities, (scope, open) => this.#follow(feed, scope, open))
+    const feed = new PageFeed(who, this.rows, this.communities, this.groupedKeys, (scope, open) =>
+      this.#follow(feed, scope, open),
+    )
     return feed
   }
 

@@ -7,9 +7,11 @@ import { decode } from '../../src/core_bridge/wire'
 import { type Community, channelRights } from '../model/community'
 import { channelScope, isHistory, placeOf } from '../model/kind'
 import { channel, member, membership, readMark, sealedKey } from '../model/rows'
+import type { NamedKey } from '../model/sealing'
 import type { CopyStart, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
+import type { GroupedKeys } from './grouped_keys'
 import { type Rows, type StoredRow, sizeOf } from './rows'
 
 /** A copy that lacks more begins anew. */
@@ -47,6 +49,9 @@ interface HeldKey {
 export class PageFeed {
   readonly #copies = new Map<string, Copy>()
   readonly #keys = new Map<string, HeldKey>()
+  /** Keys of large channels, as far as they were looked up: nothing where the device can't open them. */
+  readonly #grouped = new Map<string, NamedKey | undefined>()
+  readonly #toldKeys = new Set<string>()
   /** Scopes with something to tell. */
   readonly #due = new Set<string>()
   #closed: string[] = []
@@ -62,6 +67,7 @@ export class PageFeed {
     readonly who: SignedIn,
     private readonly rows: Rows,
     private readonly communities: Communities,
+    private readonly groupedKeys: GroupedKeys,
     /** Told when a scope opens and closes. */
     private readonly follow: (scope: string, open: boolean) => void,
   ) {}
@@ -104,8 +110,11 @@ export class PageFeed {
   }
 
   #holdKey({ id, value, born }: StoredRow) {
-    const { communityId = '', boxes = [] } = value ? decode(sealedKey.codec, value) : {}
-    if (boxes.some((box) => box.deviceId === this.who.deviceId)) this.#keys.set(id, { communityId, born })
+    const { communityId = '', boxes = [], passedOn = [] } = value ? decode(sealedKey.codec, value) : {}
+    if (![...boxes, ...passedOn].some(({ holder }) => holder === this.who.deviceId)) return
+    this.#keys.set(id, { communityId, born })
+    // what is sealed to a group is readable with the group's key
+    this.#grouped.clear()
   }
 
   /** False for a page that doesn't keep up: what is passed on is worth nothing later. */
@@ -182,6 +191,7 @@ export class PageFeed {
   #gather(): News {
     const depth = (scope: string) => (scope === this.who.accountId ? 0 : scope.includes('/') ? 2 : 1)
     const scopes: ScopeNews[] = []
+    const keys: NamedKey[] = []
     let room = mostAtOnce
     for (const scope of [...this.#due].sort((a, b) => depth(a) - depth(b))) {
       if (room <= 0) break
@@ -200,7 +210,8 @@ export class PageFeed {
       this.#due.delete(scope)
       // what isn't told whole goes behind the others
       if (copy.told < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
-      const readable = rows.filter(({ sealedWith }) => this.#mayRead(sealedWith))
+      const readable = rows.filter(({ sealedWith }) => this.#mayRead(scope, sealedWith))
+      for (const { sealedWith } of readable) this.#tellKeys(scope, sealedWith, keys)
       scopes.push({ scope, anew, from: copy.from, rows: readable.map(asNews) })
     }
     const closed = this.#closed
@@ -213,7 +224,7 @@ export class PageFeed {
     this.#hurried = false
     this.#answers++
     const complete = this.#due.size === 0
-    return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses }
+    return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys }
   }
 
   /** A new copy has no history yet, and wants what wasn't read. */
@@ -250,8 +261,27 @@ export class PageFeed {
     return rows
   }
 
-  #mayRead(sealedWith: string | null) {
-    return sealedWith === null || this.#keys.has(sealedWith)
+  /** What belongs to an older message is sealed twice: that message's key decides. */
+  #mayRead(scope: string, sealedWith: string | null) {
+    const [keyId] = sealedWith?.split(' ') ?? []
+    return keyId === undefined || this.#keys.has(keyId) || this.#groupedKey(scope, keyId) !== undefined
+  }
+
+  #groupedKey(scope: string, keyId: string) {
+    if (this.#grouped.has(keyId)) return this.#grouped.get(keyId)
+    const found = this.groupedKeys.find(placeOf(scope).communityId, keyId, (holder) => this.#keys.has(holder))
+    this.#grouped.set(keyId, found)
+    return found
+  }
+
+  /** Keys that aren't the account's own rows come with what was written under them. */
+  #tellKeys(scope: string, sealedWith: string | null, keys: NamedKey[]) {
+    for (const keyId of sealedWith?.split(' ') ?? []) {
+      const key = this.#toldKeys.has(keyId) || this.#keys.has(keyId) ? undefined : this.#groupedKey(scope, keyId)
+      if (!key) continue
+      this.#toldKeys.add(keyId)
+      keys.push(key)
+    }
   }
 
   /** The birth of a message so many before another, of those that the device can read, and that of the earliest found. */
@@ -265,7 +295,7 @@ export class PageFeed {
     let earliest: number | undefined
     let found = 0
     for (const { born, sealedWith } of this.rows.births(scope, encrypted ? Math.max(from, firstKey) : from, before)) {
-      if (!this.#mayRead(sealedWith)) continue
+      if (!this.#mayRead(scope, sealedWith)) continue
       earliest = born
       found++
       if (found === count) return { born, earliest }

@@ -19,7 +19,7 @@ export interface StoredRow {
   readonly kind: number
   readonly id: string
   readonly value: Uint8Array | null
-  /** The key that a device must hold to read the row. */
+  /** The key that a device must hold to read the row, and with a blank before it another that it was sealed with later. */
   readonly sealedWith: string | null
   readonly born: number
   readonly changed: number
@@ -90,7 +90,7 @@ export class Rows {
     this.#put = database.prepare(
       `INSERT INTO rows (scope, kind, id, value, sealed_with, born, changed)
        VALUES (@scope, @kind, @id, @value, @sealedWith, @born, @changed)
-       ON CONFLICT DO UPDATE SET value = excluded.value, changed = excluded.changed`,
+       ON CONFLICT DO UPDATE SET value = excluded.value, sealed_with = excluded.sealed_with, changed = excluded.changed`,
     )
     this.#changed = database.prepare<[number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND changed > ? ORDER BY changed`,

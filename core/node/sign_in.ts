@@ -1,7 +1,7 @@
 /** How devices sign in, and how their accounts' profiles reach the communities they are in. */
 import { CoreError } from '../../src/core_bridge/native_core'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
-import { type KnownProfile, openProfile, withContent } from '../model/profile'
+import { goesOn, type KnownProfile, openProfile, withContent } from '../model/profile'
 import { membership, profile } from '../model/rows'
 import { findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
@@ -18,6 +18,7 @@ export const serveSignIn = (node: HomeNode) => {
   const newestOf = (id: string, offered: KnownProfile) => {
     const known = accounts.find(id)
     if (known && known.profile.number >= offered.profile.number) return known
+    if (known && !goesOn(known.profile, offered.profile)) throw new CoreError('no account document')
     accounts.put(id, offered)
     for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
     return offered

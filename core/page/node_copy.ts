@@ -8,8 +8,8 @@ import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
 import { isHistory, kindOf, placeOf, RowSet } from '../model/kind'
 import type { Said } from '../model/opened_message'
-import { channel, member, readMark } from '../model/rows'
-import { type Device, Sealing } from '../model/sealing'
+import { channel, member, readMark, SealedKey } from '../model/rows'
+import { type Device, type KeyOffice, Sealing } from '../model/sealing'
 import type { NewRow, News } from '../protocol/node_operations'
 import { ChannelCopy, Run } from './channel_copy'
 import { put, remove, type Store, under } from './store'
@@ -61,11 +61,12 @@ export class NodeCopy {
     readonly address: string,
     private readonly device: Device,
     private readonly store: Store,
+    office: KeyOffice,
     /** Whether a community is this node's; what it tells of others isn't taken. */
     private readonly keeps: (communityId: string) => boolean = () => true,
   ) {
     this.#folder = `node/${encodeURIComponent(address)}/`
-    this.sealing = new Sealing(device, this.own)
+    this.sealing = new Sealing(device, this.own, office)
   }
 
   /** Where the copy of each channel begins, for the node; other scopes are always copied whole. */
@@ -96,8 +97,9 @@ export class NodeCopy {
   }
 
   async load() {
-    const [rows, runs, marks, latest] = await Promise.all([
+    const [rows, keys, runs, marks, latest] = await Promise.all([
       this.store.range(under(`${this.#folder}row/`), bytes),
+      this.store.range(under(`${this.#folder}key/`), SealedKey),
       this.store.range(under(`${this.#folder}run/`), Run),
       this.store.range(under(`${this.#folder}mark/`), u64),
       this.store.read(`${this.#folder}latest`, u64),
@@ -108,14 +110,17 @@ export class NodeCopy {
       const scope = name.replace('.', '/')
       this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
     }
+    const nameLength = `${this.#folder}key/`.length
+    this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(nameLength), key: value })))
     for (const { key, value } of marks) this.mark(key.slice(`${this.#folder}mark/`.length), value)
     this.latest = latest ?? 0
     const unread = [...this.channels.values()].filter((one) => one.run.newest > this.readUpTo(one))
     await Promise.all(unread.map((one) => one.reachBirth(this.readUpTo(one))))
   }
 
-  async take({ closed, scopes, latest, complete }: News): Promise<Effect> {
-    const stored: StoredChange[] = []
+  async take({ closed, scopes, latest, complete, keys }: News): Promise<Effect> {
+    const stored: StoredChange[] = keys.map(({ id, key }) => put(`${this.#folder}key/${id}`, SealedKey, key))
+    this.sealing.takeKeys(keys)
     const erased: KeyRange[] = []
     const changed: ChangedRow[] = []
     const communities = new Set<string>()

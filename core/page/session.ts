@@ -14,6 +14,7 @@ import type { ChannelCopy } from './channel_copy'
 import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
 import { KeptFiles } from './kept_files'
+import { keyOffice } from './key_office'
 import { Following } from './moving'
 import { NodeClient } from './node_client'
 import { type Arrived, type ChangedRow, NodeCopy } from './node_copy'
@@ -220,8 +221,12 @@ export class Session extends Owner {
   }
 
   async #meet(address: string) {
-    const copy = new NodeCopy(address, this.account.device, this.store, (communityId) =>
-      this.#keeps(address, communityId),
+    const copy = new NodeCopy(
+      address,
+      this.account.device,
+      this.store,
+      keyOffice(this.account.connections, address),
+      (communityId) => this.#keeps(address, communityId),
     )
     const node = new NodeClient(copy, this.account.connections, {
       take: (news) => this.#take(node, news),

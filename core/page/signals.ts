@@ -4,6 +4,7 @@ import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
 import { placeOf } from '../model/kind'
 import { channel } from '../model/rows'
+import { locked } from '../model/sealing'
 import { passSignals, type Signal } from '../protocol/node_operations'
 import { type SignalKind, signalOf } from '../protocol/signals'
 import type { NodeClient } from './node_client'
@@ -124,6 +125,8 @@ export class Signals {
 
   async #open(node: NodeClient, kind: SignalKind<unknown>, { scope, from, device, content }: Signal) {
     const place = this.#sealedIn(node, kind, scope)
-    return place ? node.copy.sealing.open(place, from, device, decode(SealedSignal, content)) : content
+    if (!place) return content
+    const opened = await node.copy.sealing.open(place, from, device, decode(SealedSignal, content))
+    return opened === locked ? undefined : opened
   }
 }

@@ -16,7 +16,7 @@ import {
 } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
 import { SignedProfile } from '../model/profile'
-import { KeyBox } from '../model/rows'
+import { KeyBox, SealedKey } from '../model/rows'
 import { nodeOperation } from './node_operation'
 
 /**
@@ -100,6 +100,8 @@ export const passSignals = nodeOperation(
 const ShownStatus = oneOf('', 'online', 'idle', 'dnd', 'invisible')
 export type ShownStatus = Value<typeof ShownStatus>
 
+const NamedKey = growing({ id: field(1, text), key: field(2, SealedKey) })
+
 const News = growing({
   /** The node's clock. */
   now: field(1, u64),
@@ -113,6 +115,8 @@ const News = growing({
   signals: field(6, list(Signal)),
   /** Who came, went or changed their status; without one they aren't there. */
   statuses: field(7, list(fields({ userId: text, status: ShownStatus }))),
+  /** Keys of large channels that rows in this answer were written under, with the boxes that the device can open. */
+  keys: field(8, list(NamedKey)),
 })
 export type News = Value<typeof News>
 
@@ -166,6 +170,8 @@ const NewKey = growing({
   signature: field(4, bytes),
   sealedWith: field(5, bytes),
   boxes: field(6, list(KeyBox)),
+  /** That of a group's key. */
+  publicKey: field(7, bytes),
 })
 export type NewKey = Value<typeof NewKey>
 
@@ -206,11 +212,34 @@ export const takeBack = nodeOperation(
   nothing,
 )
 
-/** Has a new key kept for the present readers of a channel, where none that they have is kept already. */
+/** Has a new key kept, for the present readers of a channel or one group of them, unless they have one. */
 export const offerKey = nodeOperation(
   1011,
   'offerKey',
   { communityId: field(1, text), channelId: field(2, text), key: field(3, optional(NewKey)) },
+  nothing,
+)
+
+/** The keys that the present readers of a large channel have: the channel's own, and that of each group. */
+export const findKeys = nodeOperation(
+  1012,
+  'findKeys',
+  { communityId: field(1, text), channelId: field(2, text) },
+  growing({
+    channel: field(1, optional(NamedKey)),
+    groups: field(2, list(NamedKey)),
+  }),
+)
+
+/** Gives keys that one of the account's devices can open to another one. */
+export const passKeysOn = nodeOperation(
+  1013,
+  'passKeysOn',
+  {
+    deviceId: field(1, text),
+    sealedWith: field(2, bytes),
+    keys: field(3, list(growing({ id: field(1, text), communityId: field(2, text), box: field(3, bytes) }))),
+  },
   nothing,
 )
 

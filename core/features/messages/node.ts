@@ -1,7 +1,8 @@
 /** Takes what pages write. */
 import * as core from '../../../src/core_bridge/core'
 import type { HomeNode } from '../../node/home_node'
-import { offerKey, takeBack, write } from '../../protocol/node_operations'
+import { findKeys, offerKey, passKeysOn, takeBack, write } from '../../protocol/node_operations'
+import { passOn } from './passing_on'
 import { writings } from './writing'
 
 export const serveMessages = (node: HomeNode) => {
@@ -14,6 +15,8 @@ export const serveMessages = (node: HomeNode) => {
   })
   node.change(takeBack, ({ communityId, channelId, ids }, who) => written.takeBack(communityId, channelId, ids, who))
   node.change(offerKey, ({ communityId, channelId, key }, who) => written.offerKey(communityId, channelId, key, who))
+  node.read(findKeys, ({ communityId, channelId }, who) => written.findKeys(communityId, channelId, who))
+  node.change(passKeysOn, (passed, who) => passOn(node, passed, who))
   node.change(core.deleteMessage, ({ communityId, channelId, messageId }, who) =>
     written.remove(communityId, channelId, messageId, who),
   )

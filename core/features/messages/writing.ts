@@ -45,7 +45,7 @@ type Seen = ReturnType<typeof seenChannel>
 export const findMessage = ({ rows }: HomeNode, scope: string, id: string) => {
   for (const kind of [message, reply]) {
     const row = rows.find(scope, kind, id)
-    if (row?.value) return { kind, born: row.born, content: decode(kind.codec, row.value) }
+    if (row?.value) return { kind, born: row.born, sealedWith: row.sealedWith, content: decode(kind.codec, row.value) }
   }
   return undefined
 }
@@ -82,12 +82,14 @@ const writtenBy = ({ accountId, deviceId }: SignedIn, { keys, box, signature, ed
   edition,
 })
 
+const sealedWith = ({ keys }: Writing) => keys.join(' ') || undefined
+
 class Writings {
   readonly #keys: ChannelKeys
   readonly #slowMode = new SlowMode()
 
   constructor(private readonly node: HomeNode) {
-    this.#keys = new ChannelKeys(node.rows)
+    this.#keys = new ChannelKeys(node)
   }
 
   /** Takes something new or edited; false when it was sealed for others than the channel's present readers. */
@@ -117,7 +119,9 @@ class Writings {
     unpin(this.node, scope, messageId)
     files.detach(communityId, channelId, messageId)
     const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
-    rows.put(scope, known.kind, messageId, { authorId, device, sentAt, threadId, withdrawn: true, ...empty })
+    const withdrawn = { authorId, device, sentAt, threadId, withdrawn: true, ...empty }
+    // who couldn't read it isn't told that it is gone
+    rows.put(scope, known.kind, messageId, withdrawn, { born: known.born, sealedWith: known.sealedWith ?? undefined })
   }
 
   takeBack(communityId: string, channelId: string, reactionIds: readonly string[], who: SignedIn) {
@@ -131,7 +135,11 @@ class Writings {
   /** Keeps a key for the present readers of a channel, unless they have one. */
   offerKey(communityId: string, channelId: string, key: NewKey | undefined, who: SignedIn) {
     const { community, place } = seenChannel(this.node, communityId, channelId, who)
-    if (place.encrypted) this.#keys.present(community, channelId, key, who)
+    if (place.encrypted && key) this.#keys.offer(community, channelId, key, who)
+  }
+
+  findKeys(communityId: string, channelId: string, who: SignedIn) {
+    return this.#keys.find(seenChannel(this.node, communityId, channelId, who).community, channelId, who)
   }
 
   #checkSlowMode({ community, scope, place }: Seen, { accountId }: SignedIn, messageId: string) {
@@ -166,7 +174,7 @@ class Writings {
     this.#checkSlowMode(seen, who, id)
     if (!this.#isSealedRight(seen, writing, who)) return false
     const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }
-    rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: writing.keys[0] })
+    rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: sealedWith(writing) })
     const areThere = files.attach(attached, id, who.accountId, communityId, channelId)
     demand(areThere, 'That file is no longer there.')
     return true
@@ -183,7 +191,10 @@ class Writings {
     if (writing.edition <= known.content.edition) return false
     if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
     const edited = { ...known.content, ...writtenBy(who, writing), editedAt: Date.now() }
-    this.node.rows.put(seen.scope, known.kind, writing.id, edited)
+    this.node.rows.put(seen.scope, known.kind, writing.id, edited, {
+      born: known.born,
+      sealedWith: sealedWith(writing),
+    })
     return true
   }
 
@@ -206,7 +217,7 @@ class Writings {
     if (before && writing.edition <= before.edition) return false
     if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
     const answer = { ...writtenBy(who, writing), messageId: belongsTo, sentAt: Date.now() }
-    rows.put(seen.scope, kind, id, answer, { born: known.born, sealedWith: writing.keys[0] })
+    rows.put(seen.scope, kind, id, answer, { born: known.born, sealedWith: sealedWith(writing) })
     return true
   }
 }

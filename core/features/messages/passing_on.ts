@@ -1,0 +1,43 @@
+/** Keys of earlier messages, which one of an account's devices gives to another that came later. */
+import type { Value } from '../../../src/core_bridge/wire'
+import { isId } from '../../model/ids'
+import { activeDevices } from '../../model/profile'
+import { type SealedKey, sealedKey } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import { demand } from '../../node/rules'
+import type { passKeysOn } from '../../protocol/node_operations'
+
+const noBytes = new Uint8Array()
+const largestBox = 200
+
+const noKey: SealedKey = {
+  communityId: '',
+  readers: '',
+  makerId: '',
+  makerDevice: '',
+  signature: noBytes,
+  sealedWith: noBytes,
+  boxes: [],
+  number: 0,
+  publicKey: noBytes,
+  passedOn: [],
+}
+
+export const passOn = (
+  { rows, accounts, groupedKeys }: HomeNode,
+  { deviceId, sealedWith, keys }: Value<typeof passKeysOn.args>,
+  { accountId }: SignedIn,
+) => {
+  const profile = accounts.find(accountId)?.profile
+  demand(profile !== undefined && activeDevices(profile).some(({ id }) => id === deviceId), 'bad device key')
+  for (const { id, communityId, box } of keys) {
+    demand(isId(id) && box.length <= largestBox, 'bad key')
+    // the keys of large channels lie with the community; what names their maker goes along
+    const grouped = groupedKeys.find(communityId, id, () => true)?.key
+    const known = rows.read(accountId, sealedKey, id) ??
+      (grouped && { ...grouped, boxes: [] }) ?? { ...noKey, communityId }
+    const others = known.passedOn.filter(({ holder }) => holder !== deviceId)
+    rows.put(accountId, sealedKey, id, { ...known, passedOn: [...others, { holder: deviceId, sealedWith, box }] })
+  }
+}

@@ -1,0 +1,36 @@
+/** Keys of large channels, which thousands of pages want at the same moment. */
+import { officeScope } from '../model/kind'
+import { groupedKey, type KeyBox } from '../model/rows'
+import type { NamedKey } from '../model/sealing'
+import type { Rows } from './rows'
+
+const mostAtHand = 100
+
+type Key = NonNullable<ReturnType<typeof read>>
+
+const read = (rows: Rows, communityId: string, keyId: string) => rows.read(officeScope(communityId), groupedKey, keyId)
+
+export class GroupedKeys {
+  readonly #atHand = new Map<string, Key>()
+
+  constructor(private readonly rows: Rows) {}
+
+  /** The key with those of its boxes that somebody can open; nothing where there are none. */
+  find(communityId: string, keyId: string, isHeld: (groupKeyId: string) => boolean): NamedKey | undefined {
+    const key = this.#read(communityId, keyId)
+    const boxes = key?.boxes.filter(({ holder }: KeyBox) => isHeld(holder)) ?? []
+    return key && boxes.length > 0
+      ? { id: keyId, key: { ...key, boxes, publicKey: new Uint8Array(), passedOn: [] } }
+      : undefined
+  }
+
+  #read(communityId: string, keyId: string) {
+    const known = this.#atHand.get(keyId)
+    if (known) return known
+    const found = read(this.rows, communityId, keyId)
+    if (found) this.#atHand.set(keyId, found)
+    const [oldest = ''] = this.#atHand.keys()
+    if (this.#atHand.size > mostAtHand) this.#atHand.delete(oldest)
+    return found
+  }
+}
