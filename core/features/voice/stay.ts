@@ -2,7 +2,7 @@
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
-import { readersText } from '../../model/community'
+import { readersText } from '../../model/key_groups'
 import { type Bytes, joined, randomBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
 import { Latency } from '../../page/media/latency'
