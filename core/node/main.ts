@@ -11,6 +11,7 @@ import { nodeDirectory } from '../../host/system/node_process'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
 import { showCalls } from '../../src/core_bridge/trace'
 import { serveFeatures } from '../features/on_node'
+import { httpPaths } from '../features/over_http'
 import { openDatabase, takeDirectory } from './database'
 import { HomeNode } from './home_node'
 import { NodeServer } from './server'
@@ -47,7 +48,7 @@ await runProgram(async () => {
   const address = settings.publicAddress || `http://127.0.0.1:${port}`
   const node = new HomeNode(openDatabase(directory), address, settings)
   serveFeatures(node)
-  server.serve(node)
+  server.serve(node, httpPaths)
   announceServing(directory, address, port)
   if (stays) console.log(`The home node is at ${address}`)
 

@@ -5,6 +5,7 @@ import { answerLink } from '../../src/core_bridge/serve'
 import { mediaPath } from '../protocol/media'
 import type { Connection } from './connection'
 import type { HomeNode } from './home_node'
+import { answerHttp, type HttpPath } from './http'
 
 const largestMessage = 2 * 1024 * 1024
 /** Time to sign in before the connection is closed. */
@@ -19,7 +20,7 @@ const mostUnread = 32 * 1024 ** 2
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
 
 export class NodeServer {
-  readonly #server = createServer((_request, response) => response.writeHead(404).end())
+  readonly #server = createServer()
   readonly #connections = new Set<Connection>()
   readonly #strangers = new Set<Connection>()
   #idleSince = Date.now()
@@ -39,7 +40,13 @@ export class NodeServer {
     })
   }
 
-  serve(node: HomeNode) {
+  serve(node: HomeNode, paths: readonly HttpPath[]) {
+    this.#server.on('request', (request, response) => {
+      answerHttp(request, response, paths, node).catch((error) => {
+        console.error(error)
+        response.destroy()
+      })
+    })
     const verifyClient = ({ origin }: { origin?: string }) => isPage(origin)
     const sockets = new WebSocketServer({ server: this.#server, maxPayload: largestMessage, verifyClient })
     sockets.on('connection', (socket, { url = '' }) => {

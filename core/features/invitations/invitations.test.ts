@@ -119,3 +119,14 @@ test('somebody blocked can neither invite nor be heard', async () => {
   expect(await anna.ask(core.checkInvites)).toEqual([])
   expect(await anna.ask(core.blockedIds)).toEqual([ben.id])
 })
+
+test('an invite link opened in a browser says how to join, in its language and without scripts', async () => {
+  const page = await fetch(`${node.address}/join`, { headers: { 'Accept-Language': 'de-AT, en;q=0.5' } })
+  expect(page.headers.get('Content-Security-Policy')).toContain("default-src 'none'")
+  const text = await page.text()
+  expect(text).toContain('<html lang="de">')
+  expect(text).toContain('Du bist zu Velwyn eingeladen')
+
+  const others = [fetch(`${node.address}/joined`), fetch(`${node.address}/join`, { method: 'POST', body: 'x' })]
+  expect((await Promise.all(others)).map(({ status }) => status)).toEqual([404, 405])
+})

@@ -1,0 +1,5 @@
+/** Everything that a home node answers over http, one line a path. */
+import type { HttpPath } from '../node/http'
+import { joinPage } from './invitations/join_page'
+
+export const httpPaths: readonly HttpPath[] = [joinPage]

@@ -1,0 +1,41 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { HomeNode } from './home_node'
+import { answerHttp, type HttpPath } from './http'
+
+const paths: readonly HttpPath[] = [
+  {
+    method: 'POST',
+    path: '/echo/',
+    answer: async ({ rest, query, body }) => ({ body: `${rest} ${query.get('as')} ${await body(10)}` }),
+  },
+  {
+    method: 'GET',
+    path: '/broken',
+    answer: () => {
+      throw new Error('broken')
+    },
+  },
+]
+
+const server = createServer((request, response) => answerHttp(request, response, paths, {} as HomeNode))
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+})
+afterAll(() => {
+  server.close()
+})
+
+test('a path gets what was sent within its limit, and a broken one answers too', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const ask = async (path: string, body?: string) => {
+    const { port } = server.address() as AddressInfo
+    const answer = await fetch(`http://127.0.0.1:${port}${path}`, body === undefined ? {} : { method: 'POST', body })
+    return `${answer.status} ${await answer.text()}`
+  }
+  expect(await ask('/echo/one%2F2?as=text', 'Grüße')).toBe('200 one%2F2 text Grüße')
+  expect(await ask('/echo/', 'x'.repeat(1_000_000))).toBe('413 ')
+  expect(await ask('/broken')).toBe('500 ')
+  expect(await ask('/echo')).toBe('404 ')
+})
