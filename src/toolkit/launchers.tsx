@@ -24,6 +24,8 @@ interface DialogOptions {
   readonly label?: string
   /** For what needs more room than a form. */
   readonly wide?: boolean
+  /** A page of its own on large screens too. */
+  readonly full?: boolean
   /** Neither a tap beside it nor Escape closes it: what it shows or holds would be lost. */
   readonly stays?: boolean
 }
@@ -110,8 +112,8 @@ interface LayerProps {
 }
 
 const DialogLayer = observer(
-  ({ open, gone, dismiss, floating, label, wide, stays, children }: LayerProps & DialogOptions) => {
-    const page = layout.isCompact && !floating
+  ({ open, gone, dismiss, floating, label, wide, full, stays, children }: LayerProps & DialogOptions) => {
+    const page = full || (layout.isCompact && !floating)
     const [typed] = useState(() => new TypedText())
     return (
       <Dialog

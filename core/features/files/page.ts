@@ -2,7 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { encode } from '../../../src/core_bridge/wire'
+import { encode, text } from '../../../src/core_bridge/wire'
 import { openHarmlessFile, saveNewFile } from '../../../src/platform/host_operations'
 import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
 import { Content, longestText, message, reply, textContent, vote, voteId } from '../../model/rows'
@@ -100,7 +100,10 @@ export const serveAttachments = (table: OperationTable<Session>) => {
   table.serve(core.fileKind, ({ fileName }) => fileKindOf(fileName))
 
   table.serve(core.findLink, ({ text }) => findLink(text))
-  table.serve(core.linkPreview, ({ address }, session) => previewLink(session.host, address))
+  table.serve(core.linkPreview, async ({ address }, { store, host }) => {
+    const wanted = (await store.read('setting:link_previews', text)) !== 'off'
+    return wanted ? previewLink(host, address) : undefined
+  })
 
   table.serve(core.linkPicture, ({ communityId, channelId, messageId }, session) => {
     const place = session.channel(communityId, channelId)

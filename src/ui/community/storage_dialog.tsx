@@ -1,7 +1,6 @@
 /** How much room the files of a community take, and what happens when it is used up. */
 import LinearProgress from '@mui/material/LinearProgress'
 import MenuItem from '@mui/material/MenuItem'
-import Switch from '@mui/material/Switch'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import type { CommunityStorageView } from '../../core_bridge/core'
@@ -11,6 +10,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { SwitchRow } from '../parts/switch_row'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './storage_dialog.module.css'
 import { StorageDialogState } from './storage_dialog_state'
@@ -56,21 +56,16 @@ const Settings = observer(({ state, storage }: SettingsProps) => {
   const fixed = state.busy || !storage.canEdit
   return (
     <>
-      {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is inside */}
-      <label className={style.choice}>
-        <span>
-          {l.communityStorageMakeRoom}
-          <span className={dialog.note}>{l.communityStorageMakeRoomExplain}</span>
-        </span>
-        <Switch
-          data-key="storage-oldest-first"
-          checked={state.oldestFirst}
-          disabled={fixed}
-          onChange={({ target }) => {
-            state.oldestFirst = target.checked
-          }}
-        />
-      </label>
+      <SwitchRow
+        data-key="storage-oldest-first"
+        title={l.communityStorageMakeRoom}
+        note={l.communityStorageMakeRoomExplain}
+        checked={state.oldestFirst}
+        disabled={fixed}
+        onChange={(oldestFirst) => {
+          state.oldestFirst = oldestFirst
+        }}
+      />
       <TextField
         select
         data-key="storage-keep-days"

@@ -1,6 +1,6 @@
 /** The signed-in person at the foot of the channel panel: who they are, how others see them, and their address. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
-import LanguageIcon from '@mui/icons-material/TranslateRounded'
+import SettingsIcon from '@mui/icons-material/SettingsOutlined'
 import { observer } from 'mobx-react-lite'
 import type { AccountView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -9,12 +9,12 @@ import { actionsOf } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
-import { showLanguageSettings } from '../language/language_settings'
 import { IconAction } from '../parts/icon_action'
 import { renameAction } from '../people/own_name'
 import { changePictureAction, removePictureAction } from '../people/own_picture'
 import { ownStatus, statusActions } from '../people/own_status'
 import { StatusAvatar } from '../people/presence'
+import { openSettings } from '../settings/open_settings'
 import type { HomeScreenState } from './home_screen_state'
 import style from './user_bar.module.css'
 
@@ -74,8 +74,8 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
       <IconAction data-key="copy-address" label={l.accountAddressCopy} onClick={copyAddress}>
         <CopyIcon />
       </IconAction>
-      <IconAction data-key="open-language" label={l.languageSettingsTitle} onClick={showLanguageSettings}>
-        <LanguageIcon />
+      <IconAction data-key="open-settings" label={l.settingsTitle} onClick={() => openSettings(home)}>
+        <SettingsIcon />
       </IconAction>
     </section>
   )

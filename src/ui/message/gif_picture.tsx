@@ -7,7 +7,7 @@ import style from './message_picture.module.css'
 import { sizeFor } from './picture_size'
 
 /** By the GIF's address. */
-const gifs = new FetchedPictures(16 * 1024 * 1024, 60)
+export const messageGifs = new FetchedPictures(16 * 1024 * 1024, 60)
 
 interface GifPictureProps {
   readonly address: string
@@ -19,7 +19,7 @@ interface GifPictureProps {
 
 export const GifPicture = ({ address, width, height, mostSide }: GifPictureProps) => {
   const l = useL()
-  const { bytes, broken, giveUp } = useFetchedPicture(gifs, address, () => core.gifBytes({ address }))
+  const { bytes, broken, giveUp } = useFetchedPicture(messageGifs, address, () => core.gifBytes({ address }))
   const size = sizeFor(width, height, mostSide)
   if (broken) {
     return (

@@ -4,7 +4,7 @@ import { valuesIn } from '../../core_bridge/memory'
 import { writeFile } from '../../platform/host'
 import { environmentValue, startData } from '../../platform/start_data'
 
-const themes = ['dark', 'light', 'system'] as const
+export const themes = ['dark', 'light', 'system'] as const
 type Theme = (typeof themes)[number]
 
 const isTheme = (value: unknown): value is Theme => themes.includes(value as Theme)

@@ -1,0 +1,50 @@
+/** How messages are written. */
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { Fetched } from '../../toolkit/fetched'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { SwitchRow } from '../parts/switch_row'
+import { WhenFetched } from '../parts/when_fetched'
+import { SettingsCard, SettingsView } from './settings_parts'
+
+const key = 'link_previews'
+
+class ChatSettingsState extends ViewState {
+  readonly stored = new Fetched(() => core.getSetting({ key }))
+  @observable accessor chosen: string | undefined = undefined
+
+  override start() {
+    this.stored.load()
+  }
+
+  switchPreviews(on: boolean) {
+    this.chosen = on ? 'on' : 'off'
+    return core.setSetting({ key, value: this.chosen })
+  }
+}
+
+const ChatSettings = observer(() => {
+  const state = useViewState(() => new ChatSettingsState())
+  const l = useL()
+  return (
+    <SettingsView>
+      <WhenFetched fetched={state.stored}>
+        {(stored) => (
+          <SettingsCard>
+            <SwitchRow
+              data-key="link-previews"
+              title={l.linkPreviewTitle}
+              note={l.linkPreviewExplain}
+              checked={(state.chosen ?? stored) !== 'off'}
+              onChange={(on) => state.switchPreviews(on)}
+            />
+          </SettingsCard>
+        )}
+      </WhenFetched>
+    </SettingsView>
+  )
+})
+
+export default ChatSettings

@@ -1,0 +1,7 @@
+/** The way into the settings: `openSettings(home, 'voice')` begins with that page. Settles when they are closed. */
+import type { HomeScreenState } from '../home/home_screen_state'
+
+export const openSettings = async (home: HomeScreenState, section?: string) => {
+  const { showSettings } = await import('./settings_dialog')
+  await showSettings({ section, onAccountDeleted: home.props.onSignedOut })
+}

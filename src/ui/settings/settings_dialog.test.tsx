@@ -1,0 +1,63 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { draw, key } from '../../../tests/views'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { layout } from '../../toolkit/layout'
+import { showSettings } from './settings_dialog'
+
+const storage = {
+  messageBytes: 3000,
+  pictureBytes: 0,
+  fileBytes: 0,
+  gifBytes: 0,
+  avatarBytes: 0,
+  pictureLimitMib: 750,
+  gifLimitMib: 100,
+}
+
+let closed: boolean
+
+const open = (section?: string) => {
+  closed = false
+  draw(<main />)
+  showSettings({ section, onAccountDeleted: () => {} }).then(() => {
+    closed = true
+  })
+}
+
+beforeEach(() => {
+  connectFakeCore({ storage, setCacheLimits: undefined, appVersion: '1.2' })
+})
+
+test('a wide window shows the list beside a page, the first one for a name that is none', async () => {
+  open('nonsense')
+  await expect.element(key('settings-page-appearance')).toBeVisible()
+  await key('settings-about').click()
+  await expect.element(page.getByText('Velwyn 1.2')).toBeVisible()
+  await expect.element(key('settings-about')).toHaveAttribute('aria-current', 'page')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => closed).toBe(true)
+})
+
+test('in a narrow window Escape and the arrow lead from a page to the list, then out', async () => {
+  layout.width = 390
+  open('storage')
+  await key('settings-back').click()
+  await expect.element(key('settings-storage')).toBeVisible()
+  await key('appearance-settings').click()
+  await expect.element(key('settings-page-appearance')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(key('settings-storage')).toBeVisible()
+  expect(closed).toBe(false)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => closed).toBe(true)
+})
+
+test('a limit of one kind is changed and leaves the other; the one in force is always there', async () => {
+  const fake = connectFakeCore({ storage, setCacheLimits: undefined })
+  open('storage')
+  const pictures = page.getByRole('group', { name: 'Keep at most, Pictures in messages' })
+  await expect.element(pictures.getByRole('button', { name: '750 MB' })).toHaveAttribute('aria-pressed', 'true')
+  await page.getByRole('group', { name: 'Keep at most, GIFs' }).getByRole('button', { name: '250 MB' }).click()
+  await expect.poll(() => fake.asked('setCacheLimits')).toEqual([{ pictureLimitMib: 750, gifLimitMib: 250 }])
+})

@@ -1,0 +1,169 @@
+/**
+ * All settings: the list of their pages beside the open one. A narrow window shows either the list or a page, with a way
+ * back.
+ */
+import BackIcon from '@mui/icons-material/ArrowBackRounded'
+import ForwardIcon from '@mui/icons-material/ChevronRightRounded'
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import CircularProgress from '@mui/material/CircularProgress'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { type KeyboardEvent, Suspense } from 'react'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { showDialog, useDismiss } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { listKeys } from '../../toolkit/list_keys'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import dialog from '../parts/app_dialog.module.css'
+import { IconAction } from '../parts/icon_action'
+import style from './settings_dialog.module.css'
+import { type SettingsPage, type SettingsPageProps, settingsPages } from './settings_pages'
+
+class SettingsDialogState extends ViewState {
+  /** Absent: a narrow window shows the list. */
+  @observable accessor open: string | undefined
+
+  constructor(open: string | undefined) {
+    super()
+    this.open = settingsPages.find(({ id }) => id === open)?.id
+  }
+
+  get page() {
+    return settingsPages.find(({ id }) => id === this.open) ?? settingsPages[0]
+  }
+
+  back() {
+    this.open = undefined
+  }
+}
+
+interface HeaderProps {
+  readonly title: string
+  readonly onBack?: () => void
+}
+
+const Header = ({ title, onBack }: HeaderProps) => {
+  const l = useL()
+  return (
+    <header className={style.header}>
+      {onBack && (
+        <IconAction data-key="settings-back" label={l.settingsTitle} onClick={onBack}>
+          <BackIcon />
+        </IconAction>
+      )}
+      <h2 className={style.title}>{title}</h2>
+      <IconAction data-key="settings-close" label={l.actionClose} onClick={useDismiss()}>
+        <CloseIcon />
+      </IconAction>
+    </header>
+  )
+}
+
+interface PageRowProps {
+  readonly page: SettingsPage
+  readonly selected: boolean
+  readonly onOpen: () => void
+}
+
+const PageRow = observer(({ page, selected, onOpen }: PageRowProps) => {
+  const { id, title, subtitle, Icon, key = `settings-${id}` } = page
+  const chosen = layout.isNarrow && subtitle?.()
+  return (
+    <button
+      type="button"
+      data-row
+      data-key={key}
+      tabIndex={-1}
+      aria-current={selected ? 'page' : undefined}
+      className={style.row}
+      onClick={onOpen}
+    >
+      <Icon />
+      <span className={style.words}>
+        {useL()[title]}
+        {chosen && <span className={dialog.note}>{chosen}</span>}
+      </span>
+      {layout.isNarrow && <ForwardIcon />}
+    </button>
+  )
+})
+
+const PageList = observer(({ state }: { readonly state: SettingsDialogState }) => (
+  <nav aria-label={useL().settingsTitle} className={style.list} {...listKeys}>
+    {settingsPages.map((page) => (
+      <PageRow
+        key={page.id}
+        page={page}
+        selected={!layout.isNarrow && page === state.page}
+        onOpen={() => {
+          state.open = page.id
+        }}
+      />
+    ))}
+  </nav>
+))
+
+interface OpenPageProps extends SettingsPageProps {
+  readonly page: SettingsPage
+  readonly onBack?: () => void
+}
+
+const OpenPage = ({ page: { id, title, View }, onBack, ...props }: OpenPageProps) => (
+  <section className={style.page}>
+    <Header title={useL()[title]} onBack={onBack} />
+    <div key={id} data-key={`settings-page-${id}`} className={style.content}>
+      <Suspense fallback={<CircularProgress />}>
+        <View {...props} />
+      </Suspense>
+    </div>
+  </section>
+)
+
+/** The row that was pressed is gone. */
+const takeFocus = (screen: HTMLElement | null) => screen?.focus()
+
+interface SettingsDialogProps extends SettingsPageProps {
+  /** The id of the page to open first. */
+  readonly section?: string
+}
+
+const SettingsDialog = observer(({ section, ...props }: SettingsDialogProps) => {
+  const state = useViewState(() => new SettingsDialogState(section))
+  const l = useL()
+  const { page, open } = state
+  if (!layout.isNarrow) {
+    return (
+      <div className={style.screen}>
+        <div className={style.pages}>
+          <h1 className={style.title}>{l.settingsTitle}</h1>
+          <PageList state={state} />
+        </div>
+        {page && <OpenPage page={page} {...props} />}
+      </div>
+    )
+  }
+  if (open === undefined || !page) {
+    return (
+      <div className={`${style.screen} ${style.alone}`}>
+        <Header title={l.settingsTitle} />
+        <PageList state={state} />
+      </div>
+    )
+  }
+  const back = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    // it leads to the list; the next one closes the settings
+    event.stopPropagation()
+    state.back()
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a key that works wherever the focus is
+    <div ref={takeFocus} tabIndex={-1} className={style.screen} onKeyDown={back}>
+      <OpenPage page={page} onBack={() => state.back()} {...props} />
+    </div>
+  )
+})
+
+export const showSettings = (props: SettingsDialogProps) =>
+  showDialog<void>(() => <SettingsDialog {...props} />, { full: true, label: tr.settingsTitle })

@@ -1,0 +1,40 @@
+/**
+ * The pages of the settings, in their order. Whoever adds one writes a file whose default export is its view, and a line
+ * here; it is loaded when somebody opens it.
+ */
+import ChatIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
+import AboutIcon from '@mui/icons-material/InfoOutlined'
+import PaletteIcon from '@mui/icons-material/PaletteOutlined'
+import StorageIcon from '@mui/icons-material/StorageOutlined'
+import LanguageIcon from '@mui/icons-material/TranslateRounded'
+import { type ComponentType, lazy } from 'react'
+import type { L } from '../../l10n/gen/l'
+import { LanguageChoice } from '../../l10n/language_choice'
+
+export interface SettingsPageProps {
+  /** The account was deleted on this page. */
+  readonly onAccountDeleted: () => void
+}
+
+export interface SettingsPage {
+  readonly id: string
+  /** The name of its message. */
+  readonly title: { [K in keyof L]: L[K] extends string ? K : never }[keyof L]
+  /** What is chosen there, where that can be said in a word. */
+  readonly subtitle?: () => string
+  readonly Icon: typeof AboutIcon
+  readonly View: ComponentType<SettingsPageProps>
+  /** Names its row; without it the row is called "settings-" and the id. */
+  readonly key?: string
+}
+
+const ownLanguage = () => LanguageChoice.instance.value.name
+
+// biome-ignore format: one line each
+export const settingsPages: readonly SettingsPage[] = [
+  { id: 'appearance', title: 'appearanceTitle', Icon: PaletteIcon, View: lazy(() => import('./appearance_settings')), key: 'appearance-settings' },
+  { id: 'chat', title: 'settingsChat', Icon: ChatIcon, View: lazy(() => import('./chat_settings')) },
+  { id: 'language', title: 'languageSettingsTitle', subtitle: ownLanguage, Icon: LanguageIcon, View: lazy(() => import('./language_settings')) },
+  { id: 'storage', title: 'storageSettingsTitle', Icon: StorageIcon, View: lazy(() => import('./storage_settings')) },
+  { id: 'about', title: 'settingsAbout', Icon: AboutIcon, View: lazy(() => import('./about_settings')) },
+]
