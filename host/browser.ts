@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { ownWindowMark } from './playing_programs'
 import { Reserve } from './system/reserve'
 import { allowWhatIsNeeded, windowProfile, writeStartPage } from './window_profile'
 
@@ -84,6 +85,7 @@ export const showWindow = (address: string, dataDirectory: string) =>
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
     const window = spawn(browser, [`--app=${page}`, `--user-data-dir=${profile}`, ...windowSwitches, ...asRoot], {
       stdio: 'ignore',
+      env: { ...process.env, ...ownWindowMark },
     })
     const started = Date.now()
     window.on('error', () => resolve('failed'))

@@ -8,6 +8,8 @@ import { downloadsDirectory } from './downloads'
 import { GlobalKeys } from './global_keys'
 import type { Mailbox } from './mailbox'
 import { linkMailbox } from './opened_links'
+import { playingPrograms } from './playing_programs'
+import { ProgramSounds } from './program_sound'
 import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
 import { replaceFile } from './system/files'
 import { fetchFromWeb } from './system/web'
@@ -68,5 +70,10 @@ export const hostOperations = ({ dataDirectory, store, links = linkMailbox(), pr
   const globalKeys = new GlobalKeys(join(programs, 'global_keys.js'))
   table.serve(host.bindGlobalKeys, ({ keys }, pageGone) => globalKeys.bind(keys, pageGone))
   table.serve(host.globalKeyPresses, (_nothing, pageGone) => globalKeys.presses(pageGone))
+  const sounds = new ProgramSounds()
+  table.serve(host.listPlayingPrograms, () => playingPrograms())
+  table.serve(host.beginProgramSound, ({ programId }, pageGone) => sounds.begin(programId, pageGone))
+  table.serve(host.programSound, ({ recording }, pageGone) => sounds.take(recording, pageGone))
+  table.serve(host.endProgramSound, ({ recording }) => sounds.end(recording))
   return table
 }

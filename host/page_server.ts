@@ -95,6 +95,7 @@ export class PageServer {
   }
 
   close() {
+    this.#pageGone.abort()
     this.#server.closeAllConnections()
     this.#server.close()
     this.#sockets.close()

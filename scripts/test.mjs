@@ -19,6 +19,8 @@ const desktop = {
   'gnome-keyring-daemon': 'gnome-keyring',
   Xvfb: 'xvfb',
   xdotool: 'xdotool',
+  pulseaudio: 'pulseaudio',
+  parec: 'pulseaudio-utils',
 }
 
 /** Debian's packages can be installed by whoever is root there. */

@@ -1,6 +1,10 @@
 /** Parts of a desktop that tests bring along: tests of what this machine can't run are left out. */
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 
 export const canRun = (...programs: readonly string[]) => {
   try {
@@ -16,4 +20,28 @@ export const openDisplay = async () => {
   const server = spawn('Xvfb', ['-displayfd', '3'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
   const [number] = await once(server.stdio[3] as NodeJS.ReadableStream, 'data')
   return { display: `:${String(number).trim()}`, close: () => server.kill() }
+}
+
+/** A sound system without loudspeakers, for programs that are started with its environment. */
+export const openSoundSystem = async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-sound-'))
+  const environment = { HOME: folder, XDG_RUNTIME_DIR: folder, PULSE_SERVER: `unix:${folder}/socket` }
+  const loaded = ['module-null-sink', `module-native-protocol-unix socket=${folder}/socket auth-anonymous=1`]
+  const load = ['-n', '--exit-idle-time=-1', ...loaded.map((module) => `--load=${module}`)]
+  const server = spawn('pulseaudio', load, { env: { ...process.env, ...environment }, stdio: 'ignore' })
+  const answers = () => {
+    try {
+      execFileSync('pactl', ['info'], { env: { ...process.env, ...environment }, stdio: 'ignore' })
+      return true
+    } catch {
+      return false
+    }
+  }
+  while (!answers() && server.exitCode === null) await wait(50)
+  const close = async () => {
+    server.kill()
+    await once(server, 'exit')
+    rmSync(folder, { recursive: true, force: true })
+  }
+  return { environment, close }
 }

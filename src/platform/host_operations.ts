@@ -89,3 +89,19 @@ export const beginArchive = remoteOperation(25, 'beginArchive', { path: text }, 
 export const appendToArchive = remoteOperation(26, 'appendToArchive', { content: bytes }, nothing)
 export const finishArchive = remoteOperation(27, 'finishArchive', {}, nothing)
 export const discardArchive = remoteOperation(28, 'discardArchive', {}, nothing)
+
+/** The programs that play sound, without Velwyn; nothing where nobody can know. */
+export const listPlayingPrograms = remoteOperation(
+  30,
+  'listPlayingPrograms',
+  {},
+  optional(list(fields({ programId: u32, name: text }))),
+)
+
+/** Records one program, or all but Velwyn; the answer is the recording's number, or nothing where it can't be had. */
+export const beginProgramSound = remoteOperation(31, 'beginProgramSound', { programId: optional(u32) }, optional(u32))
+
+/** What was recorded since the last question, in pieces of 20 ms: 48 kHz, two channels, 16 bits. Waits for some. */
+export const programSound = remoteOperation(32, 'programSound', { recording: u32 }, list(bytes))
+
+export const endProgramSound = remoteOperation(33, 'endProgramSound', { recording: u32 }, nothing)

@@ -1,0 +1,142 @@
+/**
+ * Records what programs play, one of them or all but Velwyn itself, as one sound: 48,000 times a second two numbers of 16
+ * bits, in pieces of 20 ms, silence included.
+ */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { Mailbox } from './mailbox'
+import { playingSounds, toolEnvironment } from './playing_programs'
+
+const pieceMs = 20
+const numbersInPiece = 2 * 48 * pieceMs
+const bytesInPiece = 2 * numbersInPiece
+/** What a sound is ahead before it is heard, so that a busy machine tears no holes. */
+const ahead = 2 * bytesInPiece
+const mostAhead = 10 * bytesInPiece
+/** Half a second; a page that asks later has missed the rest. */
+const mostWaiting = 25
+
+/** One sound of one program. */
+class Recorder {
+  #waiting = Buffer.alloc(0)
+  #flows = false
+  readonly #process: ChildProcess
+
+  constructor(index: number) {
+    const format = ['--raw', '--format=s16le', '--rate=48000', '--channels=2', `--latency-msec=${pieceMs}`]
+    const recorder = spawn('parec', [`--monitor-stream=${index}`, ...format], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+      env: toolEnvironment(),
+    })
+    recorder.on('error', () => {})
+    recorder.stdout.on('data', (sound: Buffer) => {
+      const all = Buffer.concat([this.#waiting, sound])
+      const tooMuch = Math.max(0, all.length - mostAhead)
+      this.#waiting = all.subarray(Math.ceil(tooMuch / 4) * 4)
+    })
+    this.#process = recorder
+  }
+
+  addTo(piece: Int32Array) {
+    this.#flows = this.#waiting.length >= (this.#flows ? bytesInPiece : bytesInPiece + ahead)
+    if (!this.#flows) return
+    for (let i = 0; i < numbersInPiece; i++) piece[i] = (piece[i] ?? 0) + this.#waiting.readInt16LE(2 * i)
+    this.#waiting = this.#waiting.subarray(bytesInPiece)
+  }
+
+  end() {
+    this.#process.kill()
+  }
+}
+
+export class ProgramSound {
+  readonly #recorders = new Map<number, Recorder>()
+  readonly #pieces = new Mailbox<Uint8Array>(mostWaiting)
+  readonly #timer = setInterval(() => this.#mix(), pieceMs)
+  readonly #news: ChildProcess
+  #mixedUpTo = Date.now()
+  #looking = false
+  #lookAgain = false
+  #ended = false
+
+  /** All programs where none is named. */
+  constructor(private readonly programId: number | undefined) {
+    // says whenever something begins or stops to play
+    const news = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env: toolEnvironment() })
+    news.on('error', () => {})
+    news.stdout.on('data', (lines: Buffer) => {
+      if (lines.includes('sink-input')) this.#look()
+    })
+    this.#news = news
+    this.#look()
+  }
+
+  take(pageGone: AbortSignal) {
+    return this.#pieces.take(pageGone)
+  }
+
+  end() {
+    this.#ended = true
+    clearInterval(this.#timer)
+    this.#news.kill()
+    for (const recorder of this.#recorders.values()) recorder.end()
+  }
+
+  async #look() {
+    this.#lookAgain = true
+    if (this.#looking) return
+    this.#looking = true
+    while (this.#lookAgain && !this.#ended) {
+      this.#lookAgain = false
+      const playing = (await playingSounds()) ?? []
+      this.#follow(playing.filter(({ programId }) => this.programId === undefined || programId === this.programId))
+    }
+    this.#looking = false
+  }
+
+  #follow(playing: readonly { readonly index: number }[]) {
+    if (this.#ended) return
+    const wanted = new Set(playing.map(({ index }) => index))
+    for (const [index, recorder] of this.#recorders) {
+      if (wanted.has(index)) continue
+      recorder.end()
+      this.#recorders.delete(index)
+    }
+    for (const index of wanted) if (!this.#recorders.has(index)) this.#recorders.set(index, new Recorder(index))
+  }
+
+  #mix() {
+    const now = Date.now()
+    // the machine slept, or its clock was set
+    if (Math.abs(now - this.#mixedUpTo) > mostWaiting * pieceMs) this.#mixedUpTo = now
+    for (; this.#mixedUpTo + pieceMs <= now; this.#mixedUpTo += pieceMs) {
+      const sum = new Int32Array(numbersInPiece)
+      for (const recorder of this.#recorders.values()) recorder.addTo(sum)
+      const piece = Int16Array.from(sum, (number) => Math.max(-32768, Math.min(32767, number)))
+      this.#pieces.put(new Uint8Array(piece.buffer))
+    }
+  }
+}
+
+/** The recordings that a page has running. */
+export class ProgramSounds {
+  readonly #running = new Map<number, ProgramSound>()
+  #next = 1
+
+  /** The recording's number; nothing where this system doesn't let it. */
+  async begin(programId: number | undefined, pageGone: AbortSignal) {
+    if (!(await playingSounds()) || pageGone.aborted) return undefined
+    const number = this.#next++
+    this.#running.set(number, new ProgramSound(programId))
+    pageGone.addEventListener('abort', () => this.end(number), { once: true })
+    return number
+  }
+
+  async take(number: number, pageGone: AbortSignal) {
+    return (await this.#running.get(number)?.take(pageGone)) ?? []
+  }
+
+  end(number: number) {
+    this.#running.get(number)?.end()
+    this.#running.delete(number)
+  }
+}

@@ -1,0 +1,41 @@
+/** What other programs play, as a track like that of a microphone. */
+import { callHost } from './host'
+import { beginProgramSound, endProgramSound, listPlayingPrograms, programSound } from './host_operations'
+
+const samplesASecond = 48_000
+/** Two channels of 16 bits. */
+const bytesInFrame = 4
+
+/** Nothing where nobody can know, which isn't the same as no program. */
+export const playingPrograms = () => callHost(listPlayingPrograms, {})
+
+const pass = async (recording: number, track: MediaStreamAudioTrackGenerator) => {
+  const sink = track.writable.getWriter()
+  let frames = 0
+  try {
+    while (track.readyState === 'live') {
+      const pieces = await callHost(programSound, { recording })
+      if (pieces.length === 0) break
+      for (const data of pieces) {
+        const numberOfFrames = data.length / bytesInFrame
+        const timestamp = (frames / samplesASecond) * 1_000_000
+        frames += numberOfFrames
+        const format = { format: 's16', sampleRate: samplesASecond, numberOfChannels: 2 } as const
+        await sink.write(new AudioData({ ...format, numberOfFrames, timestamp, data: data.slice() }))
+      }
+    }
+  } catch {
+    // a stopped track takes nothing more
+  }
+  track.stop()
+  await callHost(endProgramSound, { recording }).catch(() => {})
+}
+
+/** Records one program, or all but Velwyn; stopping the track ends it. Nothing where this system doesn't let it. */
+export const recordPrograms = async (programId?: number): Promise<MediaStreamTrack | undefined> => {
+  const recording = await callHost(beginProgramSound, { programId })
+  if (recording === undefined) return undefined
+  const track = new MediaStreamTrackGenerator({ kind: 'audio' })
+  pass(recording, track)
+  return track
+}
