@@ -40,7 +40,10 @@ test('whoever began a conversation reads nothing there after leaving', async () 
   await node.alter((rows) => {
     const known = { kind: 'group', seed: 'ours', name: 'Us', ownerId: eve.id, createdAt: 0, picture: '', keptBy: '' }
     rows.put(groupId, about, groupId, known)
-    const joined = { since: 0, joinedAt: 0, roleIds: [], nickname: '', timeoutUntil: 0, timeoutReason: '' }
+    const joined = {
+      ...{ since: 0, joinedAt: 0, roleIds: [], nickname: '', timeoutUntil: 0, timeoutReason: '' },
+      botKind: '' as const,
+    }
     for (const { id: userId } of [anna, ben]) rows.put(groupId, member, userId, joined)
   })
   const asked = { communityId: groupId }

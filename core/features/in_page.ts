@@ -2,7 +2,7 @@
 import { OperationTable } from '../../src/core_bridge/serve'
 import type { Session } from '../page/session'
 import { serveAccount } from './account/page'
-import { serveBots } from './bots/page'
+import { attendBots, serveBots } from './bots/page'
 import { serveCalls } from './calls/page'
 import { serveChannels } from './channels/page'
 import { serveConnection } from './connection/page'
@@ -63,7 +63,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */
-const attending: readonly ((session: Session) => void)[] = [voiceOf, voiceKeysOf]
+const attending: readonly ((session: Session) => void)[] = [attendBots, voiceOf, voiceKeysOf]
 
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()

@@ -1,5 +1,6 @@
 /** Everything that a home node serves. */
 import type { HomeNode } from '../node/home_node'
+import { serveBots } from './bots/node'
 import { serveChannels } from './channels/node'
 import { serveConversations } from './conversations/node'
 import { serveEmoji } from './emoji/node'
@@ -20,6 +21,7 @@ import { serveVoice } from './voice/node'
 
 /** One line a feature, in the order of their names. */
 const features: readonly ((node: HomeNode) => void)[] = [
+  serveBots,
   serveChannels,
   serveConversations,
   serveEmoji,

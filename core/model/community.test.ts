@@ -23,6 +23,7 @@ const memberWith = (...roleIds: number[]): Member => ({
   nickname: '',
   timeoutUntil: 0,
   timeoutReason: '',
+  botKind: '',
 })
 
 /** Owner; an admin above a moderator; a plain member; a channel. */
@@ -49,6 +50,7 @@ const community = (place: Partial<Channel> = {}, kind = 'community') => {
     position: 0,
     slowModeSeconds: 0,
     overwrites: [],
+    serverReaders: [],
     ...place,
   })
   return made
@@ -140,4 +142,20 @@ test('permissions survive their way through bits, and ranks follow the highest r
     999,
     0,
   ])
+})
+
+test('bots on the server read an encrypted channel only where the owner lets them, private or not', () => {
+  const seenBy = (botKind: Member['botKind'], place: Partial<Channel>) => {
+    const here = community(place)
+    here.put(member, 'bot', { ...memberWith(), botKind })
+    return (channelRights(here, 'talk', 'bot') & view) !== 0
+  }
+  const isPrivate = { overwrites: privateTo([1]) }
+  const listed = { serverReaders: ['bot'] }
+  expect(seenBy('node', {})).toBe(false)
+  expect(seenBy('external', {})).toBe(true)
+  expect(seenBy('node', { encrypted: false })).toBe(true)
+  expect(seenBy('api', listed)).toBe(true)
+  expect(seenBy('api', { ...listed, ...isPrivate })).toBe(true)
+  expect(seenBy('external', isPrivate)).toBe(false)
 })

@@ -196,12 +196,18 @@ const applied = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'
 const belongs = ({ about }: Community, userId: string) =>
   about !== undefined && (about.kind !== 'direct' || about.seed.split(' ').includes(userId))
 
+/** Whatever such a member reads, whoever runs the node can read too. */
+const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
+
 /** What a member may do in a channel, without regard to a timeout. */
 export const channelRights = (community: Community, channelId: string, userId: string) => {
   const place = community.get(channel, channelId)
   const known = community.get(member, userId)
   if (!place || !known || !belongs(community, userId)) return 0
   if (community.isOwner(userId) && community.about?.kind === 'community') return allInChannel
+  const isServerReader = place.serverReaders.includes(userId)
+  const isClosedTo = place.encrypted && isOnServer(known) && !isServerReader
+  if (isClosedTo && community.about?.kind === 'community') return 0
   const permissions = permissionsOf(community, userId)
   const has = (permission: Permission) => (permissions & permissionBit(permission)) !== 0
   let bits: number = byDefault
@@ -225,8 +231,18 @@ export const channelRights = (community: Community, channelId: string, userId: s
     bits,
     of(({ kind, targetId }) => kind === 'member' && targetId === userId),
   )
+  // whoever lets a bot read a private channel lets it in
+  if (isServerReader) bits |= ChannelRight.view
   return bits & ChannelRight.view ? bits : 0
 }
+
+/** A bot on the server reads an encrypted channel or a conversation. */
+export const serverCanRead = (community: Community, channelId: string) =>
+  community.get(channel, channelId)?.encrypted === true &&
+  community.readers(channelId).some(({ userId }) => {
+    const reader = community.get(member, userId)
+    return reader !== undefined && isOnServer(reader)
+  })
 
 export const mayInChannel = (community: Community, channelId: string, userId: string, right: number) =>
   (channelRights(community, channelId, userId) & right) !== 0

@@ -7,6 +7,7 @@ import {
   decode,
   fields,
   list,
+  oneOf,
   optional,
   text,
   u32,
@@ -19,6 +20,9 @@ import { idFromBytes, isOpenId } from './ids'
 import { digest } from './keys'
 import { type Kind, kind, placeOf } from './kind'
 import { goesOn, KnownProfile, openProfile } from './profile'
+
+/** Empty for people. All but external bots run on the node: whatever they read, it can read too. */
+const MemberKind = oneOf('', 'node', 'webhook', 'api', 'external')
 
 /** A record that says nothing. */
 const empty = <T>(codec: Codec<T>) => decode(codec, new Uint8Array(1))
@@ -58,6 +62,9 @@ export const chosenStatus = kind(6, 'account', growing({ status: field(1, Status
  * happens in it: another node may claim to have one of the same id.
  */
 export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), { concernsAll: true })
+
+/** What kind of bot an account is; it is said once, under an empty id. People have no such row. */
+export const botAccount = kind(9, 'account', growing({ kind: field(1, MemberKind) }))
 
 /** For a device, or for the group of devices whose key has this id. */
 export const KeyBox = fields({ holder: text, box: bytes })
@@ -146,6 +153,7 @@ export const Member = growing({
   nickname: field(4, text),
   timeoutUntil: field(5, u64),
   timeoutReason: field(6, text),
+  botKind: field(7, MemberKind),
 })
 export type Member = Value<typeof Member>
 export const member = kind(23, 'community', Member)
@@ -178,6 +186,8 @@ export const Channel = growing({
   position: field(7, u32),
   slowModeSeconds: field(8, u32),
   overwrites: field(9, list(Overwrite)),
+  /** Bots on the server that may read it although it is encrypted. */
+  serverReaders: field(10, list(text)),
 })
 export type Channel = Value<typeof Channel>
 /** An encrypted channel stays one, and so does whatever people say to each other outside of communities. */
@@ -235,6 +245,8 @@ export const Content = growing({
   replyAuthorId: field(4, text),
   missedCall: field(5, bool),
   ...attached,
+  /** What a bot offers to press, by their labels. */
+  buttons: field(20, list(text)),
 })
 export type Content = Value<typeof Content>
 

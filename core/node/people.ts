@@ -7,6 +7,7 @@ import {
   type About,
   about,
   ban,
+  botAccount,
   invited,
   inviteLink,
   keptTimeout,
@@ -57,6 +58,7 @@ export class People {
       nickname: '',
       timeoutUntil: timeout?.until ?? 0,
       timeoutReason: timeout?.reason ?? '',
+      botKind: rows.read(accountId, botAccount, '')?.kind ?? '',
     })
     rows.remove(officeScope(communityId), keptTimeout, accountId)
     rows.put(accountId, membership, communityId, {})
@@ -85,9 +87,9 @@ export class People {
     return this.rows.read(accountId, membership, id) !== undefined
   }
 
-  /** A community that was brought here has members who may never come. */
+  /** A community that was brought here has members who may never come, and bots keep nobody company. */
   isLivedIn(community: Community) {
-    return [...community.all(member).keys()].some((accountId) => this.isIn(community, accountId))
+    return [...community.all(member)].some(([id, { botKind }]) => botKind === '' && this.isIn(community, id))
   }
 
   /** Whoever is removed comes back when others want it: the links that they made themselves end. */

@@ -1,8 +1,61 @@
-/** Bots. There are none yet. */
+/** Bots in the page: building and trying them needs no node. Everything else is the node's. */
 import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { part } from '../../../src/platform/part'
+import { channelsInOrder } from '../../model/community'
+import { member } from '../../model/rows'
+import { forwardToCommunity } from '../../page/forward'
+import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { checkRules, rulesFromBlocks, summaryOf } from './language/editing'
+import { Rehearsal } from './language/rehearsal'
+import { templates } from './language/templates'
+import { botsChanged } from './model'
+
+/** What tries have left behind, until somebody begins anew. */
+const tries = part((_session: Session) => ({ rehearsal: new Rehearsal() }))
+
+/** Whoever shows bots or offers their commands asks anew. */
+export const attendBots = (session: Session) => {
+  session.signals.on(botsChanged, ({ scope }) => session.events.emit(`bots:${scope}`))
+}
 
 export const serveBots = (table: OperationTable<Session>) => {
-  table.serve(core.botCommands, () => [])
+  forwardToCommunity(
+    table,
+    core.bots,
+    core.createNodeBot,
+    core.saveBot,
+    core.removeBot,
+    core.botChannels,
+    core.setBotChannelAccess,
+    core.botCommands,
+    core.pressButton,
+  )
+
+  table.serve(core.botTemplates, () => templates)
+  table.serve(core.flowCheck, ({ rules }) => checkRules(rules))
+  table.serve(core.flowText, ({ blocks }) => rulesFromBlocks(blocks))
+  table.serve(core.blockSummary, ({ block }) => summaryOf(block))
+
+  table.serve(core.botTest, ({ communityId, rules, ...attempt }, session) => {
+    const { community } = session.community(communityId)
+    const known = community.get(member, session.me)
+    const [place] = channelsInOrder(community).filter(([, { isVoice }]) => !isVoice)
+    if (!place) throw new CoreError('the community has no text channel')
+    const [channelId, { name: channelName }] = place
+    return tries(session).rehearsal.try(rules, attempt, {
+      memberId: session.me,
+      name: nameIn(community, session.me),
+      roleIds: known?.roleIds ?? [],
+      joinedAt: known?.joinedAt ?? 0,
+      channelId,
+      channelName,
+    })
+  })
+
+  table.serve(core.botTestReset, (_args, session) => {
+    tries(session).rehearsal = new Rehearsal()
+  })
 }

@@ -57,6 +57,7 @@ export const serveChannels = (node: HomeNode) => {
       position: Math.max(-1, ...places.map(({ position }) => position)) + 1,
       slowModeSeconds: 0,
       overwrites: roleIds ? privateTo(roleIds) : [],
+      serverReaders: [],
       ...wanted,
     })
     node.log(communityId, who.accountId, { action: 'channel_created', channelId })

@@ -22,6 +22,7 @@ const emptyChannel: Channel = {
   position: 0,
   slowModeSeconds: 0,
   overwrites: [],
+  serverReaders: [],
 }
 
 /** The conversation that began with a seed, which it does now if it hasn't. */

@@ -13,6 +13,7 @@ import {
   mayManageChannel,
   mayReadLog,
   presentRights,
+  serverCanRead,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import type { Said } from '../../model/opened_message'
@@ -69,7 +70,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     canSpeak: has(ChannelRight.speak),
     isAfk: false,
     unused22: false,
-    serverCanRead: false,
+    serverCanRead: serverCanRead(community, channelId),
     kind: place.kind,
   }
 }

@@ -8,6 +8,7 @@ import { encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, mayInChannel, mayPin, presentRights } from '../../model/community'
 import type { Reacted, Said } from '../../model/opened_message'
+import { member } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import { fingerprint } from '../../page/fingerprint'
 import { attachedViews, quotedKind } from '../../page/records/attached'
@@ -78,6 +79,7 @@ class Lines {
     return [
       mayPin(community, channelId, this.session.me),
       mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
+      community.get(member, authorId)?.botKind,
       ...involved.flatMap((userId) => [nameIn(community, userId), colorIn(community, userId)]),
     ]
   }
@@ -92,6 +94,7 @@ class Lines {
     const rights = presentRights(community, channelId, me, session.now(community.id))
     const mentioned = mentionedIn(content.text)
     const mine = authorId === me
+    const { botKind = '' } = community.get(member, authorId) ?? {}
     const manages = (rights & ChannelRight.manageMessages) !== 0
     return {
       unused1: 0,
@@ -123,8 +126,9 @@ class Lines {
       canPin: !withdrawn && mayPin(community, channelId, me),
       hidden: false,
       missedCall: content.missedCall,
-      botKind: '',
-      buttons: [],
+      botKind,
+      // only bots offer any, whatever a changed page writes
+      buttons: botKind === '' ? [] : content.buttons.map((label) => ({ id: label, label })),
       fromFollowedChannel: false,
       unused35: '',
       tagIds: [],

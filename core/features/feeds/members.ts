@@ -8,7 +8,7 @@ import { silenced } from '../voice/model'
 
 export const memberViews = (session: Session, community: Community): readonly MemberView[] =>
   [...community.all(member)]
-    .map(([userId, { roleIds, timeoutUntil }]) => {
+    .map(([userId, { roleIds, timeoutUntil, botKind }]) => {
       const { me } = session
       const mayDo = (permission: Parameters<typeof may>[2]) => mayActOn(community, me, userId, permission)
       const isOwner = community.isOwner(userId)
@@ -28,7 +28,7 @@ export const memberViews = (session: Session, community: Community): readonly Me
         canBan: mayDo('ban'),
         canEditRoles: mayDo('manageRoles'),
         canMakeOwner: userId !== me && community.isOwner(me) && community.about?.kind === 'community',
-        botKind: '',
+        botKind,
         canTimeout: mayDo('kick'),
         timeoutUntil: session.shownTime(community.id, timeoutUntil),
         canMove: mayDo('moveMembers'),

@@ -2,10 +2,13 @@
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
 
+export const BotKind = oneOf('node', 'webhook', 'external', 'api')
+export type BotKind = Value<typeof BotKind>
+
 export const BotView = record('BotView', {
   id: text, // own id of the bot
   name: text, // name
-  kind: oneOf('node', 'webhook', 'external', 'api'),
+  kind: BotKind,
   running: bool, // bot from blocks: it is switched on
   error: text, // bot from blocks: why it is paused; empty: no error
   connected: bool, // it is up: the api bot's program, or the bot from blocks

@@ -5,6 +5,7 @@ import { tr } from '../../l10n/locales'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
+import { botsAction } from '../bots/bots_action'
 import { newCategoryAction } from '../channel/channel_categories'
 import { emojiAction } from '../emoji/emoji_action'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -24,6 +25,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     newCategoryAction(home, community),
     pictureAction(home, community),
     emojiAction(community),
+    botsAction(home, community),
     storageAction(community),
     moveAction(home, community),
     leaveAction(home, community),

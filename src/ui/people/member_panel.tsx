@@ -14,6 +14,7 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import { BotTag } from '../bots/bot_tag'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { tonedRoleColor } from '../palette'
+import { Avatar } from '../parts/avatar'
 import list from '../parts/home_list.module.css'
 import { showMemberMenu } from './member_menu'
 import style from './member_panel.module.css'
@@ -28,6 +29,9 @@ interface PanelProps {
 /** A heading, or a member. */
 type Row = string | { readonly member: MemberView; readonly away: boolean }
 
+/** Such a bot is always there: it has no connection that could come and go. */
+const isOnServer = ({ botKind }: MemberView) => botKind !== '' && botKind !== 'external'
+
 class MemberPanelState extends ViewState {
   constructor(private readonly home: HomeScreenState) {
     super()
@@ -36,7 +40,7 @@ class MemberPanelState extends ViewState {
   @computed get rows(): readonly Row[] {
     const { owners, ranked, others, offline } = memberSections(
       this.home.data.members,
-      ({ userId }) => presenceOf(userId) !== 'offline',
+      (member) => isOnServer(member) || presenceOf(member.userId) !== 'offline',
     )
     const section = (heading: string, members: readonly MemberView[], away = false): readonly Row[] =>
       members.length === 0 ? [] : [heading, ...members.map((member) => ({ member, away }))]
@@ -83,10 +87,16 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const rank = rankLabel === 'Owner' ? l.profileOwner : rankLabel
   const words = (
     <>
-      <StatusAvatar id={userId} name={name} size={32} />
+      {isOnServer(member) ? (
+        <Avatar id={userId} name={name} size={32} />
+      ) : (
+        <StatusAvatar id={userId} name={name} size={32} />
+      )}
       <span className={list.words}>
-        <span className={style.name} style={{ color: tonedRoleColor(nameColor) }}>
-          {isSelf ? l.memberYouSuffix(name) : name}
+        <span className={style.who}>
+          <span className={style.name} style={{ color: tonedRoleColor(nameColor) }}>
+            {isSelf ? l.memberYouSuffix(name) : name}
+          </span>
           <BotTag kind={botKind} />
         </span>
         {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}

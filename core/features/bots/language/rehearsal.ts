@@ -102,7 +102,7 @@ export class Rehearsal {
       act: async (deed: Deed) => {
         actions.push(block.print(deed))
       },
-      remind: (text, minutes) => {
+      remind: async (text, minutes) => {
         actions.push(block.print({ kind: 'remind', text, minutes: String(minutes) }))
       },
     }

@@ -45,7 +45,7 @@ const lastInside = (lines: readonly FlowLine[], index: number) => {
 }
 
 /** What only the bot notices. Answers whom the next blocks are about. */
-const remember = (said: Memory, event: BotEvent, world: BotWorld): BotEvent => {
+const remember = async (said: Memory, event: BotEvent, world: BotWorld): Promise<BotEvent> => {
   const { memberId } = event
   switch (said.kind) {
     case 'set':
@@ -65,7 +65,7 @@ const remember = (said: Memory, event: BotEvent, world: BotWorld): BotEvent => {
     }
     case 'remind': {
       const minutes = asNumber(fill(said.minutes, event, world).trim()) ?? 0
-      if (minutes > 0) world.remind(fill(said.text, event, world), minutes, event)
+      if (minutes > 0) await world.remind(fill(said.text, event, world), minutes, event)
       return event
     }
   }
@@ -109,7 +109,7 @@ export const run = async (
       case 'clear':
       case 'pick':
       case 'remind':
-        event = remember(said, event, world)
+        event = await remember(said, event, world)
         break
       default:
         if (sends.has(said.kind) && ++sent > mostSent) throw new CoreError('the bot is sending too many messages')

@@ -7,7 +7,8 @@ const two = (value: number) => String(value).padStart(2, '0')
 
 export const isIn = (channel: string | null, { channelId }: BotEvent) => channel === null || channel === `#${channelId}`
 
-const isCommand = (name: string, text: string) => text.split(/\s/, 1)[0]?.toLowerCase() === `/${name.toLowerCase()}`
+export const isCommand = (name: string, text: string) =>
+  text.split(/\s/, 1)[0]?.toLowerCase() === `/${name.toLowerCase()}`
 
 /** The same emoji comes with and without the sign that asks for colours. */
 const isSameEmoji = (a: string, b: string) => a.replaceAll('\ufe0f', '') === b.replaceAll('\ufe0f', '')
@@ -16,7 +17,8 @@ const fits = (said: Block, index: number, event: BotEvent) => {
   const { kind, text } = event
   switch (said.kind) {
     case 'when_message':
-      return kind === 'message' && isIn(said.channel, event)
+      // in conversations bots only answer
+      return kind === 'message' && event.conversationId === undefined && isIn(said.channel, event)
     case 'when_command':
       return kind === 'message' && isCommand(said.name, text)
     case 'when_reaction':

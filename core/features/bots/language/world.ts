@@ -13,6 +13,10 @@ export interface BotEvent {
   readonly text: string
   /** The reaction was taken back. */
   readonly removed?: boolean
+  /** Whoever used a command or pressed a button: they want an answer. */
+  readonly askedBy?: string
+  /** It happened there, outside of the bot's community. */
+  readonly conversationId?: string
   /** The block of a repeated trigger. */
   readonly index?: number
 }
@@ -41,5 +45,5 @@ export interface BotWorld {
   /** The members whose value isn't 0. */
   holders(key: string): readonly string[]
   act(deed: Deed, event: BotEvent): Promise<void>
-  remind(text: string, minutes: number, event: BotEvent): void
+  remind(text: string, minutes: number, event: BotEvent): Promise<void>
 }

@@ -1,0 +1,181 @@
+/**
+ * Runs a bot from blocks, one event at a time. A wait holds up nothing: what is to come is kept, also while the node is off.
+ */
+import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
+import { Owner } from '../../../src/platform/owner'
+import { randomId } from '../../model/ids'
+import { channel, member, profile } from '../../model/rows'
+import { BotMemory } from './bot_memory'
+import { calm, Paused, perform } from './deeds'
+import { tellDirectly } from './direct'
+import { dueTimers } from './due_timers'
+import { type Flow, readRules } from './language/flow'
+import { run, type Waiting } from './language/run'
+import { triggersOf } from './language/triggers'
+import type { BotEvent, BotWorld } from './language/world'
+import { memoryScope, mostReminders, type Pending, pending } from './model'
+import type { ServerBot } from './server_bot'
+
+/** Beyond these a flood is left to itself. */
+const mostWaiting = 200
+const minuteMs = 60_000
+/** When the timers were last looked at is kept among the values; no rule names one with a blank. */
+const timersKey = ' timers'
+/** Timers can't wait longer at once. */
+const longestTimer = 24 * 60 * minuteMs
+
+export class BlocksBot extends Owner {
+  readonly #flow: Flow
+  readonly #memory: BotMemory
+  readonly #scope: string
+  #last: Promise<unknown> = Promise.resolve()
+  #waiting = 0
+  #lookedAt: number
+
+  constructor(
+    readonly bot: ServerBot,
+    private readonly pause: (reason: string) => void,
+  ) {
+    super()
+    this.#flow = readRules(bot.known.rules).flow ?? { name: '', about: '', lines: [] }
+    this.#memory = new BotMemory(bot.node, bot.id)
+    this.#scope = memoryScope(bot.id)
+    const looked = Number(this.#memory.value('community', '', timersKey))
+    // a new bot makes up for nothing
+    this.#lookedAt = looked || Date.now()
+    for (const [id, later] of bot.node.rows.list(this.#scope, pending)) this.#await(id, later)
+    const hasTimers = this.#flow.lines.some(({ block: { kind } }) => kind === 'when_time' || kind === 'when_every')
+    if (hasTimers) {
+      this.#lookAtTimers()
+      this.every(minuteMs / 4, () => this.#lookAtTimers())
+    }
+  }
+
+  /** Every command that it answers. */
+  get commands() {
+    return this.#flow.lines.flatMap(({ block }) => (block.kind === 'when_command' ? block : []))
+  }
+
+  /** Whether anything would follow at all; what was written needn't be opened otherwise. */
+  listensTo(kind: BotEvent['kind']) {
+    return this.#flow.lines.some(
+      ({ block }) => block.kind === `when_${kind}` || (kind === 'message' && block.kind === 'when_command'),
+    )
+  }
+
+  hear(read: () => Promise<BotEvent | undefined>) {
+    this.#next(async () => {
+      const event = await read()
+      if (event) await this.#answer(event)
+    })
+  }
+
+  async #answer(event: BotEvent) {
+    for (const trigger of triggersOf(this.#flow, event)) await this.#run(trigger + 1, event)
+  }
+
+  async #run(index: number, event: BotEvent) {
+    try {
+      const waiting = await run(this.#flow, index, event, this.#world())
+      if (waiting) await this.#keepRun(waiting)
+    } finally {
+      await this.#memory.save()
+    }
+  }
+
+  #next(work: () => Promise<void>) {
+    if (this.#waiting >= mostWaiting) return
+    this.#waiting++
+    this.#last = this.#last.then(async () => {
+      this.#waiting--
+      if (this.ended) return
+      try {
+        await work()
+      } catch (error) {
+        if (error instanceof Paused) this.pause(messageOf(error))
+        else if (!(error instanceof CoreError)) console.error(error)
+      }
+    })
+  }
+
+  #lookAtTimers() {
+    const now = Date.now()
+    const due = dueTimers(this.#flow, this.#lookedAt, now)
+    this.#lookedAt = now
+    if (due.length === 0) return
+    this.#memory.set('community', '', timersKey, now)
+    for (const event of due) this.hear(async () => event)
+  }
+
+  #keepRun({ seconds, index, event }: Waiting) {
+    return this.#keep({ at: Date.now() + seconds * 1000, index, text: '', event: JSON.stringify(event) })
+  }
+
+  async #keep(later: Pending) {
+    const id = randomId()
+    await this.bot.node.changes.make(() => this.bot.node.rows.put(this.#scope, pending, id, later))
+    this.#await(id, later)
+  }
+
+  #await(id: string, later: Pending) {
+    if (later.at === 0) return
+    const rest = later.at - Date.now()
+    if (rest > longestTimer) this.after(longestTimer, () => this.#await(id, later))
+    else this.after(Math.max(0, rest), () => this.#next(() => this.#goOn(id, later)))
+  }
+
+  async #goOn(id: string, { index, text, event: kept }: Pending) {
+    const { node } = this.bot
+    const event: BotEvent = JSON.parse(kept)
+    const forget = () => node.changes.make(() => node.rows.remove(this.#scope, pending, id))
+    if (text !== '') {
+      // said again after a fault it is the same message
+      await tellDirectly(this.bot, event, text, id).finally(forget)
+      return
+    }
+    await forget()
+    await this.#run(index, event)
+  }
+
+  /** Kept before the rules go on: whoever sees an answer can rely on it. */
+  async #remind(text: string, minutes: number, event: BotEvent) {
+    if (text.trim() === '') return
+    const { rows } = this.bot.node
+    const waiting = rows.list(this.#scope, pending).filter(([, later]) => {
+      const { memberId }: BotEvent = JSON.parse(later.event)
+      return later.text !== '' && memberId === event.memberId
+    })
+    if (waiting.length >= mostReminders) throw new CoreError(`has ${waiting.length} reminders waiting already`)
+    await this.#keep({ at: Date.now() + minutes * minuteMs, index: 0, text: calm(text), event: JSON.stringify(event) })
+  }
+
+  #world(): BotWorld {
+    const { bot } = this
+    const memory = this.#memory
+    const known = (memberId: string) => bot.community?.get(member, memberId)
+    return {
+      now: () => Date.now(),
+      random: () => Math.random(),
+      mention: (memberId) => `<@${memberId}>`,
+      nameOf: (memberId) => known(memberId)?.nickname || (bot.community?.get(profile, memberId)?.profile.name ?? ''),
+      channelName: (channelId) => `#${bot.community?.get(channel, channelId)?.name ?? ''}`,
+      hasRole: (memberId, roleId) => known(memberId)?.roleIds.includes(roleId) ?? false,
+      joinedAt: (memberId) => known(memberId)?.joinedAt ?? 0,
+      value: (scope, memberId, key) => memory.value(scope, memberId, key),
+      setValue: (scope, memberId, key, value) => memory.set(scope, memberId, key, value),
+      clear: (key) => memory.clear(key),
+      holders: (key) => memory.holders(key).filter((memberId) => known(memberId) !== undefined),
+      act: async (deed, event) => {
+        // nobody sees what follows from a value before that is on the disk
+        await memory.save()
+        try {
+          await perform(bot, deed, event)
+        } catch (error) {
+          // what can't be done here and now is left out
+          if (error instanceof Paused || !(error instanceof CoreError)) throw error
+        }
+      },
+      remind: (text, minutes, event) => this.#remind(text, minutes, event),
+    }
+  }
+}

@@ -1,0 +1,71 @@
+/** Makes the accounts of bots that run on the node: like anybody's, with one device, whose keys the node has. */
+import { createPrivateKey, createPublicKey, randomBytes, sign } from 'node:crypto'
+import { encode } from '../../../src/core_bridge/wire'
+import { randomId } from '../../model/ids'
+import { signedText, wrapping } from '../../model/keys'
+import { type KnownProfile, Profile, profilePurpose } from '../../model/profile'
+import { digestId } from '../../node/signatures'
+
+type KeyType = 'Ed25519' | 'X25519'
+
+const privateKey = (type: KeyType, secret: Uint8Array) =>
+  createPrivateKey({
+    key: Buffer.concat([Buffer.from(wrapping[type], 'hex'), secret]),
+    format: 'der',
+    type: 'pkcs8',
+  })
+
+/** The key is the end of its wrapping. */
+const publicKeyOf = (type: KeyType, secret: Uint8Array) =>
+  new Uint8Array(createPublicKey(privateKey(type, secret)).export({ format: 'der', type: 'spki' }).subarray(-32))
+
+export interface BotSecrets {
+  readonly accountSecret: Uint8Array
+  readonly deviceId: string
+  readonly signSecret: Uint8Array
+  readonly sealSecret: Uint8Array
+}
+
+const signed = (accountSecret: Uint8Array, profile: Profile): KnownProfile => {
+  const content = encode(Profile, profile)
+  const signature = new Uint8Array(
+    sign(null, signedText(profilePurpose, content), privateKey('Ed25519', accountSecret)),
+  )
+  return { content, signature, profile }
+}
+
+export const newBotAccount = (homeServer: string, name: string) => {
+  const secret = () => new Uint8Array(randomBytes(32))
+  const secrets: BotSecrets = {
+    accountSecret: secret(),
+    deviceId: randomId(),
+    signSecret: secret(),
+    sealSecret: secret(),
+  }
+  const accountKey = publicKeyOf('Ed25519', secrets.accountSecret)
+  const now = Date.now()
+  const device = {
+    id: secrets.deviceId,
+    name: '',
+    signKey: publicKeyOf('Ed25519', secrets.signSecret),
+    sealKey: publicKeyOf('X25519', secrets.sealSecret),
+    addedAt: now,
+    removedAt: undefined,
+  }
+  const known = signed(secrets.accountSecret, {
+    accountKey,
+    number: 1,
+    name,
+    homeServer,
+    createdAt: now,
+    picture: '',
+    banner: '',
+    about: '',
+    color: undefined,
+    devices: [device],
+  })
+  return { id: digestId(accountKey), known, secrets }
+}
+
+export const renamed = ({ profile }: KnownProfile, accountSecret: Uint8Array, name: string) =>
+  signed(accountSecret, { ...profile, name, number: profile.number + 1 })

@@ -1,0 +1,63 @@
+/** The values that a bot has set. They are at hand while it runs, and on the disk before anybody sees what follows from them. */
+import type { HomeNode } from '../../node/home_node'
+import type { Scope } from './language/blocks'
+import type { KeptValue } from './language/world'
+import { botValue, memoryScope } from './model'
+
+const idOf = (scope: Scope, memberId: string, key: string) => `${key}/${scope === 'member' ? memberId : ''}`
+
+export class BotMemory {
+  readonly #scope: string
+  readonly #values: Map<string, string>
+  readonly #changed = new Set<string>()
+
+  constructor(
+    private readonly node: HomeNode,
+    botId: string,
+  ) {
+    this.#scope = memoryScope(botId)
+    this.#values = new Map(node.rows.list(this.#scope, botValue).map(([id, { value }]) => [id, value]))
+  }
+
+  value(scope: Scope, memberId: string, key: string): KeptValue {
+    return this.#values.get(idOf(scope, memberId, key)) ?? 0
+  }
+
+  set(scope: Scope, memberId: string, key: string, value: KeptValue) {
+    // of nobody nothing is known
+    if (scope === 'member' && memberId === '') return
+    this.#put(idOf(scope, memberId, key), String(value))
+  }
+
+  clear(key: string) {
+    for (const id of this.#idsOf(key)) this.#put(id, '0')
+  }
+
+  /** The members whose value isn't 0. */
+  holders(key: string) {
+    return this.#idsOf(key).flatMap((id) => id.slice(key.length + 1) || [])
+  }
+
+  async save() {
+    const changed = [...this.#changed]
+    if (changed.length === 0) return
+    this.#changed.clear()
+    await this.node.changes.make(() => {
+      for (const id of changed) {
+        const value = this.#values.get(id)
+        if (value === undefined) this.node.rows.remove(this.#scope, botValue, id)
+        else this.node.rows.put(this.#scope, botValue, id, { value })
+      }
+    })
+  }
+
+  #idsOf(key: string) {
+    return [...this.#values.keys()].filter((id) => id.startsWith(`${key}/`))
+  }
+
+  #put(id: string, value: string) {
+    if (value === '0') this.#values.delete(id)
+    else this.#values.set(id, value)
+    this.#changed.add(id)
+  }
+}

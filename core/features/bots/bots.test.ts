@@ -1,0 +1,171 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { make } from '../../../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+import { templates } from './language/templates'
+import { memoryScope, pending } from './model'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+/** A bot at work in a room. */
+const employ = async (owner: Person, { communityId }: Room, rules: string) => {
+  const whole = `name "Robo"\nabout ""\n${rules}`
+  const botId = await owner.ask(core.createNodeBot, { communityId, rules: whole })
+  await owner.ask(core.saveBot, { communityId, botId, rules: whole, running: true })
+  return botId
+}
+
+const templateNamed = (id: string) => ({ ...templates.find((template) => template.id === id) })
+
+const meet = async (encrypted = false) => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna, { encrypted })
+  await room.bring(anna, ben)
+  return { anna, ben, room }
+}
+
+test('a bot answers commands and buttons, remembers, and hears people only', async () => {
+  const { anna, ben, room } = await meet()
+  await employ(
+    anna,
+    room,
+    `when a message is posted
+  add 1 to the member's messages
+when /count is used followed by "word" described as "Counts"
+  reply "{user.name} {args2}: {member.messages} {community.messages}" with buttons "Again"
+when the button "Again" is pressed
+  send "{user} pressed"`,
+  )
+  await room.say(ben, 'hello')
+  await room.say(anna, 'hello')
+  await room.say(anna, '/count a  b <@everyone>')
+  await expect.poll(() => room.texts(anna)).toContain('Anna b @everyone: 2 0')
+  const answer = (await room.lines(anna)).at(-1)
+  expect(answer).toMatchObject({
+    authorName: 'Robo',
+    botKind: 'node',
+    buttons: [{ id: 'Again', label: 'Again' }],
+    reply: { authorName: 'Anna' },
+  })
+  const press = { ...room, messageId: answer?.id ?? '' }
+  await ben.ask(core.pressButton, { ...press, buttonId: 'Never shown' })
+  await ben.ask(core.pressButton, { ...press, buttonId: 'Again' })
+  await expect.poll(() => room.texts(anna)).toHaveLength(5)
+  expect((await room.texts(anna)).at(-1)).toBe(`<@${ben.id}> pressed`)
+  expect(await ben.ask(core.botCommands, room)).toEqual([
+    { name: 'count', args: 'word', description: 'Counts', botName: 'Robo' },
+  ])
+  expect((await ben.community(room.communityId))?.memberCount).toBe(3)
+})
+
+test('a reminder comes, also when the node was killed and its time has passed', async () => {
+  const { anna, ben, room } = await meet()
+  const { rules = '' } = templateNamed('reminders')
+  const botId = await anna.ask(core.createNodeBot, { communityId: room.communityId, rules })
+  await anna.ask(core.saveBot, { communityId: room.communityId, botId, rules, running: true })
+  await room.say(ben, '/remind 30 Check the oven')
+  await expect.poll(async () => (await room.lines(ben)).at(-1)?.reactions).toMatchObject([{ emoji: '⏰' }])
+  await node.alter((rows) => {
+    const scope = memoryScope(botId)
+    for (const [id, later] of rows.list(scope, pending)) rows.put(scope, pending, id, { ...later, at: 1 })
+  })
+  const conversation = async () => (await ben.communities()).find(({ kind }) => kind === 'direct')
+  await expect.poll(conversation).toMatchObject({ name: 'Reminders' })
+  const { communityId = '', channels = [] } = (await conversation()) ?? {}
+  const direct = new Room(communityId, channels[0]?.channelId ?? '')
+  await expect.poll(() => direct.texts(ben)).toEqual(['Check the oven'])
+  expect(await direct.channel(ben)).toMatchObject({ encrypted: true, serverCanRead: true })
+  await direct.say(ben, '/remind')
+  await expect.poll(() => direct.texts(ben)).toHaveLength(3)
+})
+
+test('in an encrypted channel a bot on the server reads only what is said while it may, and members see so', async () => {
+  const { anna, ben, room } = await meet(true)
+  const { communityId, channelId } = room
+  const botId = await employ(anna, room, 'when a message is posted\n  reply "{args}"')
+  const allow = (allowed: boolean, who = anna) =>
+    who.ask(core.setBotChannelAccess, { communityId, botId, channelId, allowed })
+  const serverCanRead = async () => (await room.channel(ben))?.serverCanRead
+  await room.say(ben, 'before')
+  await expect(allow(true, ben)).rejects.toThrow('Only the owner')
+  expect(await serverCanRead()).toBe(false)
+  await allow(true)
+  expect(await serverCanRead()).toBe(true)
+  expect(await anna.ask(core.bots, room)).toMatchObject([{ readableChannels: ['general'] }])
+  await room.say(ben, 'during')
+  await expect.poll(() => room.texts(anna)).toEqual(['before', 'during', 'during'])
+  await allow(false)
+  await room.say(ben, 'after')
+  await room.say(ben, 'and after')
+  expect(await serverCanRead()).toBe(false)
+  expect(await room.texts(anna)).toEqual(['before', 'during', 'during', 'after', 'and after'])
+  const { entries } = await anna.ask(core.moderationLog, { communityId, offset: 0, pageSize: 9 })
+  expect(entries.filter(({ action }) => action === 'bot_access').map(({ number }) => number)).toEqual([0, 1])
+})
+
+test('a bot does to members what its role allows, and pauses where its owner must mend something', async () => {
+  const { anna, ben, room } = await meet()
+  const { communityId } = room
+  const makeRole = (name: string, perms: Partial<core.PermsView>) =>
+    anna.ask(core.saveRole, {
+      communityId,
+      roleId: undefined,
+      name,
+      color: undefined,
+      perms: make(core.PermsView, perms),
+    })
+  const staff = await makeRole('Staff', { manageRoles: true })
+  const guest = await makeRole('Guest', {})
+  const botId = await employ(
+    anna,
+    room,
+    `when someone reacts with 👍
+  give the role @${guest}
+when someone takes a reaction back
+  take the role @${guest}`,
+  )
+  await room.say(anna, 'react!')
+  const messageId = (await room.lines(ben)).at(-1)?.id ?? ''
+  const react = (added: boolean) => ben.ask(core.react, { ...room, messageId, emoji: '👍', added })
+  const bot = async () => (await anna.ask(core.bots, room)).at(0)
+  const rolesOfBen = async () => {
+    await anna.ask(core.sync)
+    const { members = [] } = await anna.ask(core.membersUpdate, { communityId, token: '' })
+    return members.find(({ userId }) => userId === ben.id)?.roleIds
+  }
+
+  await react(true)
+  const reason = "You don't have the permission for that."
+  await expect.poll(bot).toMatchObject({ running: true, connected: false, error: reason })
+  await anna.ask(core.setMemberRole, { communityId, userId: botId, roleId: staff, given: true })
+  const { rules = '' } = (await bot()) ?? {}
+  await anna.ask(core.saveBot, { communityId, botId, rules, running: true })
+  expect(await bot()).toMatchObject({ connected: true, error: '' })
+  await react(false)
+  await react(true)
+  await expect.poll(rolesOfBen).toEqual([guest])
+  await react(false)
+  await expect.poll(rolesOfBen).toEqual([])
+
+  await anna.ask(core.removeBot, { communityId, botId })
+  expect(await anna.ask(core.bots, room)).toEqual([])
+  expect((await anna.community(communityId))?.memberCount).toBe(2)
+})
+
+test('only rules that can run are switched on, and only by those who manage bots', async () => {
+  const { anna, ben, room } = await meet(true)
+  const { communityId, channelId } = room
+  const rules = `name "Robo"\nabout ""\nwhen someone joins\n  send "Hi" in #${channelId}`
+  const botId = await anna.ask(core.createNodeBot, { communityId, rules })
+  const save = (who: Person, text: string) => who.ask(core.saveBot, { communityId, botId, rules: text, running: true })
+  await expect(save(ben, rules)).rejects.toThrow('permission')
+  await expect(save(anna, rules)).rejects.toThrow('Only the owner can let a bot')
+  await expect(save(anna, rules.replace('"Hi"', '""'))).rejects.toThrow('its definition has problems')
+  await anna.ask(core.setBotChannelAccess, { communityId, botId, channelId, allowed: true })
+  await save(anna, rules.replace('Robo', 'Greeter'))
+  expect(await anna.ask(core.bots, room)).toMatchObject([{ name: 'Greeter', running: true }])
+})

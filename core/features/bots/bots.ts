@@ -1,0 +1,156 @@
+/** The bots of a node at work: each hears what happens where it may look. They hear people only, so that none starts another. */
+import { decode, encode } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import type { Community } from '../../model/community'
+import { type Kind, placeOf } from '../../model/kind'
+import { Content, type Member, type Message, member, message, type Reaction, reaction, reply } from '../../model/rows'
+import type { Committed, HomeNode } from '../../node/home_node'
+import { findMessage } from '../messages/writing'
+import { BlocksBot } from './blocks_bot'
+import { greet } from './direct'
+import { forgetBot } from './keeping'
+import type { BotEvent } from './language/world'
+import { type Bot, bot, botsChanged, botsScope } from './model'
+import { ServerBot } from './server_bot'
+
+const utf8 = new TextDecoder()
+
+/** What it hears of; it reads what happened itself, where it may. */
+export interface Listener {
+  readonly bot: ServerBot
+  listensTo(kind: BotEvent['kind']): boolean
+  hear(read: () => Promise<BotEvent | undefined>): void
+  dispose(): void
+}
+
+class Bots {
+  readonly #running = new Map<string, Listener>()
+  readonly #ofCommunity = new Map<string, Set<string>>()
+
+  constructor(private readonly node: HomeNode) {
+    for (const [id, known] of node.rows.list(botsScope, bot)) this.#begin(id, known)
+    node.onCommitted(bot, ({ id, value, former }) => {
+      this.#changed(id, value)
+      const scope = (value ?? former)?.communityId ?? ''
+      const content = encode(botsChanged.codec, undefined)
+      node.news.signal({ number: botsChanged.number, scope, from: '', device: '', content })
+    })
+    for (const kind of [message, reply]) node.onCommitted(kind, (row) => this.#heardMessage(kind, row))
+    node.onCommitted(reaction, (row) => this.#heardReaction(row))
+    node.onCommitted(member, (row) => this.#heardMember(row))
+  }
+
+  find(botId: string) {
+    return this.#running.get(botId)
+  }
+
+  /** Those at work in a community, or in a conversation. */
+  in(community: Community): readonly Listener[] {
+    const ids =
+      community.about?.kind === 'community'
+        ? (this.#ofCommunity.get(community.id) ?? [])
+        : [...community.all(member)].flatMap(([id, { botKind }]) => (botKind === '' ? [] : id))
+    return [...ids].flatMap((id) => this.#running.get(id) ?? [])
+  }
+
+  #begin(id: string, known: Bot) {
+    const listener = this.#listenerOf(new ServerBot(this.node, id, known))
+    if (!listener) return
+    this.#running.set(id, listener)
+    const others = this.#ofCommunity.get(known.communityId) ?? new Set()
+    this.#ofCommunity.set(known.communityId, others.add(id))
+  }
+
+  #listenerOf(server: ServerBot): Listener | undefined {
+    const { kind, isOn, error } = server.known
+    if (kind !== 'node' || !isOn || error !== '') return undefined
+    return new BlocksBot(server, (reason) => this.#pause(server, reason))
+  }
+
+  #changed(id: string, known: Bot | undefined) {
+    const before = this.#running.get(id)
+    if (before) {
+      before.dispose()
+      this.#running.delete(id)
+      this.#ofCommunity.get(before.bot.known.communityId)?.delete(id)
+    }
+    if (known) this.#begin(id, known)
+  }
+
+  /** The owner sees the reason beside the bot. */
+  #pause({ id }: ServerBot, error: string) {
+    const { rows, changes } = this.node
+    changes
+      .make(() => {
+        const known = rows.read(botsScope, bot, id)
+        if (known) rows.put(botsScope, bot, id, { ...known, error })
+      })
+      .catch(console.error)
+  }
+
+  /** Tells those who listen to such an event; who did it must be a person of the place. */
+  #tell(
+    communityId: string,
+    kind: BotEvent['kind'],
+    doer: string,
+    read: (listener: Listener, community: Community) => Promise<Omit<BotEvent, 'kind' | 'memberId'> | undefined>,
+  ) {
+    const community = this.node.communities.find(communityId)
+    const listeners = community ? this.in(community).filter((one) => one.listensTo(kind)) : []
+    if (!community || listeners.length === 0 || community.get(member, doer)?.botKind) return
+    const isConversation = community.about?.kind !== 'community'
+    for (const listener of listeners) {
+      listener.hear(async () => {
+        const found = await read(listener, community)
+        if (!found) return undefined
+        return { ...found, kind, memberId: doer, ...(isConversation && { conversationId: communityId }) }
+      })
+    }
+  }
+
+  #heardMessage(kind: Kind<Message>, { scope, id, value, former }: Committed<Message>) {
+    if (!value || former || value.withdrawn) return
+    const { communityId, channelId = '' } = placeOf(scope)
+    this.#tell(communityId, 'message', value.authorId, async (listener, community) => {
+      const place = { community, channelId, kind: kind.number, id, belongsTo: value.threadId }
+      const content = await listener.bot.open(place, value)
+      if (!content) return undefined
+      const { text } = decode(Content, content)
+      return { channelId, messageId: id, text, ...(text.startsWith('/') && { askedBy: value.authorId }) }
+    })
+  }
+
+  #heardReaction({ scope, id, value, former }: Committed<Reaction>) {
+    const row = value ?? former
+    if (!row || (value && former)) return
+    const { communityId, channelId = '' } = placeOf(scope)
+    const { authorId, messageId } = row
+    this.#tell(communityId, 'reaction', authorId, async (listener, community) => {
+      // with a deleted message its reactions go, and nobody has taken them back
+      if (!value && findMessage(this.node, scope, messageId)?.content.withdrawn) return undefined
+      const place = { community, channelId, kind: reaction.number, id, belongsTo: messageId }
+      const content = await listener.bot.open(place, row)
+      return content && { channelId, messageId, text: utf8.decode(content), removed: !value }
+    })
+  }
+
+  #heardMember({ scope, id, value, former }: Committed<Member>) {
+    if (value && former) return
+    const community = this.node.communities.find(scope)
+    if (value && community && community.about?.kind !== 'community') {
+      for (const { bot: server } of this.in(community)) greet(server, community).catch(console.error)
+      return
+    }
+    if (former?.botKind) return this.#left(id, scope)
+    const nowhere = { channelId: '', messageId: '', text: '' }
+    this.#tell(scope, value ? 'join' : 'leave', id, async () => nowhere)
+  }
+
+  /** Whoever removes a bot from its community ends it. */
+  #left(id: string, communityId: string) {
+    if (this.node.rows.read(botsScope, bot, id)?.communityId !== communityId) return
+    this.node.changes.make(() => forgetBot(this.node, id)).catch(console.error)
+  }
+}
+
+export const bots = part((node: HomeNode) => new Bots(node))

@@ -1,0 +1,145 @@
+/** What bots do that others notice, whoever tells them to: their rules, or a program. */
+import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
+import {
+  ChannelRight,
+  type Community,
+  channelRights,
+  channelsInOrder,
+  may,
+  mayInChannel,
+  type Permission,
+} from '../../model/community'
+import { channelScope } from '../../model/kind'
+import { type Content, channel, longestText, member, role, textContent } from '../../model/rows'
+import { minuteMs } from '../../node/rates'
+import { giveRole, timeOut } from '../members/actions'
+import { findMessage, writings } from '../messages/writing'
+import { tellDirectly } from './direct'
+import type { BotEvent, Deed } from './language/world'
+import { longestButton, mostButtons } from './model'
+import type { ServerBot } from './server_bot'
+
+const sendsAMinute = 60
+
+/** The bot can't go on before its owner has mended something. */
+export class Paused extends CoreError {
+  constructor(reason: Refusal) {
+    super(reason)
+  }
+}
+
+const noSending = "You can't send messages in this channel."
+
+/** What others wrote may have come into a text: it calls nobody but those it names. */
+export const calm = (text: string) => text.replaceAll('<@everyone>', '@everyone').slice(0, longestText)
+
+const buttonsOf = (labels: readonly string[]) =>
+  [...new Set(labels.map((label) => label.trim().slice(0, longestButton)).filter(Boolean))].slice(0, mostButtons)
+
+const communityOf = ({ node, community }: ServerBot, { conversationId }: BotEvent) => {
+  const here = conversationId === undefined ? community : node.communities.find(conversationId)
+  if (!here) throw new CoreError('unknown community')
+  return here
+}
+
+const demandPermission = ({ id }: ServerBot, community: Community, permission: Permission) => {
+  if (!may(community, id, permission)) throw new Paused("You don't have the permission for that.")
+}
+
+/** The channel that a rule names, else where it happened, else the first open one. */
+const channelFor = (bot: ServerBot, community: Community, named: string | null, event: BotEvent) => {
+  const has = (channelId: string, right: number) => mayInChannel(community, channelId, bot.id, right)
+  if (named !== null) {
+    const channelId = named.slice(1)
+    const known = community.get(channel, channelId)
+    if (!known) throw new Paused('That channel no longer exists.')
+    if (known.encrypted && !has(channelId, ChannelRight.view)) {
+      throw new Paused('Only the owner can let a bot on the server read an encrypted channel.')
+    }
+    if (!has(channelId, ChannelRight.send)) throw new Paused(noSending)
+    return channelId
+  }
+  if (community.about?.kind === 'community') demandPermission(bot, community, 'send')
+  const open = channelsInOrder(community).find(
+    ([channelId, place]) =>
+      !place.isVoice && !place.encrypted && place.kind === 'text' && has(channelId, ChannelRight.send),
+  )
+  const channelId = event.channelId || open?.[0]
+  if (channelId === undefined) throw new CoreError('the community has no text channel')
+  if (!has(channelId, ChannelRight.send)) throw new CoreError(noSending)
+  return channelId
+}
+
+const post = async (
+  bot: ServerBot,
+  event: BotEvent,
+  content: Content,
+  { named = null, answers = false }: { readonly named?: string | null; readonly answers?: boolean } = {},
+) => {
+  const { node } = bot
+  const community = communityOf(bot, event)
+  const channelId = channelFor(bot, community, named, event)
+  node.rates.demand(`${bot.id} sends`, sendsAMinute, minuteMs, 'the bot is sending too many messages')
+  const asked = named === null ? findMessage(node, channelScope(community.id, channelId), event.messageId) : undefined
+  const answer =
+    answers && asked && !asked.content.withdrawn
+      ? { replyTo: event.messageId, replyBorn: asked.born, replyAuthorId: asked.content.authorId }
+      : {}
+  await bot.say(community, channelId, { ...content, ...answer }, { threadId: asked?.content.threadId })
+}
+
+/** Does it, or refuses as anybody would be refused. */
+export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent): Promise<void> => {
+  const { node, who } = bot
+  const { memberId: userId, channelId, messageId } = event
+  switch (deed.kind) {
+    case 'send':
+    case 'reply': {
+      const text = calm(deed.text)
+      if (text.trim() === '') return
+      const named = deed.kind === 'send' ? deed.channel : null
+      const content = { ...textContent(text), buttons: buttonsOf(deed.buttons) }
+      return post(bot, event, content, { named, answers: deed.kind === 'reply' })
+    }
+    case 'poll': {
+      const [question, ...options] = [deed.question, ...deed.options].map((text) => text.trim().slice(0, 300))
+      if (!question) return
+      const answers = options.filter(Boolean)
+      const poll = { question, options: answers.length < 2 ? ['👍', '👎'] : answers, multiple: false }
+      return post(bot, event, { ...textContent(''), poll })
+    }
+    case 'react': {
+      const community = communityOf(bot, event)
+      const known = findMessage(node, channelScope(community.id, channelId), messageId)
+      if (!known) return
+      await bot.react(community, channelId, messageId, known.content.keys[0], deed.emoji ?? '👍')
+      return
+    }
+    case 'dm':
+      return tellDirectly(bot, event, calm(deed.text))
+  }
+  const { community } = bot
+  if (!community || event.conversationId !== undefined) return
+  const communityId = community.id
+  switch (deed.kind) {
+    case 'delete_message': {
+      const rights = channelRights(community, channelId, bot.id)
+      if (!(rights & ChannelRight.manageMessages)) demandPermission(bot, community, 'manageMessages')
+      return node.changes.make(() => writings(node).remove(communityId, channelId, messageId, who))
+    }
+    case 'timeout':
+      demandPermission(bot, community, 'kick')
+      return node.changes.make(() =>
+        timeOut(node, { communityId, userId, seconds: deed.minutes * 60, reason: '' }, who),
+      )
+    case 'add_role':
+    case 'remove_role': {
+      demandPermission(bot, community, 'manageRoles')
+      const roleId = Number(deed.role.slice(1))
+      if (!community.get(role, String(roleId))) throw new Paused('That role no longer exists.')
+      const given = deed.kind === 'add_role'
+      if ((community.get(member, userId)?.roleIds.includes(roleId) ?? !given) === given) return
+      return node.changes.make(() => giveRole(node, { communityId, userId, roleId, given }, who))
+    }
+  }
+}

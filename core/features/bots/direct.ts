@@ -1,0 +1,53 @@
+/** Messages of a bot to one person, in the conversation that the two have. */
+import type { Community } from '../../model/community'
+import { randomId } from '../../model/ids'
+import { blocked, channel, invitation, member, textContent } from '../../model/rows'
+import { openDirect } from '../conversations/node'
+import type { BotEvent } from './language/world'
+import { memoryScope, pending } from './model'
+import type { ServerBot } from './server_bot'
+
+const textChannel = (conversation: Community) =>
+  [...conversation.all(channel)].find(([, { isVoice }]) => !isVoice)?.[0] ?? ''
+
+const say = (bot: ServerBot, conversation: Community, text: string, id?: string) =>
+  bot.say(conversation, textChannel(conversation), textContent(text), { id })
+
+/**
+ * Whoever asked the bot for something is in the conversation at once. Everybody else is asked first, and gets what the bot
+ * has to say when they have come: nobody reads what was written before. With an id it is said once, however often.
+ */
+export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string, id = randomId()) => {
+  const { node } = bot
+  const { rows, people, communities, accounts } = node
+  const { memberId, askedBy } = event
+  const person = accounts.find(memberId)
+  if (!person || text.trim() === '' || rows.read(memberId, blocked, bot.id)) return
+  const isAwaited = memberId === askedBy
+  // a page is told of invitations by the node that is its home
+  if (!isAwaited && person.profile.homeServer !== node.address) return
+  const conversationId = await node.changes.make(() => {
+    const { conversationId, waits } = openDirect(node, bot.id, person)
+    if (waits && isAwaited) people.join(conversationId, memberId)
+    else if (waits && !rows.read(memberId, invitation, conversationId)) {
+      const inviterName = accounts.find(bot.id)?.profile.name ?? ''
+      const invited = { kind: 'direct' as const, node: node.address, inviterId: bot.id, inviterName }
+      rows.put(memberId, invitation, conversationId, invited)
+    }
+    return conversationId
+  })
+  const conversation = communities.find(conversationId)
+  if (conversation?.get(member, memberId)) return say(bot, conversation, text, id)
+  const waiting = { at: 0, index: 0, text, event: JSON.stringify({ ...event, conversationId }) }
+  await node.changes.make(() => rows.put(memoryScope(bot.id), pending, id, waiting))
+}
+
+/** Somebody has come into a conversation with the bot: it says what it had to say. */
+export const greet = async (bot: ServerBot, conversation: Community) => {
+  const scope = memoryScope(bot.id)
+  for (const [id, { at, text, event }] of bot.node.rows.list(scope, pending)) {
+    if (at !== 0 || JSON.parse(event).conversationId !== conversation.id) continue
+    await say(bot, conversation, text, id)
+    await bot.node.changes.make(() => bot.node.rows.remove(scope, pending, id))
+  }
+}

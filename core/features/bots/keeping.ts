@@ -1,0 +1,91 @@
+/** How bots come into a community, are changed there, and go. Every function here belongs into a change of the node. */
+import type { BotKind } from '../../../src/core_bridge/core'
+import type { Community } from '../../model/community'
+import { botAccount, channel, membership, profile } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import { demand, refuse } from '../../node/rules'
+import { newBotAccount, renamed } from './bot_account'
+import { checkRules } from './language/editing'
+import type { Flow } from './language/flow'
+import { readRules } from './language/flow'
+import { type Bot, bot, botsScope, memoryScope, mostBots, pending } from './model'
+
+const nothing: Omit<Bot, 'communityId' | 'kind' | 'accountSecret' | 'deviceId' | 'signSecret' | 'sealSecret'> = {
+  rules: '',
+  isOn: false,
+  error: '',
+  channelId: '',
+  secretDigest: new Uint8Array(),
+  signingSecret: '',
+  eventsAddress: '',
+  takesMessages: false,
+}
+
+export const botsOf = ({ rows }: HomeNode, communityId: string) =>
+  rows.list(botsScope, bot).filter(([, known]) => known.communityId === communityId)
+
+export const findBot = ({ rows }: HomeNode, { id }: Community, botId: string) => {
+  const known = rows.read(botsScope, bot, botId)
+  if (known?.communityId !== id) return refuse("the bot's account isn't on its node (was it removed?)")
+  return known
+}
+
+export const changeBot = (node: HomeNode, community: Community, botId: string, changes: Partial<Bot>) => {
+  const known = findBot(node, community, botId)
+  node.rows.put(botsScope, bot, botId, { ...known, ...changes })
+}
+
+/** A new member whose keys the node has. */
+export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, known: Partial<Bot>) => {
+  const { rows, accounts, people } = node
+  demand(botsOf(node, community.id).length < mostBots, 'too large')
+  const account = newBotAccount(node.address, name)
+  accounts.put(account.id, account.known)
+  rows.put(account.id, botAccount, '', { kind })
+  people.join(community.id, account.id)
+  rows.put(botsScope, bot, account.id, { ...nothing, ...account.secrets, ...known, communityId: community.id, kind })
+  return account.id
+}
+
+/** With a bot go its secrets, its values and all that it had still to do. */
+export const forgetBot = ({ rows, communities, people }: HomeNode, botId: string) => {
+  rows.remove(botsScope, bot, botId)
+  rows.erase(memoryScope(botId))
+  for (const { id } of rows.stored(botId, membership)) {
+    const community = communities.find(id)
+    if (community) people.leave(community, botId)
+  }
+}
+
+const named = ({ lines }: Flow) =>
+  lines.flatMap(({ block }) => ('channel' in block && block.channel !== null ? block.channel.slice(1) : []))
+
+/** Rules that can't run may be kept, but not switched on. */
+const checkRunning = (community: Community, botId: string, rules: string) => {
+  const { problems } = checkRules(rules)
+  demand(problems.length === 0, `its definition has problems: ${problems.map(({ message }) => message).join(' ')}`)
+  const { flow } = readRules(rules)
+  for (const channelId of flow ? named(flow) : []) {
+    const place = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
+    const isReadable = !place.encrypted || place.serverReaders.includes(botId)
+    demand(isReadable, 'Only the owner can let a bot on the server read an encrypted channel.')
+  }
+}
+
+export const saveRules = (node: HomeNode, community: Community, botId: string, rules: string, isOn: boolean) => {
+  const { rows, accounts } = node
+  const known = findBot(node, community, botId)
+  if (isOn) checkRunning(community, botId, rules)
+  const name = readRules(rules).flow?.name.trim() ?? ''
+  const account = accounts.find(botId)
+  if (account && name !== '' && name !== account.profile.name) {
+    const next = renamed(account, known.accountSecret, name)
+    accounts.put(botId, next)
+    for (const { id } of rows.stored(botId, membership)) rows.put(id, profile, botId, next)
+  }
+  // lines have other places now
+  for (const [id, { text }] of rows.list(memoryScope(botId), pending)) {
+    if (text === '') rows.remove(memoryScope(botId), pending, id)
+  }
+  changeBot(node, community, botId, { rules, isOn, error: '' })
+}

@@ -1,0 +1,135 @@
+/** Bots of a community: whoever manages them adds, changes and removes them here. */
+import * as core from '../../../src/core_bridge/core'
+import { decode } from '../../../src/core_bridge/wire'
+import type { Community } from '../../model/community'
+import { channelScope } from '../../model/kind'
+import { Content, channel, profile } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import { minuteMs } from '../../node/rates'
+import { checkedName, demand, managed, ownCommunity, refuse } from '../../node/rules'
+import { findMessage, seenChannel } from '../messages/writing'
+import { BlocksBot } from './blocks_bot'
+import { bots } from './bots'
+import { addBot, botsOf, findBot, forgetBot, saveRules } from './keeping'
+import { readRules } from './language/flow'
+
+const longestRules = 32 * 1024
+const longestName = 32
+const pressesAMinute = 60
+
+const botName = (name: string) => checkedName(name, longestName, 'name too long')
+
+export const serveBots = (node: HomeNode) => {
+  const { communities } = node
+  const atWork = bots(node)
+
+  /** Encrypted channels in which people write: bots on the server read them only where the owner lets them. */
+  const encryptedChannels = (community: Community) =>
+    [...community.all(channel)].filter(([, { encrypted, isVoice }]) => encrypted && !isVoice)
+
+  node.read(core.bots, ({ communityId }, who) => {
+    const community = managed(communities, communityId, who, 'manageBots')
+    return botsOf(node, communityId).map(([id, known]) => ({
+      id,
+      name: community.get(profile, id)?.profile.name ?? '',
+      kind: known.kind,
+      running: known.isOn,
+      error: known.error,
+      connected: known.kind === 'api' || atWork.find(id) !== undefined,
+      rules: known.rules,
+      unused8: undefined,
+      webhookChannel: community.get(channel, known.channelId)?.name ?? '',
+      unused10: [],
+      readableChannels: encryptedChannels(community).flatMap(([, place]) =>
+        place.serverReaders.includes(id) ? place.name : [],
+      ),
+      unused12: '',
+      unused13: 0,
+      apiEvents: known.eventsAddress,
+      apiError: '',
+      dmsAllowed: known.takesMessages,
+    }))
+  })
+
+  node.change(core.createNodeBot, ({ communityId, rules }, who) => {
+    const community = managed(communities, communityId, who, 'manageBots')
+    demand(rules.length <= longestRules, 'too large')
+    return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), { rules })
+  })
+
+  node.change(core.saveBot, ({ communityId, botId, rules, running }, who) => {
+    const community = managed(communities, communityId, who, 'manageBots')
+    demand(rules.length <= longestRules, 'too large')
+    saveRules(node, community, botId, rules, running)
+  })
+
+  node.change(core.removeBot, ({ communityId, botId }, who) => {
+    const community = managed(communities, communityId, who, 'manageBots')
+    findBot(node, community, botId)
+    node.people.remove(community, botId)
+    forgetBot(node, botId)
+  })
+
+  /** What the server can read then is the owner's to decide. */
+  const owned = (communityId: string, who: Parameters<typeof ownCommunity>[2]) => {
+    const community = ownCommunity(communities, communityId, who)
+    demand(community.isOwner(who.accountId), 'Only the owner can let a bot on the server read an encrypted channel.')
+    return community
+  }
+
+  node.read(core.botChannels, ({ communityId, botId }, who) =>
+    encryptedChannels(owned(communityId, who)).map(([channelId, { name, serverReaders }]) => ({
+      channelId,
+      name,
+      allowed: serverReaders.includes(botId),
+    })),
+  )
+
+  node.change(core.setBotChannelAccess, ({ communityId, botId, channelId, allowed }, who) => {
+    const community = owned(communityId, who)
+    findBot(node, community, botId)
+    const place = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
+    const others = place.serverReaders.filter((id) => id !== botId)
+    const serverReaders = allowed ? [...others, botId] : others
+    node.rows.put(channelScope(communityId, channelId), channel, channelId, { ...place, serverReaders })
+    const entry = { action: 'bot_access', memberId: botId, channelId, number: allowed ? 1 : 0 }
+    node.log(communityId, who.accountId, entry)
+  })
+
+  node.read(core.botCommands, ({ communityId }, who) => {
+    const community = ownCommunity(communities, communityId, who)
+    return atWork.in(community).flatMap((one) => {
+      if (!(one instanceof BlocksBot)) return []
+      const botName = community.get(profile, one.bot.id)?.profile.name ?? ''
+      return one.commands.map(({ name, description, args }) => ({
+        name: name.toLowerCase(),
+        description,
+        args,
+        botName,
+      }))
+    })
+  })
+
+  node.read(core.pressButton, async ({ communityId, channelId, messageId, buttonId }, who) => {
+    const { accountId: memberId } = who
+    const { community } = seenChannel(node, communityId, channelId, who)
+    node.rates.demand(`${memberId} presses`, pressesAMinute, minuteMs, "you're reacting too fast")
+    const known = findMessage(node, channelScope(communityId, channelId), messageId) ?? refuse('no such message')
+    const listener = atWork.find(known.content.authorId)
+    if (!listener) return
+    const place = { community, channelId, kind: known.kind.number, id: messageId, belongsTo: known.content.threadId }
+    const content = await listener.bot.open(place, known.content)
+    // nobody presses what they weren't shown
+    if (!content || !decode(Content, content).buttons.includes(buttonId)) return
+    const isConversation = community.about?.kind !== 'community'
+    listener.hear(async () => ({
+      kind: 'button',
+      memberId,
+      askedBy: memberId,
+      channelId,
+      messageId,
+      text: buttonId,
+      ...(isConversation && { conversationId: communityId }),
+    }))
+  })
+}

@@ -1,0 +1,105 @@
+/** A bot that runs on the node, as the member that it is: it reads and writes through the functions that pages call. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { encode } from '../../../src/core_bridge/wire'
+import { ChannelRight, type Community, mayInChannel } from '../../model/community'
+import { randomId } from '../../model/ids'
+import { joined, Receiver, Signer } from '../../model/keys'
+import { RowSet } from '../../model/kind'
+import { Content, channel, type Message, message, reaction, reply, sealedKey } from '../../model/rows'
+import { type KeyOffice, locked, type Place, Sealing } from '../../model/sealing'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import { writings } from '../messages/writing'
+import type { Bot } from './model'
+
+/** Attempts at writing while people come and go. */
+const mostSealings = 20
+
+/** A row that somebody wrote. */
+type Sealed = Pick<Message, 'authorId' | 'device' | 'keys' | 'box' | 'signature' | 'edition'>
+
+/** Where it is. */
+type Written = Omit<Place, 'edition'>
+
+const utf8 = new TextEncoder()
+
+export class ServerBot {
+  readonly #keys = new RowSet()
+  #sealing: Promise<Sealing> | undefined
+
+  constructor(
+    readonly node: HomeNode,
+    readonly id: string,
+    readonly known: Bot,
+  ) {}
+
+  get who(): SignedIn {
+    return { accountId: this.id, deviceId: this.known.deviceId }
+  }
+
+  get community() {
+    return this.node.communities.find(this.known.communityId)
+  }
+
+  /** What somebody wrote, where the bot may read it. */
+  async open(place: Written, { authorId, device, edition, ...sealed }: Sealed) {
+    const { community, channelId } = place
+    if (!mayInChannel(community, channelId, this.id, ChannelRight.view)) return undefined
+    if (!community.get(channel, channelId)?.encrypted) return sealed.box
+    const sealing = await this.#ready()
+    const isHeld = (keyId: string) => this.#keys.get(sealedKey, keyId) !== undefined
+    sealing.takeKeys(sealed.keys.flatMap((id) => this.node.groupedKeys.find(community.id, id, isHeld) ?? []))
+    const content = await sealing.open({ ...place, edition }, authorId, device, sealed)
+    return content === locked ? undefined : content
+  }
+
+  /** Writes a message, in a thread or in the main list. */
+  say(community: Community, channelId: string, content: Content, { threadId = '', id = randomId() } = {}) {
+    const { number } = threadId === '' ? message : reply
+    const place = { community, channelId, kind: number, id, belongsTo: threadId }
+    return this.#write(place, encode(Content, content))
+  }
+
+  /** A reaction is sealed with the first key of its message. */
+  react(community: Community, channelId: string, messageId: string, messageKey: string | undefined, emoji: string) {
+    const place = { community, channelId, kind: reaction.number, id: randomId(), belongsTo: messageId }
+    return this.#write(place, utf8.encode(emoji), messageKey)
+  }
+
+  /** Sealed for exactly those who may read there when it arrives. */
+  async #write(written: Written, content: Uint8Array, messageKey?: string) {
+    const place = { ...written, edition: 0 }
+    const refused = new Set<string>()
+    for (let i = 0; i < mostSealings; i++) {
+      const sealed = await (await this.#ready()).seal(place, content, messageKey, refused)
+      const { community, ...about } = place
+      const writing = { ...about, ...sealed, communityId: community.id, edits: false, files: [] }
+      if (await this.node.changes.make(() => writings(this.node).put(writing, this.who))) return
+      refused.add(sealed.keys.at(-1) ?? '')
+    }
+    throw new CoreError('roster kept changing; gave up')
+  }
+
+  /** With every key that the bot has been given by now. */
+  async #ready() {
+    for (const { id, kind, value } of this.node.rows.stored(this.id, sealedKey)) {
+      if (value && !this.#keys.get(sealedKey, id)) this.#keys.take(kind, id, value)
+    }
+    this.#sealing ??= this.#open()
+    return this.#sealing
+  }
+
+  async #open() {
+    const { signSecret, sealSecret } = this.known
+    const signer = await Signer.from(joined(signSecret))
+    const receiver = await Receiver.from(joined(sealSecret))
+    const { changes } = this.node
+    const written = writings(this.node)
+    const office: KeyOffice = {
+      find: async (communityId, channelId) => written.findKeys(communityId, channelId, this.who),
+      offer: (communityId, channelId, key) =>
+        changes.make(() => written.offerKey(communityId, channelId, key, this.who)),
+    }
+    return new Sealing({ ...this.who, signer, receiver }, this.#keys, office)
+  }
+}
