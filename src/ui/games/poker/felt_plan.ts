@@ -44,8 +44,8 @@ const wideFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const x = width / 2
   const y = height * 0.47
   const ovalWidth = Math.min(width * 0.84, height * 1.75)
-  const ovalHeight = Math.min(height * 0.72, ovalWidth * 0.62)
-  const small = seatCount > 6 || height < 480 || width < 800
+  const ovalHeight = Math.min(height * 0.72, ovalWidth * 0.72)
+  const small = seatCount > 6 || height < 480 || width < 720
   const seat = small ? smallSeat : largeSeat
   const edge = margin + seat.width / 2
   const seats = Array.from({ length: seatCount }, (_, at) => {

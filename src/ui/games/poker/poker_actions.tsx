@@ -49,7 +49,7 @@ const hurry = 5
 const Turn = observer(({ state }: PartProps) => {
   const l = useL()
   const { isMyTurn, secondsLeft, view, poker } = state
-  const { toAct, turnSeconds } = poker
+  const { toAct, turnEndsAt, turnSeconds } = poker
   const other = toAct === undefined ? l.pokerNextHand : l.pokerToAct(view.seats[toAct]?.name ?? '')
   return (
     <div className={style.turn} data-key="poker-turn">
@@ -59,7 +59,8 @@ const Turn = observer(({ state }: PartProps) => {
       </span>
       <span aria-hidden="true">{isMyTurn ? l.pokerYourTurnSeconds(secondsLeft) : other}</span>
       <div className={style.time} data-hurry={secondsLeft <= hurry}>
-        <div style={{ width: isMyTurn ? `${(100 * secondsLeft) / turnSeconds}%` : 0 }} />
+        {/* a new turn begins with a full bar; only from there on it glides */}
+        <div key={turnEndsAt} style={{ width: isMyTurn ? `${(100 * secondsLeft) / turnSeconds}%` : 0 }} />
       </div>
     </div>
   )
@@ -119,7 +120,7 @@ const Amount = observer(({ state }: PartProps) => {
         aria-label={l.pokerRaiseAmount}
         min={minRaiseTo}
         max={Math.max(minRaiseTo + 1, maxRaiseTo)}
-        value={raiseAmount}
+        value={canRaise ? raiseAmount : minRaiseTo}
         disabled={!canRaise}
         onChange={(_event, amount) => state.setRaise(Number(amount))}
       />

@@ -44,12 +44,14 @@ export const PokerSidePanel = observer(({ state }: { readonly state: PokerTableS
           {l.pokerHandNumber(poker.hand)} · {poker.omaha ? l.pokerPotLimit : l.pokerNoLimit}
         </div>
         <h3 className={style.heading}>{l.pokerHand}</h3>
-        <ol className={style.log}>
-          {poker.log.map((line, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the log only grows
-            <LogLine key={at} line={line} />
-          ))}
-        </ol>
+        <div className={style.log}>
+          <ol>
+            {poker.log.map((line, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the log only grows
+              <LogLine key={at} line={line} />
+            ))}
+          </ol>
+        </div>
       </div>
       <div className={style.foot}>
         {view.host === view.you && (
