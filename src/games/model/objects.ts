@@ -132,6 +132,21 @@ export type ObjOf<Tag> = Obj & { readonly kind: KindOf<Tag> }
 export const isKind = <Tag extends Kind['t']>(object: Obj | undefined, tag: Tag): object is ObjOf<Tag> =>
   object?.kind.t === tag
 
+/** The one card or picture that stands for an object. */
+export const imageOf = (kind: Kind): string | undefined => {
+  switch (kind.t) {
+    case 'card':
+      return kind.up ? kind.face : kind.back
+    case 'deck':
+      return kind.up ? kind.cards.at(-1) : kind.back
+    case 'token':
+    case 'board':
+      return kind.image
+    default:
+      return undefined
+  }
+}
+
 /** A picture that a reference led to, with the cell of the sheet that it shows. */
 export interface GamePicture {
   readonly bytes: Uint8Array

@@ -11,6 +11,7 @@ import type { TableActions, TableProps } from './table_actions'
 import style from './table_screen.module.css'
 
 const BoardTable = lazy(async () => ({ default: (await import('./boards/board_table')).BoardTable }))
+const FreeTable = lazy(async () => ({ default: (await import('./free_table/free_table')).FreeTable }))
 const PokerTable = lazy(async () => ({ default: (await import('./poker/poker_table')).PokerTable }))
 
 /** The view of each kind of table, fetched when somebody sits down there. Role-play isn't offered yet. */
@@ -20,6 +21,10 @@ const views: Partial<Record<GameKind, ComponentType<TableProps>>> = {
   chess: BoardTable,
   checkers: BoardTable,
   backgammon: BoardTable,
+  crazyEights: FreeTable,
+  freeCards: FreeTable,
+  freeDice: FreeTable,
+  custom: FreeTable,
 }
 
 class TableScreenState extends ViewState {

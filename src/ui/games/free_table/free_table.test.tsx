@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { sitAt } from '../../../../tests/tables'
+import { key } from '../../../../tests/views'
+
+test('cards go from the deck into the hand, to the table and where they are dragged', async () => {
+  const { view } = await sitAt('crazy_eights')
+  const object = (id: number) => view()?.objects.get(id)
+  const hand = () => object(100)?.kind
+
+  await key('obj-1').click()
+  await expect.element(key('hand-card-5')).toBeVisible()
+  await key('hand-card-0').dropTo(key('obj-2'))
+  await expect.element(key('hand-card-5')).not.toBeInTheDocument()
+  expect(object(3)).toMatchObject({
+    x: expect.closeTo(580, 0),
+    y: expect.closeTo(240, 0),
+    kind: { t: 'card', up: true },
+  })
+
+  await key('obj-3').dropTo(page.getByText('Drag to move'), { force: true })
+  await expect.poll(() => object(3)?.x).toBeLessThan(200)
+  await key('obj-3').dropTo(key('obj-1'))
+  await expect.element(key('obj-3')).not.toBeInTheDocument()
+  expect(object(1)?.kind).toMatchObject({ cards: { length: 41 } })
+
+  await key('obj-2').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Into my hand' }).click()
+  await expect.poll(hand).toMatchObject({ cards: { length: 6 } })
+})
+
+test('things are rolled, counted and locked; what is locked stays', async () => {
+  const { view } = await sitAt('free_dice')
+  const kind = (id: number) => view()?.objects.get(id)?.kind
+  await key('counter-up-9').click()
+  await expect.poll(() => kind(9)).toMatchObject({ value: 1 })
+  const { seq = 0 } = view() ?? {}
+  await key('roll-all').click()
+  await expect.poll(() => view()?.seq).toBe(seq + 7)
+
+  key('obj-6').element().focus()
+  await userEvent.keyboard('{ArrowRight}{Enter}')
+  await page.getByRole('menuitem', { name: 'Lock' }).click()
+  await expect.element(key('obj-6')).toHaveAccessibleName(/locked$/)
+  await key('obj-6').dropTo(key('obj-9'))
+  expect(view()?.objects.get(6)).toMatchObject({ x: 390, y: 360, locked: true })
+})

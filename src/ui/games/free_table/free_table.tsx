@@ -1,0 +1,40 @@
+/** A table without rules of its own: the felt with everything on it, and the person's hand below. */
+import SaveIcon from '@mui/icons-material/SaveOutlined'
+import WatchersIcon from '@mui/icons-material/VisibilityOutlined'
+import { useState } from 'react'
+import { myHand } from '../../../games/model/table_view'
+import { useL } from '../../../l10n/use_l'
+import { saveTableFile } from '../save_file'
+import { SceneState } from '../scene_state'
+import type { TableProps } from '../table_actions'
+import { TableButton } from '../table_button'
+import { HeaderChip, TableHeader } from '../table_header'
+import { HandStrip } from './hand_strip'
+import { TableCanvas } from './table_canvas'
+
+export const FreeTable = (props: TableProps) => {
+  const { view, actions } = props
+  const l = useL()
+  const [scene] = useState(() => new SceneState())
+  const hand = myHand(view)
+  const watchers = view.watchers.length > 0 && (
+    <HeaderChip label={l.liveWatchers(view.watchers.length)} icon={<WatchersIcon sx={{ fontSize: 13 }} />} />
+  )
+  return (
+    <>
+      <TableHeader {...props} chips={watchers}>
+        {view.host === view.you && (
+          <TableButton
+            name="table-save"
+            label={l.tableSave}
+            icon={<SaveIcon fontSize="small" />}
+            onPress={() => saveTableFile(props)}
+          />
+        )}
+        <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
+      </TableHeader>
+      <TableCanvas {...props} scene={scene} />
+      {hand && <HandStrip {...props} hand={hand.kind} scene={scene} />}
+    </>
+  )
+}

@@ -1,0 +1,187 @@
+/** The felt of a free table, with the things that people move, turn, draw and roll on it. */
+import DiceIcon from '@mui/icons-material/CasinoOutlined'
+import FitIcon from '@mui/icons-material/FitScreen'
+import LockIcon from '@mui/icons-material/Lock'
+import ZoomInIcon from '@mui/icons-material/ZoomIn'
+import ZoomOutIcon from '@mui/icons-material/ZoomOut'
+import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react'
+import type { GameIntent } from '../../../games/model/intents'
+import { type GamePicture, imageOf, type Kind, type Obj } from '../../../games/model/objects'
+import { myHand } from '../../../games/model/table_view'
+import { useL } from '../../../l10n/use_l'
+import { showMenu } from '../../../toolkit/menu'
+import { atPointer, type Point } from '../../../toolkit/point'
+import { IconAction } from '../../parts/icon_action'
+import { useDrag } from '../dragged'
+import { canvasObjectSize, ObjectFace, objectLabel } from '../pieces/object_face'
+import { Scene } from '../scene'
+import type { SceneState } from '../scene_state'
+import { sendIntent, type TableProps } from '../table_actions'
+import { objectActions, tapIntent } from './object_actions'
+import style from './table_canvas.module.css'
+
+/** Free room around what lies on the table. */
+const border = 80
+
+const tableSize = (objects: readonly Obj[]) => {
+  let [width, height] = [1000, 640]
+  for (const { x, y, kind } of objects) {
+    const size = canvasObjectSize(kind)
+    width = Math.max(width, x + size.width / 2 + border)
+    height = Math.max(height, y + size.height / 2 + border)
+  }
+  return { width, height }
+}
+
+interface TableCanvasProps extends TableProps {
+  readonly scene: SceneState
+}
+
+export const TableCanvas = ({ view, actions, scene }: TableCanvasProps) => {
+  const l = useL()
+  const objects = [...view.objects.values()]
+  const dice = objects.filter(({ kind }) => kind.t === 'die')
+  const hasHand = myHand(view) !== undefined
+  // things that didn't change aren't drawn again, so what they call must stay the same
+  const latest = useRef({ view, actions })
+  latest.current = { view, actions }
+  const table = useRef({
+    send: (intent: GameIntent) => sendIntent(latest.current.actions, latest.current.view, intent),
+    picture: (reference: string) => latest.current.actions.controller.picture(latest.current.view.key, reference),
+  }).current
+  const rollAll = () => {
+    for (const { id } of dice) table.send({ t: 'roll', id })
+  }
+  const tool = (name: string, label: string, Icon: typeof FitIcon, press: () => void) => (
+    <IconAction data-key={name} label={label} className={style.tool} onClick={press}>
+      <Icon fontSize="small" />
+    </IconAction>
+  )
+  return (
+    <div className={style.canvas}>
+      <Scene state={scene} size={tableSize(objects)} className={style.felt}>
+        {objects.map((object) =>
+          object.kind.t === 'hand' || object.kind.t === 'fog' ? null : (
+            <TableObject
+              key={object.id}
+              object={object}
+              hasPicture={table.picture(imageOf(object.kind) ?? '') !== undefined}
+              hasHand={hasHand}
+              scene={scene}
+              {...table}
+            />
+          ),
+        )}
+      </Scene>
+      <div className={style.tools}>
+        {dice.length > 0 && tool('roll-all', l.freeTableRollAll, DiceIcon, rollAll)}
+        {tool('zoom-out', l.freeTableZoomOut, ZoomOutIcon, () => scene.zoomBy(0.8))}
+        {tool('zoom-in', l.freeTableZoomIn, ZoomInIcon, () => scene.zoomBy(1.25))}
+        {tool('zoom-fit', l.freeTableFit, FitIcon, () => scene.fit())}
+      </div>
+      <p className={style.help}>{l.freeTableHelp}</p>
+    </div>
+  )
+}
+
+interface TableObjectProps {
+  readonly object: Obj
+  /** Its picture is here: until then it is drawn without. */
+  readonly hasPicture: boolean
+  readonly hasHand: boolean
+  readonly scene: SceneState
+  readonly send: (intent: GameIntent) => void
+  readonly picture: (reference: string) => GamePicture | undefined
+}
+
+/** What browsers take. */
+const highest = 2 ** 31 - 1
+/** So often others see where something is dragged. */
+const moveInterval = 50
+/** So long a dropped thing waits for the table's answer. */
+const patience = 2000
+const keyStep = 10
+
+const arrows: Readonly<Record<string, Point>> = {
+  ArrowLeft: { x: -keyStep, y: 0 },
+  ArrowRight: { x: keyStep, y: 0 },
+  ArrowUp: { x: 0, y: -keyStep },
+  ArrowDown: { x: 0, y: keyStep },
+}
+
+const isMovable = (kind: Kind, locked: boolean) => !locked && kind.t !== 'board'
+
+const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObjectProps) => {
+  const l = useL()
+  const { id, x, y, z, rot, locked, kind } = object
+  const element = useRef<HTMLDivElement>(null)
+  /** Where it is dragged; the table's answers lag behind. */
+  const held = useRef<Point>(undefined)
+  const lastMove = useRef(0)
+  const { width, height } = canvasObjectSize(kind)
+  const movable = isMovable(kind, locked)
+
+  const showAt = (to: Point) => {
+    if (element.current) element.current.style.translate = `${to.x}px ${to.y}px`
+  }
+  const latest = useRef<Point>(undefined)
+  latest.current = { x, y }
+  useLayoutEffect(() => {
+    if (!held.current) showAt({ x, y })
+  })
+  const drag = useDrag({
+    scene,
+    at: movable ? { x, y } : undefined,
+    onMove(to) {
+      held.current = to
+      if (Date.now() - lastMove.current < moveInterval) return
+      lastMove.current = Date.now()
+      send({ t: 'move', id, ...to, done: false })
+    },
+    onDrop(to) {
+      held.current = undefined
+      send({ t: 'move', id, ...to, done: true })
+      // where the table refuses it, it goes back
+      setTimeout(() => !held.current && latest.current && showAt(latest.current), patience)
+    },
+    onTap() {
+      const intent = tapIntent(object, hasHand)
+      if (intent) send(intent)
+    },
+  })
+  const openMenu = (at: Point | Element) => showMenu(at, objectActions(object, hasHand, send))
+  const pressKey = (event: KeyboardEvent) => {
+    const step = arrows[event.key]
+    if (event.target !== event.currentTarget) return
+    if (step && movable) send({ t: 'move', id, x: x + step.x, y: y + step.y, done: true })
+    else if (event.key === 'Enter' || event.key === ' ') openMenu(event.currentTarget)
+    else return
+    event.preventDefault()
+  }
+  const label = objectLabel(l, object)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it has a role, which depends on its kind
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles have a label
+    <div
+      ref={element}
+      role={kind.t === 'counter' ? 'group' : 'button'}
+      tabIndex={label ? 0 : -1}
+      aria-label={label}
+      data-key={`obj-${id}`}
+      className={`${style.object} ${movable ? style.movable : ''}`}
+      style={{
+        width,
+        height,
+        margin: `${-height / 2}px ${-width / 2}px`,
+        rotate: `${rot}deg`,
+        zIndex: Math.min(z, highest),
+      }}
+      onContextMenu={atPointer(openMenu)}
+      onKeyDown={pressKey}
+      {...drag}
+    >
+      <ObjectFace object={object} picture={picture} send={send} />
+      {locked && kind.t !== 'board' && <LockIcon className={style.lock} />}
+    </div>
+  )
+})

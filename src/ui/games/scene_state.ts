@@ -1,0 +1,114 @@
+/**
+ * Where somebody looks on a table that is larger than its place on the screen. It changes with every move of a finger and so
+ * writes to the one element that shows it.
+ */
+import type { Point } from '../../toolkit/point'
+import type { Size } from '../../toolkit/use_size'
+
+const smallest = 0.3
+const largest = 3
+/** How far beyond its edges the table can be moved, in its own measure. */
+const margin = 400
+
+/** A hand that holds still moves this much. */
+export const tremble = 4
+
+const within = (value: number, one: number, other: number) =>
+  Math.min(Math.max(one, other), Math.max(Math.min(one, other), value))
+
+const distance = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y - other.y)
+
+export class SceneState {
+  viewport: HTMLElement | null = null
+  content: HTMLElement | null = null
+  size: Size = { width: 1, height: 1 }
+  #scale = 1
+  #x = 0
+  #y = 0
+  /** Until somebody looks elsewhere, the whole table stays in view. */
+  #isWhole = true
+  #isMoving = false
+  readonly #fingers = new Map<number, Point>()
+
+  /** From a point of the window to one of the table. */
+  sceneAt({ x, y }: Point): Point {
+    const { left = 0, top = 0 } = this.viewport?.getBoundingClientRect() ?? {}
+    return { x: (x - left - this.#x) / this.#scale, y: (y - top - this.#y) / this.#scale }
+  }
+
+  contains({ x, y }: Point) {
+    const place = this.viewport?.getBoundingClientRect()
+    return place !== undefined && x >= place.left && x <= place.right && y >= place.top && y <= place.bottom
+  }
+
+  /** All of the table, never enlarged, in the middle. */
+  fit() {
+    if (!this.viewport) return
+    const { clientWidth, clientHeight } = this.viewport
+    const { width, height } = this.size
+    this.#isWhole = true
+    this.#scale = Math.min(1, clientWidth / width, clientHeight / height)
+    this.#x = Math.max(0, (clientWidth - width * this.#scale) / 2)
+    this.#y = Math.max(0, (clientHeight - height * this.#scale) / 2)
+    this.#show()
+  }
+
+  resized() {
+    if (this.#isWhole) this.fit()
+  }
+
+  /** What is at that point of the window stays there; without one, what is in the middle. */
+  zoomBy(factor: number, at?: Point) {
+    if (!this.viewport) return
+    const { left, top, width, height } = this.viewport.getBoundingClientRect()
+    const x = at ? at.x - left : width / 2
+    const y = at ? at.y - top : height / 2
+    const scale = within(this.#scale * factor, smallest, largest)
+    const grown = scale / this.#scale
+    this.#scale = scale
+    this.#moveTo(x - (x - this.#x) * grown, y - (y - this.#y) * grown)
+  }
+
+  touch(finger: number, at: Point) {
+    this.#fingers.set(finger, at)
+  }
+
+  /** Answers whether the table moves with the finger, which first has to go some way. */
+  drag(finger: number, at: Point) {
+    const start = this.#fingers.get(finger)
+    if (!start || (!this.#isMoving && distance(start, at) < tremble)) return false
+    this.#isMoving = true
+    const before = this.#grip()
+    this.#fingers.set(finger, at)
+    const after = this.#grip()
+    this.#moveTo(this.#x + after.x - before.x, this.#y + after.y - before.y)
+    if (before.spread > 0) this.zoomBy(after.spread / before.spread, after)
+    return true
+  }
+
+  release(finger: number) {
+    this.#fingers.delete(finger)
+    this.#isMoving = this.#fingers.size > 0
+  }
+
+  /** The middle between the fingers, and how far they are apart. */
+  #grip() {
+    const [first = { x: 0, y: 0 }, second = first] = this.#fingers.values()
+    return { x: (first.x + second.x) / 2, y: (first.y + second.y) / 2, spread: distance(first, second) }
+  }
+
+  #moveTo(x: number, y: number) {
+    if (!this.viewport) return
+    const { clientWidth, clientHeight } = this.viewport
+    const { width, height } = this.size
+    const edge = margin * this.#scale
+    this.#isWhole = false
+    this.#x = within(x, edge, clientWidth - width * this.#scale - edge)
+    this.#y = within(y, edge, clientHeight - height * this.#scale - edge)
+    this.#show()
+  }
+
+  #show() {
+    if (this.content) this.content.style.transform = `translate(${this.#x}px, ${this.#y}px) scale(${this.#scale})`
+  }
+}
