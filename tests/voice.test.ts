@@ -43,49 +43,77 @@ const tuneIn = async ({ page }: Person, hertz: number) => {
   return () => page.evaluate(() => (globalThis as unknown as { heard(): number[] }).heard())
 }
 
-test('one person’s tone reaches the other, sealed, until a moderator mutes them', async () => {
+let ada: Person
+let bob: Person
+let heard: Record<'ada' | 'bob', () => Promise<number[]>>
+let communityId: string
+
+beforeAll(async () => {
   const looking = { VELWYN_LOG: 'calls' }
-  const ada = people.person('Ada', looking)
-  const bob = people.person('Bob', looking)
+  ada = people.person('Ada', looking)
+  bob = people.person('Bob', looking)
   await Promise.all([ada.open(), bob.open()])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   await bob.join(await ada.createCommunity('Engine'))
-  const heard = { ada: await tuneIn(ada, 600), bob: await tuneIn(bob, 1500) }
-
-  const place = await ada.page.evaluate(async () => {
-    const [community] = (await velwyn.core.communitiesUpdate({ token: '' })).communities ?? []
-    const communityId = community?.communityId ?? ''
-    const channelId = await velwyn.core.createVoiceChannel({
-      communityId,
-      name: 'Lounge',
-      isPrivate: false,
-      roleIds: [],
-    })
-    return { communityId, channelId }
-  })
-  const join = ({ page }: Person) =>
-    page.evaluate(async (place) => {
+  heard = { ada: await tuneIn(ada, 600), bob: await tuneIn(bob, 1500) }
+  for (const { page } of [ada, bob]) {
+    await page.evaluate(async () => {
       // a filter that knows speech lets no tone pass
       const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
       await velwyn.core.setVoiceSettings({ settings })
-      await velwyn.core.voiceJoin(place)
-    }, place)
-  await join(ada)
-  await expect.poll(() => join(bob).then(() => 'in', String)).toBe('in')
+    })
+  }
+  communityId = await ada.page.evaluate(async () => {
+    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
+    return communities[0]?.communityId ?? ''
+  })
+})
+
+test('one person’s tone reaches the other until a moderator mutes them', async () => {
+  const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
+  const channelId = await ada.page.evaluate((lounge) => velwyn.core.createVoiceChannel(lounge), lounge)
+  const join = ({ page }: Person) =>
+    page.evaluate((place) => velwyn.core.voiceJoin(place), { communityId, channelId }).then(() => 'in', String)
+  expect(await join(ada)).toBe('in')
+  await expect.poll(() => join(bob)).toBe('in')
   await expect.poll(heard.bob).toContain(600)
   await expect.poll(heard.ada).toContain(1500)
-  const speaking = () =>
-    ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).people.map((one) => one.speaking))
-  await expect.poll(speaking).toEqual([true, true])
+  const people = () => ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).people)
+  await expect.poll(people).toMatchObject([{ speaking: true }, { speaking: true }])
 
-  const bobsId = await bob.page.evaluate(
-    async () => (await velwyn.core.voiceStatus()).people.find((one) => one.isSelf)?.userId ?? '',
-  )
-  await ada.page.evaluate((of) => velwyn.core.voiceSetServerState({ ...of, serverMuted: true }), {
-    communityId: place.communityId,
-    userId: bobsId,
-  })
+  const userId = (await people()).find(({ isSelf }) => !isSelf)?.userId ?? ''
+  await ada.page.evaluate((muted) => velwyn.core.voiceSetServerState(muted), { communityId, userId, serverMuted: true })
   await expect.poll(heard.ada).not.toContain(1500)
   expect(await heard.bob()).toContain(600)
+  for (const { page } of [ada, bob]) await page.evaluate(() => velwyn.core.voiceLeave())
+  await expect.poll(heard.bob).not.toContain(600)
+})
+
+test('a voice message is recorded here and played there', async () => {
+  const channelId = await ada.page.evaluate(async (communityId) => {
+    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
+    const { channels = [] } = communities.find((one) => one.communityId === communityId) ?? {}
+    const channelId = channels.find(({ isVoice }) => !isVoice)?.channelId ?? ''
+    await velwyn.core.voiceRecordStart()
+    while (velwyn.core.voiceRecordStatus().elapsedMs < 1000) await new Promise((resolve) => setTimeout(resolve, 50))
+    const recorded = await velwyn.core.voiceRecordStop()
+    if (!recorded) throw new Error('nothing was recorded')
+    const note = { ...recorded, communityId, channelId, text: 'Voice message', fileName: 'voice.webm' }
+    await velwyn.core.sendQueued({ localId: await velwyn.core.queueVoiceNote(note) })
+    return channelId
+  }, communityId)
+  const play = () =>
+    bob.page.evaluate(
+      async (place) => {
+        const { lines = [] } = await velwyn.core.linesUpdate({ ...place, limit: 10, token: '' })
+        const messageId = lines.find(({ voice }) => voice)?.id ?? ''
+        await velwyn.core.voicePlay({ ...place, messageId, positionMs: 0, speed: 1 })
+        return velwyn.core.voicePlayStatus()
+      },
+      { communityId, channelId },
+    )
+  await expect.poll(() => play().catch(() => undefined)).toMatchObject({ playing: true, speed: 1 })
+  const { durationMs = 0 } = (await play()) ?? {}
+  expect(durationMs).toBeGreaterThan(500)
   expect([...ada.faults, ...bob.faults]).toEqual([])
 })

@@ -30,6 +30,7 @@ import { serveUpdates } from './updates/page'
 import { voiceKeysOf } from './voice/keys'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
+import { serveVoiceNotes } from './voice_notes/page'
 
 /** What each feature answers: a line for each, in the order of their folders. */
 const served: readonly ((table: OperationTable<Session>) => void)[] = [
@@ -60,6 +61,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveStorage,
   serveUpdates,
   serveVoice,
+  serveVoiceNotes,
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */

@@ -1,0 +1,107 @@
+/** Voice messages are recorded here, and played like sound files. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { part } from '../../../src/platform/part'
+import { soundLengthMs } from '../../../src/platform/sound_length'
+import type { SealedFile } from '../../model/attached'
+import { Microphone } from '../../page/media/microphone'
+import { Playback, soundFileLengthMs } from '../../page/media/playback'
+import { Recording } from '../../page/media/recording'
+import type { MessagePlace } from '../../page/sealed_files'
+import type { Session } from '../../page/session'
+import { findMessage } from '../messages/page'
+import { equipmentOf } from '../voice/equipment'
+import { voiceOf } from '../voice/voice'
+
+const notRecording = { active: false, elapsedMs: 0, levels: [], level: 0, error: '', done: false }
+
+class Recorder {
+  #microphone: Microphone | undefined
+  #recording: Recording | undefined
+
+  constructor(private readonly session: Session) {}
+
+  get status() {
+    return this.#recording?.status ?? notRecording
+  }
+
+  async start() {
+    if (voiceOf(this.session).stay) throw new CoreError("You can't record a voice message during a call.")
+    this.cancel()
+    const { speakers, settings } = equipmentOf(this.session)
+    if (!speakers) throw new CoreError('no microphone found')
+    await settings.loaded
+    const microphone = new Microphone(speakers.context, () => this.#recording?.fail("the microphone can't be opened"))
+    this.#microphone = microphone
+    try {
+      await microphone.use(settings.talking.microphone)
+    } catch (error) {
+      this.cancel()
+      throw error
+    }
+    if (this.#microphone === microphone) this.#recording = new Recording(microphone.track)
+  }
+
+  async stop() {
+    const recording = this.#recording
+    this.#recording = undefined
+    try {
+      return await recording?.finish()
+    } finally {
+      this.cancel()
+    }
+  }
+
+  cancel() {
+    this.#recording?.cancel()
+    this.#recording = undefined
+    this.#microphone?.close()
+    this.#microphone = undefined
+  }
+}
+
+const recorderOf = part((session: Session) => new Recorder(session))
+const playbackOf = part((_session: Session) => new Playback())
+
+/** What a message says aloud, or one of the sound files with it. */
+const soundIn = (session: Session, message: MessagePlace, fileIndex?: number) => {
+  const place = session.channel(message.communityId, message.channelId)
+  const { voice, files } = findMessage(place, message.messageId).content
+  const sound: SealedFile | undefined = fileIndex === undefined ? voice : files[fileIndex]
+  if (!sound) {
+    throw new CoreError(
+      fileIndex === undefined ? 'That voice message is no longer there.' : 'That file is no longer there.',
+    )
+  }
+  return () => session.files.open(place.node, message, sound, 'file')
+}
+
+const clipKey = ({ communityId, channelId, messageId }: MessagePlace) => `${communityId}/${channelId}/${messageId}`
+
+export const serveVoiceNotes = (table: OperationTable<Session>) => {
+  table.serve(core.voiceRecordStart, (_args, session) => recorderOf(session).start())
+  table.serve(core.voiceRecordStatus, (_args, session) => recorderOf(session).status)
+  table.serve(core.voiceRecordStop, (_args, session) => recorderOf(session).stop())
+  table.serve(core.voiceRecordCancel, (_args, session) => recorderOf(session).cancel())
+
+  const play = (session: Session, key: string, sound: () => Promise<Uint8Array>, from: number, speed: number) => {
+    const { outputDeviceName } = equipmentOf(session).settings.present
+    return playbackOf(session).play(key, sound, from, speed, outputDeviceName)
+  }
+  table.serve(core.voicePlay, ({ positionMs, speed, ...message }, session) =>
+    play(session, clipKey(message), soundIn(session, message), positionMs, speed),
+  )
+  table.serve(core.audioPlay, ({ fileIndex, positionMs, speed, ...message }, session) =>
+    play(session, `${clipKey(message)}#${fileIndex}`, soundIn(session, message, fileIndex), positionMs, speed),
+  )
+  table.serve(core.audioDuration, async ({ fileIndex, ...message }, session) => {
+    const content = await soundIn(session, message, fileIndex)()
+    return soundLengthMs(content) ?? (await soundFileLengthMs(content).catch(() => undefined))
+  })
+  table.serve(core.voicePlayStatus, (_args, session) => playbackOf(session).status)
+  table.serve(core.voicePlayPause, ({ paused }, session) => playbackOf(session).pause(paused))
+  table.serve(core.voicePlaySeek, ({ positionMs }, session) => playbackOf(session).seek(positionMs))
+  table.serve(core.voicePlaySpeed, ({ speed }, session) => playbackOf(session).speed(speed))
+  table.serve(core.voicePlayStop, (_args, session) => playbackOf(session).stop())
+}
