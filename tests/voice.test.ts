@@ -23,13 +23,19 @@ const tuneIn = async ({ page }: Person, hertz: number) => {
     oscillator.start()
     navigator.mediaDevices.getUserMedia = async () => out.stream.clone()
     const analysers: AnalyserNode[] = []
-    const connect = AudioContext.prototype.createMediaStreamSource
-    AudioContext.prototype.createMediaStreamSource = function (stream) {
-      const source = connect.call(this, stream)
-      const analyser = new AnalyserNode(this, { fftSize: 4096, smoothingTimeConstant: 0 })
+    const listenTo = <T extends AudioNode>(source: T) => {
+      const analyser = new AnalyserNode(source.context, { fftSize: 4096, smoothingTimeConstant: 0 })
       source.connect(analyser)
       analysers.push(analyser)
       return source
+    }
+    const hear = AudioContext.prototype.createMediaStreamSource
+    AudioContext.prototype.createMediaStreamSource = function (stream) {
+      return listenTo(hear.call(this, stream))
+    }
+    const play = AudioBufferSourceNode.prototype.start
+    AudioBufferSourceNode.prototype.start = function () {
+      play.call(listenTo(this))
     }
     const heard = () =>
       analysers.map((analyser) => {
@@ -69,7 +75,36 @@ beforeAll(async () => {
   })
 })
 
-test('one person’s tone reaches the other until a moderator mutes them', async () => {
+/** Two seconds of 3000 Hz. */
+const soundFile = () => {
+  const length = 32_000
+  const wav = new DataView(new ArrayBuffer(44 + length * 2))
+  const letters = (at: number, text: string) => {
+    for (const [i, one] of [...text].entries()) wav.setUint8(at + i, one.charCodeAt(0))
+  }
+  letters(0, 'RIFF')
+  wav.setUint32(4, 36 + length * 2, true)
+  letters(8, 'WAVEfmt ')
+  for (const [at, value] of [
+    [16, 16],
+    [24, 16_000],
+    [28, 32_000],
+    [40, length * 2],
+  ] as const)
+    wav.setUint32(at, value, true)
+  for (const [at, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 2],
+    [34, 16],
+  ] as const)
+    wav.setUint16(at, value, true)
+  letters(36, 'data')
+  for (let i = 0; i < length; i++) wav.setInt16(44 + i * 2, Math.sin((i / 16_000) * 3000 * 2 * Math.PI) * 9000, true)
+  return new Uint8Array(wav.buffer)
+}
+
+test('one person’s tone and sounds reach the other until a moderator mutes them', async () => {
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
   const channelId = await ada.page.evaluate((lounge) => velwyn.core.createVoiceChannel(lounge), lounge)
   const join = ({ page }: Person) =>
@@ -81,9 +116,21 @@ test('one person’s tone reaches the other until a moderator mutes them', async
   const people = () => ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).people)
   await expect.poll(people).toMatchObject([{ speaking: true }, { speaking: true }])
 
+  const sound = { communityId, kind: 'sound', name: 'horn', bytes: [...soundFile()] } as const
+  const soundId = await ada.page.evaluate(
+    (sound) => velwyn.core.addCommunityEmoji({ ...sound, bytes: new Uint8Array(sound.bytes) }),
+    sound,
+  )
+  const playSound = () =>
+    bob.page.evaluate((soundId) => velwyn.core.soundboardPlay({ soundId }), soundId).then(() => 'played', String)
+  await expect.poll(playSound).toBe('played')
+  await expect.poll(heard.ada).toContain(3000)
+  expect(await playSound()).toContain('Wait a moment')
+
   const userId = (await people()).find(({ isSelf }) => !isSelf)?.userId ?? ''
   await ada.page.evaluate((muted) => velwyn.core.voiceSetServerState(muted), { communityId, userId, serverMuted: true })
   await expect.poll(heard.ada).not.toContain(1500)
+  expect(await playSound()).toContain('permission')
   expect(await heard.bob()).toContain(600)
   for (const { page } of [ada, bob]) await page.evaluate(() => velwyn.core.voiceLeave())
   await expect.poll(heard.bob).not.toContain(600)

@@ -25,6 +25,7 @@ import { serveProtection } from './protection/page'
 import { serveRoles } from './roles/page'
 import { serveFinding } from './search/page'
 import { serveSounds } from './sounds/page'
+import { soundboardOf } from './sounds/soundboard'
 import { serveStorage } from './storage/page'
 import { serveUpdates } from './updates/page'
 import { voiceKeysOf } from './voice/keys'
@@ -65,7 +66,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */
-const attending: readonly ((session: Session) => void)[] = [attendBots, voiceOf, voiceKeysOf]
+const attending: readonly ((session: Session) => void)[] = [attendBots, voiceOf, voiceKeysOf, soundboardOf]
 
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()

@@ -13,6 +13,7 @@ import type { CommunityPlace, Session } from '../../page/session'
 import { download } from '../../page/transfers'
 import { readPiece } from '../../protocol/file_operations'
 import { post } from '../files/page'
+import { equipmentOf } from '../voice/equipment'
 import {
   type Emoji,
   emoji,
@@ -51,23 +52,11 @@ const fetchOwn = async ({ kept }: Session, { node, community }: CommunityPlace, 
   return content
 }
 
-const fetchItem = (session: Session, communityId: string, itemId: string, gone: Refusal) => {
+export const fetchItem = (session: Session, communityId: string, itemId: string, gone: Refusal) => {
   const place = session.community(communityId)
   const item = place.community.get(emoji, itemId)
   if (!item) throw new CoreError(gone)
   return fetchOwn(session, place, item.fileId)
-}
-
-const play = async (sound: Uint8Array) => {
-  const context = new AudioContext()
-  const decoded = await context.decodeAudioData(new Uint8Array(sound).buffer).catch(() => {
-    context.close()
-    throw new CoreError("This sound file can't be played here.")
-  })
-  const source = new AudioBufferSourceNode(context, { buffer: decoded })
-  source.onended = () => context.close()
-  source.connect(context.destination)
-  source.start()
 }
 
 export const serveEmoji = (table: OperationTable<Session>) => {
@@ -89,7 +78,9 @@ export const serveEmoji = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.soundboardPreview, async ({ communityId, soundId }, session) =>
-    play(await fetchItem(session, communityId, soundId, 'That file is no longer there.')),
+    equipmentOf(session).speakers?.play(
+      await fetchItem(session, communityId, soundId, 'That file is no longer there.'),
+    ),
   )
 
   table.serve(core.addCommunityEmoji, async ({ bytes, ...item }, session) => {

@@ -52,6 +52,12 @@ export const voiceKey = signalKind(
   { right: ChannelRight.connect, sealed: true },
 )
 
+/** Somebody plays a sound of the community to everybody in the channel. */
+export const soundPlayed = signalKind(13, growing({ soundId: field(1, text) }), {
+  right: ChannelRight.soundboard,
+  sealed: true,
+})
+
 /** What moderators took from somebody in all voice channels of a community. */
 export const silenced = kind(36, 'community', growing({ muted: field(1, bool), deafened: field(2, bool) }))
 

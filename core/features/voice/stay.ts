@@ -88,6 +88,10 @@ export class Stay extends Owner {
     return this.#link.isConnected
   }
 
+  isThere(userId: string) {
+    return this.around.guests().some((guest) => guest.userId === userId)
+  }
+
   /** From 0 to 1. */
   levelOf({ device }: Guest) {
     const isSelf = device === this.#ownDevice

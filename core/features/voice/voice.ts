@@ -51,6 +51,11 @@ class VoiceState {
     return this.#present?.ended ? undefined : this.#present?.stay
   }
 
+  /** Where the person talks now. */
+  get place() {
+    return this.stay && this.#present?.place
+  }
+
   /** How quick the way of the sound is, once it was measured. */
   latencyTo(node: NodeClient) {
     const figures = this.#present?.place.node === node ? this.stay?.latency.figures : undefined

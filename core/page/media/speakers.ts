@@ -1,4 +1,5 @@
 /** Where everything is heard that people say and play: one way out for all, at one volume, on the device they chose. */
+import { CoreError } from '../../../src/core_bridge/native_core'
 
 declare global {
   interface AudioContext {
@@ -42,6 +43,16 @@ export class Speakers {
     const deviceId = await deviceIdOf('audiooutput', name)
     // the sound breaks off for a moment even where nothing changes
     if (deviceId !== this.context.sinkId) await this.context.setSinkId(deviceId).catch(() => this.#goOnUnheard())
+  }
+
+  /** Plays a short sound once. */
+  async play(content: Uint8Array, volume = 1) {
+    const buffer = await this.context.decodeAudioData(new Uint8Array(content).buffer).catch(() => {
+      throw new CoreError("This sound file can't be played here.")
+    })
+    const source = new AudioBufferSourceNode(this.context, { buffer })
+    source.connect(new GainNode(this.context, { gain: volume })).connect(this.#master)
+    source.start()
   }
 
   close() {

@@ -1,0 +1,106 @@
+/** Sounds of the community that somebody plays to everybody in their voice channel. Each page plays its own copy. */
+import type { SoundboardView } from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { bool, f64, fields, list, text, type Value } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import { ChannelRight, type Community, mayInChannel } from '../../model/community'
+import type { Session } from '../../page/session'
+import { put } from '../../page/store'
+import { emoji } from '../emoji/model'
+import { fetchItem } from '../emoji/page'
+import { equipmentOf } from '../voice/equipment'
+import { silenced, soundPlayed } from '../voice/model'
+import { voiceOf } from '../voice/voice'
+
+const pauseMs = 3000
+/** What was sent with the right pause may arrive a little closer together. */
+const slackMs = 1000
+
+const Settings = fields({ volume: f64, muted: bool, people: list(fields({ userId: text, factor: f64 })) })
+const settingsKey = 'soundboard'
+const atFirst: Value<typeof Settings> = { volume: 1, muted: false, people: [] }
+
+const isMuted = (community: Community, userId: string) => community.get(silenced, userId)?.muted === true
+
+class Soundboard {
+  #settings: Promise<Value<typeof Settings>>
+  /** When each person last played something. */
+  readonly #lastAt = new Map<string, number>()
+
+  constructor(private readonly session: Session) {
+    this.#settings = session.store.read(settingsKey, Settings).then((kept) => kept ?? atFirst)
+    session.signals.on(soundPlayed, ({ scope, from, value }) => {
+      const { stay, place } = voiceOf(session)
+      if (!place || stay?.scope !== scope || !stay.isThere(from) || isMuted(place.community, from)) return
+      if (this.#waitMs(from) > slackMs) return
+      this.#play(place.community.id, from, value.soundId).catch(() => {}) // it was removed, or can't be fetched
+    })
+  }
+
+  get settings() {
+    return this.#settings
+  }
+
+  async change(changes: Partial<Value<typeof Settings>>) {
+    const settings = { ...(await this.#settings), ...changes }
+    this.#settings = Promise.resolve(settings)
+    await this.session.store.write([put(settingsKey, Settings, settings)])
+  }
+
+  async factorOf(userId: string) {
+    return (await this.#settings).people.find((one) => one.userId === userId)?.factor ?? 1
+  }
+
+  async setFactor(userId: string, factor: number) {
+    const others = (await this.#settings).people.filter((one) => one.userId !== userId)
+    await this.change({ people: factor === 1 ? others : [...others, { userId, factor }] })
+  }
+
+  get view(): SoundboardView {
+    const { place } = voiceOf(this.session)
+    const whyNot = this.#whyNot()
+    const items = place ? [...place.community.all(emoji)].filter(([, { kind }]) => kind === 'sound') : []
+    return {
+      sounds: items.map(([id, { kind, name, animated }]) => ({ id, kind, name, animated })),
+      canPlay: whyNot === '',
+      whyNot,
+      waitMs: Math.ceil(this.#waitMs(this.session.me)),
+    }
+  }
+
+  async play(soundId: string) {
+    const { place, stay } = voiceOf(this.session)
+    if (!place || !stay) throw new CoreError("You're not in a voice channel.")
+    if (this.#whyNot() === 'unsupported') throw new CoreError('The soundboard is for voice channels.')
+    if (this.#whyNot() !== '') throw new CoreError("You don't have the permission for that.")
+    if (this.#waitMs(this.session.me) > 0) throw new CoreError('Wait a moment before the next sound.')
+    if (place.community.get(emoji, soundId)?.kind !== 'sound') throw new CoreError("That isn't a sound.")
+    await this.session.signals.send(place.node, soundPlayed, stay.scope, { soundId })
+    await this.#play(place.community.id, this.session.me, soundId)
+  }
+
+  #whyNot() {
+    const { session } = this
+    const { place } = voiceOf(session)
+    if (!place) return 'no_call'
+    const { community, channel } = place
+    if (community.about?.kind !== 'community') return 'unsupported'
+    if (isMuted(community, session.me)) return 'muted'
+    return mayInChannel(community, channel.channelId, session.me, ChannelRight.soundboard) ? '' : 'no_permission'
+  }
+
+  #waitMs(userId: string) {
+    return Math.max(0, (this.#lastAt.get(userId) ?? Number.NEGATIVE_INFINITY) + pauseMs - performance.now())
+  }
+
+  async #play(communityId: string, userId: string, soundId: string) {
+    this.#lastAt.set(userId, performance.now())
+    const { volume, muted } = await this.#settings
+    const loudness = muted || voiceOf(this.session).deafened ? 0 : volume * (await this.factorOf(userId))
+    if (loudness === 0) return
+    const sound = await fetchItem(this.session, communityId, soundId, 'That file is no longer there.')
+    await equipmentOf(this.session).speakers?.play(sound, loudness)
+  }
+}
+
+export const soundboardOf = part((session: Session) => new Soundboard(session))
