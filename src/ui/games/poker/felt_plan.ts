@@ -11,6 +11,8 @@ interface Place {
 }
 
 interface SeatPlace extends Place {
+  /** At an edge of the room longer texts reach inwards. */
+  readonly edge?: 'left' | 'right'
   /** Where the dealer's button lies, before the seat. */
   readonly button: Place
 }
@@ -33,9 +35,9 @@ interface SeatExtent {
 }
 
 const margin = 4
-const largeSeat: SeatExtent = { width: 200, above: 82, below: 54 }
+const largeSeat: SeatExtent = { width: 200, above: 92, below: 54 }
 const smallSeat: SeatExtent = { width: 168, above: 62, below: 42 }
-const narrowSeat: SeatExtent = { width: 116, above: 48, below: 34 }
+const narrowSeat: SeatExtent = { width: 116, above: 57, below: 34 }
 
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(most, value))
 
@@ -87,8 +89,13 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
 
   const edge = margin + seatWidth / 2
   const buttonEdge = margin + seatWidth + 16
-  const onLeft = (y: number) => ({ x: edge, y, button: { x: buttonEdge, y } })
-  const onRight = (y: number) => ({ x: width - edge, y, button: { x: width - buttonEdge, y } })
+  const onLeft = (y: number) => ({ x: edge, y, edge: 'left' as const, button: { x: buttonEdge, y } })
+  const onRight = (y: number) => ({
+    x: width - edge,
+    y,
+    edge: 'right' as const,
+    button: { x: width - buttonEdge, y },
+  })
   const top = { x: oval.x, y: margin + above, button: { x: oval.x - seatWidth / 2 - 16, y: margin + above } }
   const own = { x: oval.x, y: height - ownHeight / 2, button: { x: oval.x, y: oval.y + oval.height * 0.4 } }
   const seats = [own, ...rows.toReversed().map(onLeft), ...(others % 2 === 1 ? [top] : []), ...rows.map(onRight)]

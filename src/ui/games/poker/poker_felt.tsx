@@ -54,7 +54,7 @@ const Felt = ({ view, plan, isNarrow }: PokerFeltProps & { readonly plan: FeltPl
         if (!place || seat === mine) return null
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: a seat is its place
-          <div key={seat} className={style.seat} style={{ ...at(place), width: seatWidth }}>
+          <div key={seat} className={style.seat} data-edge={place.edge} style={{ ...at(place), width: seatWidth }}>
             {player && about ? (
               <SeatBox
                 seat={seat}

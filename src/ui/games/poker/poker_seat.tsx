@@ -62,8 +62,10 @@ export const SeatBox = ({ seat, isNarrow, ...about }: SeatBoxProps) => {
         </div>
       )}
       <NamePlate {...about} name={player.name} />
-      <div className={style.status} data-accent={isToAct || hand !== undefined}>
-        {hand ?? status}
+      <div className={style.below}>
+        <span className={style.status} data-accent={isToAct || hand !== undefined}>
+          {hand ?? status}
+        </span>
       </div>
     </div>
   )

@@ -26,7 +26,8 @@ export class PokerTableState extends ViewState {
   ) {
     super()
     this.view = view
-    this.raiseAmount = view.poker.minRaiseTo
+    // between hands there is no least bet
+    this.raiseAmount = view.poker.minRaiseTo || view.poker.big
     this.amountText = String(this.raiseAmount)
   }
 

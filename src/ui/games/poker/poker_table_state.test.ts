@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { FakeGames } from '../../../games/local/fake_games'
+import type { TableKey } from '../../../games/model/games'
+import type { GameIntent } from '../../../games/model/intents'
+import { openTrial } from '../../../games/rules/trial_table'
+import { isPokerTable, PokerTableState } from './poker_table_state'
+
+class Listener extends FakeGames {
+  readonly asked: GameIntent[] = []
+
+  override act(_table: TableKey, intent: GameIntent) {
+    this.asked.push(intent)
+  }
+}
+
+/** A table with three people right after the blinds, seen by the one who begins. */
+const sitAt = (kind: 'holdem' | 'omaha') => {
+  const view = openTrial(kind, ['Ann', 'Bo', 'Cy']).view(1)
+  if (!isPokerTable(view)) throw new Error('no poker table')
+  const controller = new Listener()
+  const state = new PokerTableState(view, { controller, leave: async () => {}, say() {} })
+  return { state, sent: controller.asked }
+}
+
+test('a raise lies between the least one and all chips, and the presets go by the pot after calling', () => {
+  const { state, sent } = sitAt('holdem')
+  expect([state.isMyTurn, state.raiseAmount]).toEqual([true, 40])
+  expect([state.potRaise(0.5), state.potRaise(1)]).toEqual([45, 70])
+  state.setRaise(7)
+  expect(state.raiseAmount).toBe(40)
+  state.typeAmount('1 5')
+  expect([state.amountText, state.raiseAmount]).toEqual(['15', 40])
+  state.raise()
+  state.setRaise(9999)
+  expect([state.raiseAmount, state.isAllIn]).toEqual([2000, true])
+  state.raise()
+  expect(sent).toEqual([
+    { t: 'poker', move: 'raise', amount: 40 },
+    { t: 'poker', move: 'allIn', amount: 2000 },
+  ])
+})
+
+test('where bets end with the pot, the largest one is not called all in', () => {
+  const { state, sent } = sitAt('omaha')
+  state.setRaise(9999)
+  expect([state.raiseAmount, state.isAllIn]).toEqual([70, false])
+  state.allIn()
+  state.raise()
+  expect(sent).toEqual([{ t: 'poker', move: 'raise', amount: 70 }])
+})
