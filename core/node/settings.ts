@@ -1,8 +1,18 @@
 /** What those who run a node can choose, through its environment. */
 
+import { StartProblem } from '../../host/system/start_problem'
+
 const megabyte = 1024 ** 2
 
-export const settingsFrom = (environment: Readonly<Record<string, string | undefined>>) => ({
+type Environment = Readonly<Record<string, string | undefined>>
+
+const isOn = (environment: Environment, name: string, usually: 'on' | 'off') => {
+  const value = environment[name] || usually
+  if (value !== 'on' && value !== 'off') throw new StartProblem(`${name}=${value}: on or off`)
+  return value === 'on'
+}
+
+export const settingsFrom = (environment: Environment) => ({
   /** Where people on other machines reach the node: a proxy that speaks https and passes on to its port. */
   publicAddress: environment.VELWYN_URL ? new URL(environment.VELWYN_URL).origin : '',
   /** Off where a program writes as fast as it can, to test or to measure. */
@@ -12,4 +22,7 @@ export const settingsFrom = (environment: Readonly<Record<string, string | undef
   /** GIFs are searched at a service that gives keys to those who run nodes. */
   gifService: environment.VELWYN_GIF_SERVICE || 'https://api.klipy.com',
   gifKey: environment.VELWYN_GIF_KEY ?? '',
+  hasBots: isOn(environment, 'VELWYN_BOTS', 'on'),
+  /** Events of API bots go to addresses of this machine and its network too. */
+  botsReachPrivate: isOn(environment, 'VELWYN_BOTS_API_PRIVATE_EVENTS', 'off'),
 })

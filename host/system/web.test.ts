@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { fetchFromWeb, isPublicAddress } from './web'
+import { fetchFromWeb, isPublicAddress, postToWeb } from './web'
 
 const server = createServer((request, response) => {
   const { port } = server.address() as AddressInfo
@@ -61,4 +61,12 @@ test('nothing is fetched from private addresses, however they are written', asyn
   ]
   expect(refused.filter(isPublicAddress)).toEqual([])
   expect(['9.9.9.9', '172.15.0.1', '2620:fe::fe'].every(isPublicAddress)).toBe(true)
+})
+
+test('what is sent goes to the address itself, and to none that is private', async () => {
+  const post = (address: string, admitsPrivate: boolean) =>
+    postToWeb(address, '{}', {}, { patienceMs: 30_000, admitsPrivate })
+  expect(await post(at('/page'), true)).toBe('')
+  expect(await post(at('/moved'), true)).toContain('answered 302')
+  await expect(post(at('/page'), false)).rejects.toThrow('no public address')
 })

@@ -42,7 +42,18 @@ const lookupPublic: LookupFunction = (name, options, callback) =>
     else callback(null, first.address, first.family)
   })
 
-const ask = (address: string, admitsPrivate: boolean, signal: AbortSignal) => {
+interface Sent {
+  readonly method: 'GET' | 'POST'
+  readonly headers: Readonly<Record<string, string>>
+  readonly body?: string
+}
+
+const ask = (
+  address: string,
+  admitsPrivate: boolean,
+  signal: AbortSignal,
+  { method, headers: own, body }: Sent = { method: 'GET', headers: {} },
+) => {
   const url = new URL(address)
   const host = url.hostname.replace(/^\[|\]$/g, '')
   const request = { 'http:': requestHttp, 'https:': requestHttps }[url.protocol]
@@ -51,10 +62,10 @@ const ask = (address: string, admitsPrivate: boolean, signal: AbortSignal) => {
   if (!admitsPrivate && isIP(host) && !isPublicAddress(host)) throw new Error(`${host} is no public address`)
   return new Promise<IncomingMessage>((resolve, reject) => {
     // a compressed answer could unfold without end
-    const headers = { 'User-Agent': 'Velwyn', Accept: '*/*', 'Accept-Encoding': 'identity' }
-    request(url, { agent: false, headers, signal, lookup: admitsPrivate ? undefined : lookupPublic }, resolve)
+    const headers = { 'User-Agent': 'Velwyn', Accept: '*/*', 'Accept-Encoding': 'identity', ...own }
+    request(url, { method, agent: false, headers, signal, lookup: admitsPrivate ? undefined : lookupPublic }, resolve)
       .on('error', reject)
-      .end()
+      .end(body)
   })
 }
 
@@ -89,4 +100,20 @@ export const fetchFromWeb = async (wanted: string, { mostBytes, patienceMs, admi
     return { address, ok: statusCode === 200, type: headers['content-type'] ?? '', content, isWhole }
   }
   throw new Error(`${wanted} leads in circles`)
+}
+
+/** Brings something to an address that somebody named, and nowhere else; what it answers isn't read. Answers what went wrong. */
+export const postToWeb = async (
+  address: string,
+  body: string,
+  headers: Readonly<Record<string, string>>,
+  { patienceMs, admitsPrivate = false }: Pick<Limits, 'patienceMs' | 'admitsPrivate'>,
+) => {
+  const signal = AbortSignal.timeout(patienceMs)
+  const response = await ask(address, admitsPrivate, signal, { method: 'POST', headers, body })
+  response.destroy()
+  const { statusCode = 0, statusMessage = '' } = response
+  return statusCode >= 200 && statusCode < 300
+    ? ''
+    : `${new URL(address).host} answered ${statusCode}: ${statusMessage}`
 }

@@ -4,7 +4,7 @@
 import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
 import { randomId } from '../../model/ids'
-import { channel, member, profile } from '../../model/rows'
+import { channel, member } from '../../model/rows'
 import { BotMemory } from './bot_memory'
 import { calm, Paused, perform } from './deeds'
 import { tellDirectly } from './direct'
@@ -157,7 +157,7 @@ export class BlocksBot extends Owner {
       now: () => Date.now(),
       random: () => Math.random(),
       mention: (memberId) => `<@${memberId}>`,
-      nameOf: (memberId) => known(memberId)?.nickname || (bot.community?.get(profile, memberId)?.profile.name ?? ''),
+      nameOf: (memberId) => bot.nameOf(memberId),
       channelName: (channelId) => `#${bot.community?.get(channel, channelId)?.name ?? ''}`,
       hasRole: (memberId, roleId) => known(memberId)?.roleIds.includes(roleId) ?? false,
       joinedAt: (memberId) => known(memberId)?.joinedAt ?? 0,

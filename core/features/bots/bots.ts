@@ -8,6 +8,7 @@ import type { Committed, HomeNode } from '../../node/home_node'
 import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { greet } from './direct'
+import { EventsOut } from './events_out'
 import { forgetBot } from './keeping'
 import type { BotEvent } from './language/world'
 import { type Bot, bot, botsChanged, botsScope } from './model'
@@ -28,6 +29,7 @@ class Bots {
   readonly #ofCommunity = new Map<string, Set<string>>()
 
   constructor(private readonly node: HomeNode) {
+    if (!node.settings.hasBots) return
     for (const [id, known] of node.rows.list(botsScope, bot)) this.#begin(id, known)
     node.onCommitted(bot, ({ id, value, former }) => {
       this.#changed(id, value)
@@ -53,16 +55,17 @@ class Bots {
     return [...ids].flatMap((id) => this.#running.get(id) ?? [])
   }
 
-  #begin(id: string, known: Bot) {
-    const listener = this.#listenerOf(new ServerBot(this.node, id, known))
+  #begin(id: string, known: Bot, before?: Listener) {
+    const listener = this.#listenerOf(new ServerBot(this.node, id, known), before)
     if (!listener) return
     this.#running.set(id, listener)
     const others = this.#ofCommunity.get(known.communityId) ?? new Set()
     this.#ofCommunity.set(known.communityId, others.add(id))
   }
 
-  #listenerOf(server: ServerBot): Listener | undefined {
+  #listenerOf(server: ServerBot, before: Listener | undefined): Listener | undefined {
     const { kind, isOn, error } = server.known
+    if (kind === 'api') return new EventsOut(server, before instanceof EventsOut ? before : undefined)
     if (kind !== 'node' || !isOn || error !== '') return undefined
     return new BlocksBot(server, (reason) => this.#pause(server, reason))
   }
@@ -74,7 +77,7 @@ class Bots {
       this.#running.delete(id)
       this.#ofCommunity.get(before.bot.known.communityId)?.delete(id)
     }
-    if (known) this.#begin(id, known)
+    if (known) this.#begin(id, known, before)
   }
 
   /** The owner sees the reason beside the bot. */

@@ -70,11 +70,18 @@ const channelFor = (bot: ServerBot, community: Community, named: string | null, 
   return channelId
 }
 
+interface HowToPost {
+  readonly named?: string | null
+  readonly answers?: boolean
+  /** Sent again with the same id it is there once. */
+  readonly id?: string | undefined
+}
+
 const post = async (
   bot: ServerBot,
   event: BotEvent,
   content: Content,
-  { named = null, answers = false }: { readonly named?: string | null; readonly answers?: boolean } = {},
+  { named = null, answers = false, id }: HowToPost = {},
 ) => {
   const { node } = bot
   const community = communityOf(bot, event)
@@ -85,11 +92,11 @@ const post = async (
     answers && asked && !asked.content.withdrawn
       ? { replyTo: event.messageId, replyBorn: asked.born, replyAuthorId: asked.content.authorId }
       : {}
-  await bot.say(community, channelId, { ...content, ...answer }, { threadId: asked?.content.threadId })
+  await bot.say(community, channelId, { ...content, ...answer }, { threadId: asked?.content.threadId, id })
 }
 
-/** Does it, or refuses as anybody would be refused. */
-export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent): Promise<void> => {
+/** Does it, or refuses as anybody would be refused. What is said has the id, if there is one. */
+export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: string): Promise<void> => {
   const { node, who } = bot
   const { memberId: userId, channelId, messageId } = event
   switch (deed.kind) {
@@ -99,14 +106,14 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent): Prom
       if (text.trim() === '') return
       const named = deed.kind === 'send' ? deed.channel : null
       const content = { ...textContent(text), buttons: buttonsOf(deed.buttons) }
-      return post(bot, event, content, { named, answers: deed.kind === 'reply' })
+      return post(bot, event, content, { named, answers: deed.kind === 'reply', id })
     }
     case 'poll': {
       const [question, ...options] = [deed.question, ...deed.options].map((text) => text.trim().slice(0, 300))
       if (!question) return
       const answers = options.filter(Boolean)
       const poll = { question, options: answers.length < 2 ? ['👍', '👎'] : answers, multiple: false }
-      return post(bot, event, { ...textContent(''), poll })
+      return post(bot, event, { ...textContent(''), poll }, { id })
     }
     case 'react': {
       const community = communityOf(bot, event)
@@ -116,7 +123,7 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent): Prom
       return
     }
     case 'dm':
-      return tellDirectly(bot, event, calm(deed.text))
+      return tellDirectly(bot, event, calm(deed.text), id)
   }
   const { community } = bot
   if (!community || event.conversationId !== undefined) return

@@ -37,7 +37,8 @@ export const changeBot = (node: HomeNode, community: Community, botId: string, c
 
 /** A new member whose keys the node has. */
 export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, known: Partial<Bot>) => {
-  const { rows, accounts, people } = node
+  const { rows, accounts, people, settings } = node
+  demand(settings.hasBots, "this community's node doesn't have bots yet.")
   demand(botsOf(node, community.id).length < mostBots, 'too large')
   const account = newBotAccount(node.address, name)
   accounts.put(account.id, account.known)

@@ -9,8 +9,10 @@ import { minuteMs } from '../../node/rates'
 import { checkedName, demand, managed, ownCommunity, refuse } from '../../node/rules'
 import { findMessage, seenChannel } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
+import { openApiBot, openWebhook } from './bot_operations'
 import { bots } from './bots'
-import { addBot, botsOf, findBot, forgetBot, saveRules } from './keeping'
+import { EventsOut } from './events_out'
+import { addBot, botsOf, changeBot, findBot, forgetBot, saveRules } from './keeping'
 import { readRules } from './language/flow'
 
 const longestRules = 32 * 1024
@@ -26,6 +28,11 @@ export const serveBots = (node: HomeNode) => {
   /** Encrypted channels in which people write: bots on the server read them only where the owner lets them. */
   const encryptedChannels = (community: Community) =>
     [...community.all(channel)].filter(([, { encrypted, isVoice }]) => encrypted && !isVoice)
+
+  const errorOf = (botId: string) => {
+    const listener = atWork.find(botId)
+    return listener instanceof EventsOut ? listener.error : ''
+  }
 
   node.read(core.bots, ({ communityId }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')
@@ -46,7 +53,7 @@ export const serveBots = (node: HomeNode) => {
       unused12: '',
       unused13: 0,
       apiEvents: known.eventsAddress,
-      apiError: '',
+      apiError: errorOf(id),
       dmsAllowed: known.takesMessages,
     }))
   })
@@ -55,6 +62,45 @@ export const serveBots = (node: HomeNode) => {
     const community = managed(communities, communityId, who, 'manageBots')
     demand(rules.length <= longestRules, 'too large')
     return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), { rules })
+  })
+
+  node.read(core.apiBotsAvailable, ({ communityId }, who) => {
+    managed(communities, communityId, who, 'manageBots')
+    return node.settings.hasBots
+  })
+
+  const digestBytes = 32
+
+  node.change(openApiBot, ({ communityId, botId, name, secretDigest, signingSecret }, who) => {
+    const community = managed(communities, communityId, who, 'manageBots')
+    demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
+    const id = botId || addBot(node, community, 'api', botName(name), {})
+    changeBot(node, community, id, { secretDigest, signingSecret })
+    return id
+  })
+
+  node.change(core.setApiBotDms, ({ communityId, botId, dmsAllowed }, who) =>
+    changeBot(node, managed(communities, communityId, who, 'manageBots'), botId, { takesMessages: dmsAllowed }),
+  )
+
+  node.change(core.setApiBotEventsUrl, ({ communityId, botId, address }, who) => {
+    const community = managed(communities, communityId, who, 'manageBots')
+    const isWeb =
+      URL.canParse(address) && ['https:', node.settings.botsReachPrivate && 'http:'].includes(new URL(address).protocol)
+    demand(address === '' || (address.length <= 500 && isWeb && new URL(address).username === ''), "That isn't a link.")
+    changeBot(node, community, botId, { eventsAddress: address })
+  })
+
+  node.change(openWebhook, ({ communityId, botId, name, secretDigest, channelId }, who) => {
+    const community = managed(communities, communityId, who, 'manageBots')
+    demand(secretDigest.length === digestBytes, 'bad key')
+    if (botId !== '') {
+      changeBot(node, community, botId, { secretDigest })
+      return botId
+    }
+    const place = community.get(channel, channelId)
+    demand(place !== undefined && !place.encrypted && !place.isVoice, 'That channel no longer exists.')
+    return addBot(node, community, 'webhook', botName(name), { channelId, secretDigest })
   })
 
   node.change(core.saveBot, ({ communityId, botId, rules, running }, who) => {

@@ -4,10 +4,12 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
 import { channelsInOrder } from '../../model/community'
+import { digest, randomBytes } from '../../model/keys'
 import { member } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { openApiBot, openWebhook } from './bot_operations'
 import { checkRules, rulesFromBlocks, summaryOf } from './language/editing'
 import { Rehearsal } from './language/rehearsal'
 import { templates } from './language/templates'
@@ -21,11 +23,30 @@ export const attendBots = (session: Session) => {
   session.signals.on(botsChanged, ({ scope }) => session.events.emit(`bots:${scope}`))
 }
 
+/** Shown to whoever asked, once; the node gets its digest. */
+const newSecret = async () => {
+  const secret = btoa(String.fromCharCode(...randomBytes(32)))
+    .replaceAll('+', '-')
+    .replaceAll('/', '_')
+    .replace('=', '')
+  return { secret, secretDigest: await digest(new TextEncoder().encode(secret)) }
+}
+
+interface OfBot {
+  readonly communityId: string
+  /** Without it the bot is a new one. */
+  readonly botId?: string
+  readonly name?: string
+}
+
 export const serveBots = (table: OperationTable<Session>) => {
   forwardToCommunity(
     table,
     core.bots,
+    core.apiBotsAvailable,
     core.createNodeBot,
+    core.setApiBotDms,
+    core.setApiBotEventsUrl,
     core.saveBot,
     core.removeBot,
     core.botChannels,
@@ -33,6 +54,25 @@ export const serveBots = (table: OperationTable<Session>) => {
     core.botCommands,
     core.pressButton,
   )
+
+  const webhook = async (session: Session, args: OfBot & { readonly channelId?: string }) => {
+    const { node } = session.community(args.communityId)
+    const { secret, secretDigest } = await newSecret()
+    const botId = await node.change(openWebhook, { botId: '', channelId: '', name: '', ...args, secretDigest })
+    return { botId, url: `${node.copy.address}/hooks/${botId}/${secret}` }
+  }
+  table.serve(core.createWebhook, (args, session) => webhook(session, args))
+  table.serve(core.resetWebhookUrl, async (args, session) => (await webhook(session, args)).url)
+
+  const apiBot = async (session: Session, args: OfBot) => {
+    const { node } = session.community(args.communityId)
+    const { secret, secretDigest } = await newSecret()
+    const { secret: signingSecret } = await newSecret()
+    const botId = await node.change(openApiBot, { botId: '', name: '', ...args, secretDigest, signingSecret })
+    return { botId, token: `${botId}.${secret}`, signingSecret, address: `${node.copy.address}/bot` }
+  }
+  table.serve(core.createApiBot, (args, session) => apiBot(session, args))
+  table.serve(core.resetApiBotToken, (args, session) => apiBot(session, args))
 
   table.serve(core.botTemplates, () => templates)
   table.serve(core.flowCheck, ({ rules }) => checkRules(rules))

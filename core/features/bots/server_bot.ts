@@ -5,7 +5,7 @@ import { ChannelRight, type Community, mayInChannel } from '../../model/communit
 import { randomId } from '../../model/ids'
 import { joined, Receiver, Signer } from '../../model/keys'
 import { RowSet } from '../../model/kind'
-import { Content, channel, type Message, message, reaction, reply, sealedKey } from '../../model/rows'
+import { Content, channel, type Message, member, message, profile, reaction, reply, sealedKey } from '../../model/rows'
 import { type KeyOffice, locked, type Place, Sealing } from '../../model/sealing'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
@@ -39,6 +39,12 @@ export class ServerBot {
 
   get community() {
     return this.node.communities.find(this.known.communityId)
+  }
+
+  /** As the members of its community know them. */
+  nameOf(memberId: string) {
+    const { community } = this
+    return community?.get(member, memberId)?.nickname || (community?.get(profile, memberId)?.profile.name ?? '')
   }
 
   /** What somebody wrote, where the bot may read it. */

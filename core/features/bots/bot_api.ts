@@ -1,0 +1,125 @@
+/** What programs of API bots ask for over http. They speak the words of the blocks. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { ChannelRight, channelRights, channelsInOrder } from '../../model/community'
+import { profile, role } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import type { HttpAnswer, HttpPath, HttpRequest } from '../../node/http'
+import { digestId } from '../../node/signatures'
+import { bots } from './bots'
+import { perform } from './deeds'
+import { EventsOut } from './events_out'
+import { block } from './language/blocks'
+import { isRecord } from './language/sentence'
+import type { Deed } from './language/world'
+import { botOpenedBy } from './secrets'
+
+const largestBody = 64 * 1024
+const longestWaitMs = 30_000
+
+const json = (value: unknown, status = 200): HttpAnswer => ({
+  status,
+  headers: { 'Content-Type': 'application/json' },
+  body: JSON.stringify(value),
+})
+
+/** The bot whose token comes along: its id and its secret. */
+const callerOf = (node: HomeNode, { headers }: HttpRequest) => {
+  const [, id = '', secret = ''] = /^Bearer ([a-z2-7]{26})\.([\w-]{43})$/.exec(headers.authorization ?? '') ?? []
+  const listener = botOpenedBy(node, 'api', id, secret) && bots(node).find(id)
+  return listener instanceof EventsOut ? listener : undefined
+}
+
+const withCaller =
+  (answer: (caller: EventsOut, request: HttpRequest) => Promise<HttpAnswer>): HttpPath['answer'] =>
+  async (request, node) => {
+    const caller = callerOf(node, request)
+    if (!caller) return json({ error: 'log in first' }, 401)
+    try {
+      return await answer(caller, request)
+    } catch (error) {
+      if (!(error instanceof CoreError)) throw error
+      const isTooFast = error.message === 'the bot is sending too many messages'
+      const refusal = json({ error: error.message }, isTooFast ? 429 : 403)
+      return isTooFast ? { ...refusal, headers: { ...refusal.headers, 'Retry-After': '60' } } : refusal
+    }
+  }
+
+/** Ids are written with their sign or without. */
+const signed = (sign: string, value: unknown) => `${sign}${String(value).replace(/^[#@]/, '')}`
+
+const usual = { text: '', buttons: [], emoji: null, channel: null, options: [], minutes: 10 }
+const done: ReadonlySet<string> = new Set<Deed['kind']>([
+  ...(['send', 'reply', 'react', 'dm', 'add_role', 'remove_role', 'timeout', 'delete_message', 'poll'] as const),
+])
+
+const isDeed = (value: unknown): value is Deed => block.is(value) && done.has(value.kind)
+
+/** A block as it is asked for: what it leaves out is as usual. */
+const deedOf = (asked: Readonly<Record<string, unknown>>) => {
+  const { channel, role: named, ...others } = asked
+  const deed: unknown = {
+    ...usual,
+    ...others,
+    ...(channel !== undefined && { channel: signed('#', channel) }),
+    ...(named !== undefined && { role: signed('@', named) }),
+  }
+  return isDeed(deed) ? deed : undefined
+}
+
+const textIn = (value: unknown) => (typeof value === 'string' ? value.replace(/^[#@]/, '') : '')
+
+export const botPaths: readonly HttpPath[] = [
+  {
+    method: 'GET',
+    path: '/bot',
+    answer: withCaller(async ({ bot }) => {
+      const { community, id } = bot
+      if (!community) throw new CoreError('unknown community')
+      const channels = channelsInOrder(community).flatMap(([channelId, { name, isVoice }]) => {
+        const rights = isVoice ? 0 : channelRights(community, channelId, id)
+        return rights === 0 ? [] : { id: channelId, name, canSend: (rights & ChannelRight.send) !== 0 }
+      })
+      const roles = [...community.all(role)].map(([roleId, { name }]) => ({ id: Number(roleId), name }))
+      return json({
+        id,
+        name: community.get(profile, id)?.profile.name,
+        community: community.about?.name,
+        channels,
+        roles: roles.filter((one) => one.id !== 0),
+      })
+    }),
+  },
+  {
+    method: 'GET',
+    path: '/bot/events',
+    answer: withCaller(async (caller, { query, gone }) => {
+      const after = Number(query.get('after') ?? 0) || 0
+      return json({ events: await caller.next(after, longestWaitMs, gone) })
+    }),
+  },
+  {
+    method: 'POST',
+    path: '/bot/do',
+    answer: withCaller(async ({ bot }, { body }) => {
+      let asked: unknown
+      try {
+        asked = JSON.parse(await body(largestBody))
+      } catch (error) {
+        if (!(error instanceof SyntaxError)) throw error
+      }
+      const deed = isRecord(asked) ? deedOf(asked) : undefined
+      if (!isRecord(asked) || !deed) return json({ error: "the blocks can't be read" }, 400)
+      const event = {
+        kind: 'message' as const,
+        memberId: textIn(asked.member),
+        channelId: textIn(asked.channel),
+        messageId: textIn(asked.message),
+        text: '',
+      }
+      // said again with the same id it is the same message
+      const id = typeof asked.id === 'string' ? digestId(`${bot.id} ${asked.id}`) : undefined
+      await perform(bot, deed, event, id)
+      return { status: 204 }
+    }),
+  },
+]

@@ -1,0 +1,116 @@
+/**
+ * What happens, for the program of an API bot: it fetches its events or has them sent to an address, in their order. They wait
+ * for a day.
+ */
+import { createHmac } from 'node:crypto'
+import { postToWeb } from '../../../host/system/web'
+import { messageOf } from '../../../src/core_bridge/native_core'
+import { Owner } from '../../../src/platform/owner'
+import { sameBytes } from '../../model/keys'
+import type { BotEvent } from './language/world'
+import type { ServerBot } from './server_bot'
+
+const keptMs = 24 * 3600_000
+const mostKept = 1000
+const patienceMs = 10_000
+/** Between attempts; the last one again and again. */
+const pauses = [5000, 30_000, 120_000, 600_000]
+
+export interface SentEvent {
+  /** Later ones have higher numbers, also after the node was off. */
+  readonly number: number
+  readonly kind: BotEvent['kind']
+  readonly channel: string
+  readonly message: string
+  readonly member: string
+  readonly name: string
+  readonly text: string
+  readonly removed: boolean
+}
+
+export class EventsOut extends Owner {
+  /** Why the last attempt failed. */
+  error = ''
+  #waiting: { readonly event: SentEvent; readonly at: number }[] = []
+  #last = Date.now() * 1000
+  #wake: (() => void)[] = []
+  #isSending = false
+  #read: Promise<unknown> = Promise.resolve()
+  #failures = 0
+
+  constructor(
+    readonly bot: ServerBot,
+    /** The same bot as it was until now. With a new token begins a new program, for which nothing waits. */
+    before?: EventsOut,
+  ) {
+    super()
+    if (!before || !sameBytes(before.bot.known.secretDigest, bot.known.secretDigest)) return
+    this.#waiting = before.#waiting
+    this.#last = before.#last
+    this.#send()
+  }
+
+  listensTo() {
+    return true
+  }
+
+  hear(read: () => Promise<BotEvent | undefined>) {
+    this.#read = this.#read.then(async () => {
+      const heard = await read().catch(() => undefined)
+      if (heard && !this.ended) this.#take(heard)
+    })
+  }
+
+  #take(heard: BotEvent) {
+    const { kind, channelId: channel, messageId: message, memberId: member, text, removed = false } = heard
+    const name = this.bot.nameOf(member)
+    const event = { number: ++this.#last, kind, channel, message, member, name, text, removed }
+    const old = Date.now() - keptMs
+    this.#waiting = [...this.#waiting, { event, at: Date.now() }].filter(({ at }) => at > old).slice(-mostKept)
+    for (const wake of this.#wake.splice(0)) wake()
+    this.#send()
+  }
+
+  /** Those after a number, which confirms the earlier ones; waits a while for the first. */
+  async next(number: number, waitMs: number, gone: AbortSignal) {
+    const rest = () => {
+      this.#waiting = this.#waiting.filter(({ event }) => event.number > number)
+      return this.#waiting.map(({ event }) => event)
+    }
+    if (rest().length > 0) return rest()
+    // a new question takes the place of the one before
+    for (const wake of this.#wake.splice(0)) wake()
+    await new Promise<void>((resolve) => {
+      this.#wake.push(resolve)
+      this.after(waitMs, resolve)
+      gone.addEventListener('abort', () => resolve(), { once: true })
+    })
+    return rest()
+  }
+
+  async #send() {
+    const { eventsAddress, signingSecret } = this.bot.known
+    const [first] = this.#waiting
+    if (eventsAddress === '' || !first || this.#isSending || this.ended) return
+    this.#isSending = true
+    const body = JSON.stringify(first.event)
+    const timestamp = String(Math.floor(Date.now() / 1000))
+    const signature = createHmac('sha256', signingSecret).update(`${timestamp}.${body}`).digest('hex')
+    const headers = {
+      'Content-Type': 'application/json',
+      'Velwyn-Timestamp': timestamp,
+      'Velwyn-Signature': signature,
+    }
+    const admitsPrivate = this.bot.node.settings.botsReachPrivate
+    const problem = await postToWeb(eventsAddress, body, headers, { patienceMs, admitsPrivate }).catch(messageOf)
+    this.#isSending = false
+    this.error = problem
+    if (problem !== '') {
+      this.after(pauses[Math.min(this.#failures++, pauses.length - 1)] ?? 0, () => this.#send())
+      return
+    }
+    this.#failures = 0
+    this.#waiting = this.#waiting.filter((one) => one !== first)
+    this.#send()
+  }
+}

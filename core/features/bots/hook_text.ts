@@ -1,0 +1,97 @@
+/**
+ * What another service wants to say, as one message. Services differ in form and agree in words: this knows what their fields
+ * are called, not who they are.
+ */
+
+/** First come fields that are written to be read; whoever has one says everything in it. */
+const told = ['content', 'text', 'message', 'body', 'description', 'summary', 'details', 'reason', 'fallback']
+const titles = ['title', 'subject', 'alertname', 'name', 'full_name', 'display_name', 'display_title']
+const states = ['status', 'state', 'conclusion', 'action', 'severity', 'event', 'type']
+const links = [
+  'html_url',
+  'web_url',
+  'title_link',
+  'permalink',
+  'url',
+  'link',
+  'compare',
+  'compare_url',
+  'generatorURL',
+]
+const lists = [
+  'embeds',
+  'attachments',
+  'alerts',
+  'commits',
+  'sections',
+  'fields',
+  'facts',
+  'blocks',
+  'elements',
+  'items',
+]
+/** What a notice is about, one inside of the other. */
+const inside = [
+  ...['repository', 'project', 'issue', 'pull_request', 'merge_request', 'object_attributes', 'comment', 'release'],
+  ...['workflow_run', 'check_run', 'build', 'pipeline', 'job', 'deployment', 'incident', 'monitor', 'check', 'alert'],
+  ...['labels', 'annotations', 'data', 'object', 'payload', 'value', 'amount', 'text', 'message', 'body'],
+]
+
+const mostLines = 20
+const mostOfList = 10
+const deepest = 5
+
+type Fields = Readonly<Record<string, unknown>>
+
+const isFields = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+const said = (fields: Fields, names: readonly string[]) => {
+  for (const name of names) {
+    const value = fields[name]
+    if (typeof value === 'string' && value.trim() !== '') return value.trim()
+    if (typeof value === 'number') return String(value)
+  }
+  return undefined
+}
+
+const linesOf = (value: unknown, depth = 0): readonly string[] => {
+  if (typeof value === 'string') return value.trim() === '' ? [] : [value.trim()]
+  if (typeof value === 'number') return [String(value)]
+  if (depth > deepest) return []
+  if (Array.isArray(value)) return value.slice(0, mostOfList).flatMap((one) => linesOf(one, depth + 1))
+  if (!isFields(value)) return []
+  const text = said(value, told)
+  const title = said(value, titles)
+  const link = said(value, links)
+  // to people who read a whole sentence, its state is noise
+  const state = text === undefined || depth > 0 ? said(value, states) : undefined
+  const heading = [title, state].filter((part) => part !== undefined && part !== text).join(' · ')
+  return [
+    ...[heading, text ?? said(value, ['value']) ?? ''].filter(Boolean),
+    ...inside.flatMap((name) => (isFields(value[name]) ? linesOf(value[name], depth + 1) : [])),
+    ...lists.flatMap((name) => (Array.isArray(value[name]) ? linesOf(value[name], depth + 1) : [])),
+    ...(link?.startsWith('http') ? [link] : []),
+  ]
+}
+
+const parsed = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
+
+/** JSON, a form that holds it, or plain text. */
+const read = (type: string, body: string): unknown => {
+  if (!type.startsWith('application/x-www-form-urlencoded')) return parsed(body)
+  const form = new URLSearchParams(body)
+  const payload = form.get('payload')
+  return payload === null ? Object.fromEntries(form) : parsed(payload)
+}
+
+export const hookText = (type: string, body: string) => {
+  const lines = linesOf(read(type, body))
+  return [...new Set(lines)].slice(0, mostLines).join('\n')
+}

@@ -1,0 +1,39 @@
+/** Webhooks: whoever knows the secret address posts into its channel. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { textContent } from '../../model/rows'
+import type { HttpPath } from '../../node/http'
+import { minuteMs } from '../../node/rates'
+import { calm } from './deeds'
+import { hookText } from './hook_text'
+import { botOpenedBy } from './secrets'
+import { ServerBot } from './server_bot'
+
+const largestBody = 1024 ** 2
+const postsAMinute = 30
+
+export const hooks: HttpPath = {
+  method: 'POST',
+  path: '/hooks/',
+  async answer({ rest, headers, body }, node) {
+    const [id = '', secret = ''] = rest.split('/')
+    const known = botOpenedBy(node, 'webhook', id, secret)
+    if (!known) return { status: 404 }
+    try {
+      node.rates.demand(`${id} posts`, postsAMinute, minuteMs, 'the bot is sending too many messages')
+    } catch {
+      return { status: 429, headers: { 'Retry-After': '60' } }
+    }
+    const text = calm(hookText(headers['content-type'] ?? '', await body(largestBody)))
+    if (text.trim() === '') return { status: 400, body: 'There is nothing to say in this.' }
+    const webhook = new ServerBot(node, id, known)
+    const { community } = webhook
+    if (!community) return { status: 404 }
+    try {
+      await webhook.say(community, known.channelId, textContent(text))
+    } catch (error) {
+      if (error instanceof CoreError) return { status: 403, body: error.message }
+      throw error
+    }
+    return { status: 204 }
+  },
+}

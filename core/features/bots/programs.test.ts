@@ -1,0 +1,103 @@
+/** Programs that post into a community, or live in it, over http. */
+import { createHmac } from 'node:crypto'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  vi.stubEnv('VELWYN_BOTS_API_PRIVATE_EVENTS', 'on')
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+const meet = async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna, { encrypted: false })
+  await room.bring(anna, ben)
+  return { anna, ben, room }
+}
+
+test('a service posts through its secret address, until there is a new one', async () => {
+  const { anna, ben, room } = await meet()
+  const { botId, url } = await anna.ask(core.createWebhook, { ...room, name: 'Builds' })
+  const post = async (address: string, body: string) => (await fetch(address, { method: 'POST', body })).status
+  expect(await post(url, JSON.stringify({ content: 'Build 7 is done, <@everyone>' }))).toBe(204)
+  expect(await post(url, '{}')).toBe(400)
+  expect(await post(url, 'x'.repeat(2 * 1024 ** 2))).toBe(413)
+  expect(await post(`${url}x`, 'hello')).toBe(404)
+  const [line] = await room.lines(ben)
+  expect(line).toMatchObject({ authorName: 'Builds', botKind: 'webhook', text: 'Build 7 is done, @everyone' })
+  const next = await anna.ask(core.resetWebhookUrl, { ...room, botId })
+  expect(await post(url, 'old')).toBe(404)
+  expect(await post(next, 'new')).toBe(204)
+  await anna.ask(core.removeBot, { ...room, botId })
+  expect(await post(next, 'gone')).toBe(404)
+  expect(node.files).not.toContain(next.split('/').at(-1))
+})
+
+test('a program hears what people do and answers with the words of the blocks', async () => {
+  const { anna, ben, room } = await meet()
+  const { token, address, botId } = await anna.ask(core.createApiBot, { ...room, name: 'Helper' })
+  const call = (path: string, body?: object, secret = token) =>
+    fetch(`${address}${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { Authorization: `Bearer ${secret}` },
+      body: JSON.stringify(body),
+    })
+  const eventsAfter = async (number: number) => (await (await call(`/events?after=${number}`)).json()).events
+  expect((await call('', undefined, token.replace(/.$/, '_'))).status).toBe(401)
+  expect(await (await call('')).json()).toMatchObject({
+    name: 'Helper',
+    community: 'Garden',
+    channels: [{ id: room.channelId, name: 'general', canSend: true }],
+  })
+
+  const waiting = eventsAfter(0)
+  await room.say(ben, 'What time is it?')
+  const [event] = await waiting
+  expect(event).toMatchObject({ kind: 'message', member: ben.id, name: 'Ben', text: 'What time is it?' })
+  const { channel, message } = event
+  const reply = { kind: 'reply', text: 'Time for tea.', channel, message, id: 'once' }
+  for (let i = 0; i < 2; i++) expect((await call('/do', reply)).status).toBe(204)
+  expect((await call('/do', { kind: 'react', emoji: '🫖', channel, message })).status).toBe(204)
+  expect((await call('/do', { kind: 'wait', seconds: 5 })).status).toBe(400)
+  expect((await call('/do', { kind: 'timeout', member: ben.id })).status).toBe(403)
+  expect(await room.lines(ben)).toMatchObject([
+    { text: 'What time is it?', reactions: [{ emoji: '🫖' }] },
+    { text: 'Time for tea.', botKind: 'api', reply: { authorName: 'Ben' } },
+  ])
+
+  await room.say(ben, 'Thanks')
+  const next = await eventsAfter(event.number)
+  expect(next).toMatchObject([{ text: 'Thanks' }])
+  await anna.ask(core.resetApiBotToken, { ...room, botId })
+  expect((await call('')).status).toBe(401)
+})
+
+test('events are sent to an address, signed and in order, also after a failure', async () => {
+  const { anna, ben, room } = await meet()
+  const got: { headers: IncomingHttpHeaders; body: string }[] = []
+  const receiver = createServer(async (request, response) => {
+    let body = ''
+    for await (const piece of request) body += piece
+    got.push({ headers: request.headers, body })
+    response.writeHead(200).end()
+  })
+  await new Promise<void>((resolve) => receiver.listen(0, '127.0.0.1', resolve))
+  const { port } = receiver.address() as AddressInfo
+  const { botId, signingSecret } = await anna.ask(core.createApiBot, { ...room, name: 'Helper' })
+  await anna.ask(core.setApiBotEventsUrl, { ...room, botId, address: `http://127.0.0.1:${port}/` })
+  await room.say(ben, 'one')
+  await room.say(ben, 'two')
+  await expect.poll(() => got.map(({ body }) => JSON.parse(body).text)).toEqual(['one', 'two'])
+  const [{ headers, body } = { headers: {}, body: '' }] = got
+  const signed = `${headers['velwyn-timestamp']}.${body}`
+  expect(headers['velwyn-signature']).toBe(createHmac('sha256', signingSecret).update(signed).digest('hex'))
+  receiver.close()
+  await room.say(ben, 'three')
+  const error = async () => (await anna.ask(core.bots, room)).find(({ id }) => id === botId)?.apiError
+  await expect.poll(error).not.toBe('')
+})
