@@ -34,6 +34,7 @@ vi.mock('better-sqlite3', async (importOriginal) => {
 })
 
 await import('./secrecy.test')
+await import('./channel_keys.test')
 
 test('groups are in use', async () => {
   const { isLarge } = await import('./model/key_groups')

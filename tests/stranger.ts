@@ -3,12 +3,12 @@ import { randomId } from '../core/model/ids'
 import { Receiver, randomBytes, Signer } from '../core/model/keys'
 import { accountIdOf, type Device, signProfile } from '../core/model/profile'
 import { message } from '../core/model/rows'
-import type { Device as PageDevice } from '../core/model/sealing'
+import type { KeyOffice, Device as PageDevice } from '../core/model/sealing'
 import { Connections } from '../core/page/connections'
 import { keyOffice } from '../core/page/key_office'
 import { NodeCopy } from '../core/page/node_copy'
 import { Store } from '../core/page/store'
-import { joinByCode, news, type Writing, write } from '../core/protocol/node_operations'
+import { joinByCode, type NewKey, news, type Writing, write } from '../core/protocol/node_operations'
 import { encode } from '../src/core_bridge/wire'
 
 export const newDevice = async () => {
@@ -51,6 +51,9 @@ export class Stranger {
   /** In bytes, of those that brought news. */
   largestAnswer = 0
 
+  /** What becomes of each key that it makes. */
+  spoil = (key: NewKey) => key
+
   private constructor(
     readonly id: string,
     readonly links: Connections,
@@ -66,7 +69,11 @@ export class Stranger {
     const id = await accountIdOf(owner.publicKey)
     const known = { accountId: id, deviceId: listed.id, ...device }
     const noStore = new Store(() => new Promise(() => {}))
-    return new Stranger(id, links, known, new NodeCopy(address, known, noStore, keyOffice(links, address)))
+    const office = keyOffice(links, address)
+    const offer: KeyOffice['offer'] = (communityId, channelId, key) =>
+      office.offer(communityId, channelId, stranger.spoil(key))
+    const stranger = new Stranger(id, links, known, new NodeCopy(address, known, noStore, { ...office, offer }))
+    return stranger
   }
 
   get node() {
@@ -98,7 +105,18 @@ export class Stranger {
       content,
       undefined,
     )
-    return { communityId, channelId, kind, id, belongsTo, edition, edits: false, files: [], ...sealed }
+    return {
+      communityId,
+      channelId,
+      kind,
+      id,
+      belongsTo,
+      edition,
+      edits: false,
+      files: [],
+      ...sealed,
+      newKey: sealed.newKey && this.spoil(sealed.newKey),
+    }
   }
 
   async write(writing: Writing) {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { make } from '../../src/core_bridge/wire'
 import {
   ChannelRight,
   Community,
@@ -12,7 +13,9 @@ import {
   privateTo,
   rankOf,
 } from './community'
-import { about, type Channel, channel, type Member, member, noAbout, type Overwrite, role } from './rows'
+import { readersText } from './key_groups'
+import { type Device, Profile } from './profile'
+import { about, type Channel, channel, type Member, member, noAbout, type Overwrite, profile, role } from './rows'
 
 const { view, send, react, manageMessages, speak } = ChannelRight
 
@@ -158,4 +161,17 @@ test('bots on the server read an encrypted channel only where the owner lets the
   expect(seenBy('api', listed)).toBe(true)
   expect(seenBy('api', { ...listed, ...isPrivate })).toBe(true)
   expect(seenBy('external', isPrivate)).toBe(false)
+})
+
+test('a set of devices that comes back isn’t the one that it was: another may have got its key meanwhile', () => {
+  const made = community()
+  const none = new Uint8Array()
+  const device = (id: string) => ({ id, name: '', signKey: none, sealKey: none, addedAt: 0 })
+  const namesWith = (...devices: readonly Device[]) => {
+    made.put(profile, 'owner', { content: none, signature: none, profile: make(Profile, { devices }) })
+    return readersText(made.readers('talk'))
+  }
+  const before = namesWith(device('laptop'))
+  expect(namesWith(device('laptop'), device('phone'))).not.toBe(before)
+  expect(namesWith(device('laptop'), { ...device('phone'), removedAt: 1 })).not.toBe(before)
 })

@@ -10,7 +10,18 @@
 import type { PermsView } from '../../src/core_bridge/core'
 import { type Kind, RowSet } from './kind'
 import { activeDevices, type Device } from './profile'
-import { about, type Channel, category, channel, type Member, member, type Overwrite, profile, role } from './rows'
+import {
+  about,
+  type Channel,
+  category,
+  channel,
+  invited,
+  type Member,
+  member,
+  type Overwrite,
+  profile,
+  role,
+} from './rows'
 
 export const everyone = 0
 const everyoneRow = String(everyone)
@@ -278,6 +289,18 @@ export const isPrivate = ({ overwrites }: Channel) =>
   overwrites.some(
     ({ kind, targetId, deny }) => kind === 'role' && targetId === everyoneRow && (deny & ChannelRight.view) !== 0,
   )
+
+/** Those who read a channel; in a conversation also those who were asked in and haven't answered. */
+export const peopleReading = (community: Community, channelId: string): ReadonlySet<string> => {
+  const asked = community.about?.kind === 'community' ? [] : community.all(invited).keys()
+  return new Set([...community.readers(channelId).map(({ userId }) => userId), ...asked])
+}
+
+/** What is said there is for the people who are there: nobody else reads it without its author's word. */
+export const isAmongFew = (community: Community, channelId: string) => {
+  const place = community.get(channel, channelId)
+  return community.about?.kind !== 'community' || (place !== undefined && isPrivate(place))
+}
 
 /** Seen by the roles alone. */
 export const privateTo = (roleIds: readonly number[]): Overwrite[] => [

@@ -247,6 +247,8 @@ export const Content = growing({
   ...attached,
   /** What a bot offers to press, by their labels. */
   buttons: field(20, list(text)),
+  /** Who came to read between writing and sending. */
+  newcomers: field(13, list(text)),
 })
 export type Content = Value<typeof Content>
 

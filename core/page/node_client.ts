@@ -4,6 +4,7 @@ import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link
 import { CoreError } from '../../src/core_bridge/native_core'
 import { decodeReply } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
+import { isAmongFew, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
 import type { Place } from '../model/sealing'
@@ -21,9 +22,13 @@ const silenceMs = 3000
 const copiedAtOnce = 1000
 /** Attempts at writing while people come and go. */
 const mostSealings = 50
+export const gaveUp = 'roster kept changing; gave up'
 
 interface Written extends Omit<Place, 'edition'> {
-  readonly content: Uint8Array
+  /** Made anew for each attempt where it tells who came meanwhile. */
+  readonly content: Uint8Array | ((newcomers: readonly string[]) => Uint8Array)
+  /** Whom it was written for, where that was before now. */
+  readonly readers?: ReadonlySet<string>
   /** Changes the content of a message that is there. */
   readonly edits?: boolean
   readonly messageKey?: string
@@ -80,12 +85,25 @@ export class NodeClient {
   }
 
   /** Writes something into a channel, sealed for exactly those who may read there when it arrives. */
-  async write({ content, edits = false, messageKey, files = [], edition: next = () => 0, ...place }: Written) {
+  async write({
+    content,
+    edits = false,
+    messageKey,
+    files = [],
+    edition: next = () => 0,
+    readers: written,
+    ...place
+  }: Written) {
     const { community, channelId, kind, id, belongsTo } = place
+    const readers = written ?? peopleReading(community, channelId)
     const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
+      const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.has(userId))
+      // somebody who was let in on the way doesn't read what wasn't for them
+      if (newcomers.length > 0 && isAmongFew(community, channelId)) throw new CoreError(gaveUp)
       const edition = next()
-      const sealed = await this.copy.sealing.seal({ ...place, edition }, content, messageKey, refused)
+      const made = typeof content === 'function' ? content(newcomers) : content
+      const sealed = await this.copy.sealing.seal({ ...place, edition }, made, messageKey, refused)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
       const { taken, answer } = await this.#patiently(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
@@ -96,7 +114,7 @@ export class NodeClient {
       // another device may have changed it at the same moment: then nothing is wrong with the key
       if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
-    throw new CoreError('roster kept changing; gave up')
+    throw new CoreError(gaveUp)
   }
 
   /** Seals something that isn't kept, under a key that the node keeps: everybody who may read there can open it at once. */
@@ -108,7 +126,7 @@ export class NodeClient {
       // the copy then has this key, or the one that somebody else offered first
       await this.change(offerKey, { communityId: community.id, channelId, key: newKey })
     }
-    throw new CoreError('roster kept changing; gave up')
+    throw new CoreError(gaveUp)
   }
 
   markRead(channel: ChannelCopy) {

@@ -4,14 +4,17 @@
  */
 
 import { ConnectionLost } from '../../src/core_bridge/link'
-import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
-import { bool, encode, optional, text, u64, type Value } from '../../src/core_bridge/wire'
+import { CoreError, isRefusal, messageOf, type Refusal } from '../../src/core_bridge/native_core'
+import { bool, encode, list, optional, text, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import { filesIn } from '../model/attached'
+import { type Community, peopleReading } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
-import { Content, message, textContent } from '../model/rows'
+import { Content, invited, member, message, textContent } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
+import { gaveUp } from './node_client'
+import { nameIn } from './records/people'
 import type { ChannelPlace, Session } from './session'
 import { put, remove, under } from './store'
 
@@ -25,11 +28,18 @@ const Queued = growing({
   error: field(6, optional(text)),
   /** It was refused: nobody tries again but the person. */
   failed: field(7, bool),
+  /** Who could read the channel when it was written. */
+  readers: field(8, list(text)),
+  /** Others have come since: its author decides whether it is for them too. */
+  asksAuthor: field(9, bool),
 })
 type Queued = Value<typeof Queued>
 
 const folder = 'outbox/'
 const keyOf = ({ queuedAt, localId }: Queued) => `${folder}${String(queuedAt).padStart(16, '0')}/${localId}`
+
+/** Nothing is wrong with the message: it goes when somebody can read it. */
+class Waits extends CoreError {}
 
 export class Outbox {
   /** In the order in which they were written. */
@@ -49,7 +59,10 @@ export class Outbox {
 
   async add(entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'>) {
     const newest = this.queued.at(-1)?.queuedAt ?? 0
-    const queued = { ...entry, queuedAt: Math.max(Date.now(), newest + 1), error: undefined, failed: false }
+    const { community } = this.session.community(entry.communityId)
+    const readers = [...peopleReading(community, entry.channelId)]
+    const queuedAt = Math.max(Date.now(), newest + 1)
+    const queued = { ...entry, queuedAt, error: undefined, failed: false, readers, asksAuthor: false }
     try {
       await this.#keep(queued, this.session.files.stored(filesIn(entry.content)))
     } catch (error) {
@@ -59,11 +72,21 @@ export class Outbox {
     }
   }
 
-  /** Ends when the message is delivered, after those of its channel that were written before it. */
+  /** What the person sends, also once more, is for whoever is there now. */
   async send(localId: string) {
     const entry = this.#queued.get(localId)
+    if (entry?.failed || entry?.asksAuthor) {
+      const { communityId, channelId } = entry
+      const readers = [...peopleReading(this.session.community(communityId).community, channelId)]
+      await this.#keep({ ...entry, readers, failed: false, asksAuthor: false, error: undefined })
+    }
+    await this.#send(localId)
+  }
+
+  /** Ends when the message is delivered, after those of its channel that were written before it. */
+  async #send(localId: string) {
+    const entry = this.#queued.get(localId)
     if (!entry) return
-    if (entry.failed) await this.#keep({ ...entry, failed: false, error: undefined })
     const scope = channelScope(entry.communityId, entry.channelId)
     const before = this.#sending.get(scope) ?? Promise.resolve()
     const sent = before.then(() => this.#sendUpTo(localId, scope))
@@ -77,9 +100,10 @@ export class Outbox {
   /** Sends what waits for nodes that can be reached now; answers how many went. */
   async flush() {
     const waiting = this.queued.filter(
-      ({ failed, communityId }) => !failed && this.session.nodeOf(communityId)?.sync.isCurrent,
+      ({ failed, asksAuthor, communityId }) =>
+        !failed && !asksAuthor && this.session.nodeOf(communityId)?.sync.isCurrent,
     )
-    const sent = await Promise.allSettled(waiting.map(({ localId }) => this.send(localId)))
+    const sent = await Promise.allSettled(waiting.map(({ localId }) => this.#send(localId)))
     return sent.filter(({ status }) => status === 'fulfilled').length
   }
 
@@ -92,15 +116,18 @@ export class Outbox {
 
   async #sendUpTo(localId: string, scope: string) {
     for (const entry of this.queued) {
-      if (entry.failed || channelScope(entry.communityId, entry.channelId) !== scope) continue
+      if (entry.failed || entry.asksAuthor || channelScope(entry.communityId, entry.channelId) !== scope) continue
       if (!this.#queued.has(localId)) return
       try {
         await this.#deliver(entry)
       } catch (error) {
-        const failed = !(error instanceof ConnectionLost || isRefusal(error, hasMoved))
-        await this.#keep({ ...entry, failed, error: error instanceof Error ? error.message : String(error) })
+        const asksAuthor = isRefusal(error, gaveUp)
+        const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved)
+        const waits = isAway || error instanceof Waits
+        const told = asksAuthor ? this.#newcomersText(entry) : isAway ? '' : messageOf(error)
+        await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told })
         // a refused message doesn't hold up those behind it
-        if (!failed || entry.localId === localId) throw error
+        if (waits || entry.localId === localId) throw error
         continue
       }
       await this.discard(entry.localId)
@@ -121,14 +148,40 @@ export class Outbox {
     }
   }
 
-  async #write({ communityId, channelId, localId, content }: Queued, { node, community }: ChannelPlace) {
+  async #write({ communityId, channelId, localId, content, readers }: Queued, { node, community }: ChannelPlace) {
+    this.#demandSomebody(community)
     const place = { community, channelId, id: localId, belongsTo: '' }
     const files = filesIn(content)
     await this.session.files.upload(node, communityId, channelId, files)
     const fileIds = files.map(({ fileId }) => fileId)
-    await node.write({ ...place, kind: message.number, content: encode(Content, content), files: fileIds })
+    await node.write({
+      ...place,
+      kind: message.number,
+      content: (newcomers) => encode(Content, { ...content, newcomers }),
+      readers: new Set(readers),
+      files: fileIds,
+    })
     // a full disk is no reason to send it again
     await this.session.files.keep({ communityId, channelId, messageId: localId }, content).catch(() => {})
+  }
+
+  /** Whoever accepts a conversation reads from then on: what is written before waits for the first who does. */
+  #demandSomebody(community: Community) {
+    const asked = [...community.all(invited).keys()]
+    if (community.about?.kind === 'community' || community.all(member).size > 1 || asked.length === 0) return
+    const [first = ''] = asked
+    throw new Waits(
+      community.about?.kind === 'direct'
+        ? `Not sent yet: it goes by itself when ${nameIn(community, first)} accepts the conversation.`
+        : 'Not sent yet: it goes by itself when somebody accepts the conversation.',
+    )
+  }
+
+  #newcomersText({ communityId, channelId, readers }: Queued): Refusal {
+    const { community } = this.session.community(communityId)
+    const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.includes(userId))
+    const names = newcomers.map((userId) => nameIn(community, userId)).join(', ')
+    return `Not sent yet: since you wrote this, others can read here too (${names}). Send it again if they may read it.`
   }
 
   async #keep(entry: Queued, files: readonly StoredChange[] = []) {

@@ -6,8 +6,8 @@ import { decode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import type { Community } from '../model/community'
 import { channelScope, type Kind, kindOf } from '../model/kind'
-import { blocked, channel, chosenStatus, enteredAt, otherNode } from '../model/rows'
-import { dealWith, keepEntered, type News } from '../protocol/node_operations'
+import { blocked, channel, chosenStatus, enteredAt, member, otherNode, type SealedKey, sealedKey } from '../model/rows'
+import { dealWith, keepEntered, type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
@@ -76,6 +76,11 @@ export class Session extends Owner {
     this.files = new SealedFiles(store, this.kept)
     this.outbox = new Outbox(this)
     this.presence = new Presence(account.device.accountId)
+    this.onChanged(sealedKey, ({ node, id, value }) => this.#care(node, id, value))
+    // somebody may have come for whom messages wait
+    this.onChanged(member, ({ scope }) => {
+      if (this.outbox.queued.some(({ communityId }) => communityId === scope)) this.sendWaiting().catch(() => {})
+    })
     this.signals.on(typing, ({ scope, from }) => {
       if (from === this.me) return
       this.presence.types(scope, from)
@@ -267,6 +272,7 @@ export class Session extends Owner {
     this.arrived.push(...arrived.filter((one) => !this.#isKnown(one, copy)))
     if (this.presence.take(copy.address, news.statuses)) this.events.emit('status')
     await this.signals.take(node, news.signals)
+    for (const { id, key } of news.keys) this.#care(node, id, key)
     for (const { channel, said } of arrived) {
       const scope = channelScope(channel.community.id, channel.channelId)
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
@@ -294,6 +300,21 @@ export class Session extends Owner {
   async sync(communityId: string) {
     // whoever asks because of an event finds everything here already
     if (!this.#upToDate.delete(communityId)) await (this.nodeOf(communityId) ?? this.home).sync.caughtUp()
+  }
+
+  /** A key in which somebody sealed rubbish for this device is replaced at once: nobody waits until it writes. */
+  async #care(node: NodeClient, keyId: string, key: SealedKey | undefined) {
+    const { copy } = node
+    // who made it may still be on the way
+    await node.sync.caughtUp().catch(() => {})
+    const community = copy.communities.get(key?.communityId ?? '')
+    if (!community || !(await copy.sealing.isSpoilt(community, keyId))) return
+    for (const channelId of community.all(channel).keys()) {
+      const key = await copy.sealing.replaceSpoilt(community, channelId, keyId).catch(() => undefined)
+      if (!key) continue
+      await node.change(offerKey, { communityId: community.id, channelId, key }).catch(() => {})
+      return
+    }
   }
 
   /** What a community brings along when it moves was there before. */

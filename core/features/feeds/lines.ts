@@ -102,7 +102,7 @@ class Lines {
       authorName: nameIn(community, authorId),
       authorColor: colorIn(community, authorId),
       text: content.text,
-      unused6: false,
+      unreadable: said.unreadable,
       mine,
       mentionsMe: !withdrawn && callsMe(session, channel, said),
       mentions: mentioned.flatMap((userId) =>
@@ -130,7 +130,7 @@ class Lines {
       // only bots offer any, whatever a changed page writes
       buttons: botKind === '' ? [] : content.buttons.map((label) => ({ id: label, label })),
       fromFollowedChannel: false,
-      unused35: '',
+      newcomers: content.newcomers.map((userId) => nameIn(community, userId)).join(', '),
       tagIds: [],
     }
   }

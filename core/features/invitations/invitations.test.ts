@@ -43,14 +43,14 @@ test.each(['at home on one node', 'of two nodes'])(
   },
 )
 
-test('somebody invited is shown as waiting, and reads from when they accept', async () => {
+test('what is written to people who are asked in waits for the first who accepts; each reads from when they do', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const cleo = await Person.create('Cleo', far)
   const addresses = [ben, cleo].map(addressOf)
   const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })
   const room = await conversation(anna, conversationId)
   expect(await anna.community(conversationId)).toMatchObject({ kind: 'group', pendingNames: ['Ben', 'Cleo'] })
-  await room.say(anna, 'nobody hears me')
+  await expect(room.say(anna, 'who is there?')).rejects.toThrow('it goes by itself when somebody accepts')
   for (const person of [ben, cleo]) {
     await person.ask(core.sync)
     const [invite] = await person.ask(core.checkInvites)
@@ -62,10 +62,14 @@ test('somebody invited is shown as waiting, and reads from when they accept', as
     })
     expect(await person.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })).toBe(conversationId)
     expect(await person.ask(core.checkInvites)).toEqual([])
+    await expect.poll(() => room.texts(ben)).toEqual(['who is there?'])
   }
   await room.say(cleo, 'now we are three')
-  expect(await room.texts(ben)).toEqual(['now we are three'])
-  expect(await ben.ask(core.newMessages)).toMatchObject([{ communityName: 'Choir', direct: true }])
+  expect(await room.texts(ben)).toEqual(['who is there?', 'now we are three'])
+  expect(await ben.ask(core.newMessages)).toMatchObject([
+    { text: 'who is there?' },
+    { communityName: 'Choir', direct: true },
+  ])
   // another node's community is there after a restart too
   cleo.close()
   await cleo.open()

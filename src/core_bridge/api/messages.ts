@@ -39,7 +39,7 @@ export const LineView = record('LineView', {
   authorName: text, // the author's name; may be empty for a copied announcement
   authorColor: optional(u32), // colour of the author's name, 0xRRGGBB; absent: derived from authorId
   text: text, // message text with markup; may be empty
-  unused6: bool,
+  unreadable: bool, // it can't be opened on this device: that something was said is all there is
   mine: bool, // the user wrote the message
   mentionsMe: bool, // the message mentions the user: its row is tinted
   mentions: list(MentionView), // people mentioned in the text
@@ -68,7 +68,7 @@ export const LineView = record('LineView', {
   botKind: text, // empty for a person, "webhook" or another word for a bot
   buttons: list(ButtonView), // buttons that a bot attached
   fromFollowedChannel: bool, // copied from a followed announcement channel; the author may be unresolved
-  unused35: text,
+  newcomers: text, // names of those who came between its writing and its sending
   tagIds: list(u32), // ids of a forum post's tags; not read
   sticker: optional(StickerView), // community sticker
 })

@@ -35,6 +35,7 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
     <>
       {reply && <ReplyQuote reply={reply} onJump={jumpTo && (() => jumpTo(reply.messageId))} />}
       {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
+      {line.unreadable && <p className={style.notice}>{l.pinsMessageMissing}</p>}
       {line.hidden && !line.withdrawn && <p className={style.notice}>{l.filterHiddenMessage}</p>}
       {image && <MessageImage {...message} image={image} sending={sending} />}
       {gif && <MessageGif gif={gif} />}
@@ -57,6 +58,7 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
           ownId={me}
         />
       )}
+      {line.newcomers !== '' && <p className={style.notice}>{l.messageReadByNewcomers(line.newcomers)}</p>}
       {(isEdited || line.pinned) && (
         <div className={style.marks}>
           {isEdited && (

@@ -15,7 +15,7 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
   const l = useL()
   const { error, failed, outbox } = outgoing
   if (error === undefined) return null
-  const reason = failed ? l.messageNotSent(error) : l.chatNotSentYet
+  const reason = failed ? l.messageNotSent(error) : error || l.chatNotSentYet
   return (
     <div role="status" data-key="not-sent" className={failed ? style.failed : style.waiting}>
       {failed ? <FailedIcon fontSize="small" /> : <WaitingIcon fontSize="small" />}
