@@ -132,8 +132,13 @@ test('one person’s tone and sounds reach the other until a moderator mutes the
   await expect.poll(heard.ada).not.toContain(1500)
   expect(await playSound()).toContain('permission')
   expect(await heard.bob()).toContain(600)
-  for (const { page } of [ada, bob]) await page.evaluate(() => velwyn.core.voiceLeave())
+  await ada.page.evaluate(() => velwyn.core.voiceLeave())
   await expect.poll(heard.bob).not.toContain(600)
+  // whoever closes the window has left
+  await bob.page.reload()
+  await bob.key('home').waitFor()
+  const rooms = () => ada.page.evaluate((communityId) => velwyn.core.voiceRooms({ communityId }), communityId)
+  await expect.poll(rooms, { timeout: 5000 }).toEqual([])
 })
 
 test('a voice message is recorded here and played there', async () => {

@@ -3,6 +3,7 @@ import { OperationTable } from '../../src/core_bridge/serve'
 import type { Session } from '../page/session'
 import { serveAccount } from './account/page'
 import { attendBots, serveBots } from './bots/page'
+import { callsOf } from './calls/calls'
 import { serveCalls } from './calls/page'
 import { serveChannels } from './channels/page'
 import { serveConnection } from './connection/page'
@@ -66,7 +67,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */
-const attending: readonly ((session: Session) => void)[] = [attendBots, voiceOf, voiceKeysOf, soundboardOf]
+const attending: readonly ((session: Session) => void)[] = [attendBots, voiceOf, voiceKeysOf, soundboardOf, callsOf]
 
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()

@@ -52,6 +52,12 @@ const cues: Readonly<Record<string, readonly Tone[]>> = {
     [880, 0.1, 0.12],
     [1109, 0.2, 0.24],
   ],
+  ring: [
+    [659, 0, 0.3],
+    [880, 0.25, 0.3],
+    [659, 0.7, 0.3],
+    [880, 0.95, 0.6],
+  ],
 }
 
 const loudness = 0.12
@@ -72,6 +78,11 @@ export class Cues {
 
   play(cue: string) {
     if (this.#wanted.has(cue)) this.preview(cue, this.#volume)
+  }
+
+  /** Rings once, unless the person wants no sounds now. */
+  ring() {
+    if (this.#wanted.size > 0) this.preview('ring', this.#volume)
   }
 
   preview(cue: string, volume: number) {

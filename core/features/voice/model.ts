@@ -1,9 +1,8 @@
 /** Who is in which voice channel, and what pages and nodes tell each other about it. */
 import { bool, bytes, list, text, u32, type Value } from '../../../src/core_bridge/wire'
-import { ChannelRight, type Community } from '../../model/community'
+import { ChannelRight } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
-import { channel } from '../../model/rows'
 import { nodeOperation } from '../../protocol/node_operation'
 import { signalKind } from '../../protocol/signals'
 
@@ -58,6 +57,12 @@ export const soundPlayed = signalKind(13, growing({ soundId: field(1, text) }), 
   sealed: true,
 })
 
+/** What people tell each other about a call in their conversation: "ring", "cancel", "accept", "decline" or "busy". */
+export const callSignal = signalKind(14, growing({ what: field(1, text), callId: field(2, text) }), {
+  right: ChannelRight.connect,
+  sealed: true,
+})
+
 /** What moderators took from somebody in all voice channels of a community. */
 export const silenced = kind(36, 'community', growing({ muted: field(1, bool), deafened: field(2, bool) }))
 
@@ -76,9 +81,3 @@ export const leaveVoice = nodeOperation(1101, 'leaveVoice', {}, growing({}))
 
 /** What somebody in voice does to themselves. */
 export const showVoiceState = nodeOperation(1102, 'showVoiceState', own, growing({}))
-
-/** People talk in voice channels, and in every conversation. */
-export const isForVoice = (community: Community, channelId: string) => {
-  const known = community.get(channel, channelId)
-  return known !== undefined && (known.isVoice || community.about?.kind !== 'community')
-}

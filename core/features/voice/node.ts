@@ -11,16 +11,7 @@ import type { Seat } from '../../node/media_relay'
 import type { PageFeed } from '../../node/page_feed'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import type { SignalKind } from '../../protocol/signals'
-import {
-  enterVoice,
-  type Guest,
-  isForVoice,
-  leaveVoice,
-  showVoiceState,
-  silenced,
-  voiceEnded,
-  voiceRoom,
-} from './model'
+import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
 
 const mostInRoom = 50
 /** A lost connection is back within this time, or the others see that its person has gone. */
@@ -143,7 +134,7 @@ export class VoiceRooms {
   tellWhoOpens(feed: PageFeed, scope: string) {
     const { communityId, channelId } = placeOf(scope)
     const community = this.node.communities.find(communityId)
-    if (channelId === undefined || !community || !isForVoice(community, channelId)) return
+    if (channelId === undefined || !community?.get(channel, channelId)?.isVoice) return
     const content = encode(voiceRoom.codec, this.#shown(scope))
     feed.signal({ number: voiceRoom.number, scope, from: '', device: '', content })
   }
@@ -158,7 +149,7 @@ export class VoiceRooms {
 }
 
 const demandVoice = (community: Community, channelId: string, accountId: string, refusal: Refusal) => {
-  demand(isForVoice(community, channelId), 'not a voice channel')
+  demand(community.get(channel, channelId)?.isVoice === true, 'not a voice channel')
   demand(mayInChannel(community, channelId, accountId, ChannelRight.connect), refusal)
 }
 

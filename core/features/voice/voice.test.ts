@@ -103,7 +103,4 @@ test('another device takes over, and a node that was away finds everybody where 
   await node.start()
   await expect.poll(() => status(ada)).toMatchObject({ inVoice: true, connecting: false })
   await expect.poll(() => namesIn(ada, communityId, lounge)).toHaveLength(2)
-  // a lost connection has some seconds to come back
-  other.close()
-  await expect.poll(() => namesIn(ada, communityId, lounge)).toEqual(['Ada'])
 })

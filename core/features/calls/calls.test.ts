@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+const voiceIn = async (person: Person, conversationId: string) => {
+  const channels = (await person.community(conversationId))?.channels ?? []
+  return channels.find(({ isVoice }) => isVoice)?.channelId ?? ''
+}
+
+const callsHeard = ({ events }: Person) => events.filter((event) => event.startsWith('call:'))
+
+test('a call rings at the others, and in a group it is refused when the last of them has refused', async () => {
+  const [ada, ben, eve] = await Person.gather(node, 'Ada', 'Ben', 'Eve')
+  const addresses = [ben, eve].map(({ id }) => `${id}::${node.address}`)
+  const { conversationId } = await ada.ask(core.startConversation, { addresses, name: '' })
+  await expect(ada.ask(core.callReadiness, { conversationId })).rejects.toThrow('not a member')
+  for (const person of [ben, eve]) {
+    await person.ask(core.sync)
+    const [invite] = await person.ask(core.checkInvites)
+    await person.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
+    await person.community(conversationId)
+  }
+  const channelId = await voiceIn(ada, conversationId)
+  expect(await ada.ask(core.callReadiness, { conversationId })).toBe('ready')
+  const callId = await ada.ask(core.startCall, { conversationId, channelId })
+  const told = (what: string, from: Person, own = 0) =>
+    `call:${what}:${conversationId}:${channelId}:${callId}:${from.id}:${own}`
+  await expect.poll(() => callsHeard(ben)).toEqual([told('ring', ada)])
+  await expect.poll(() => callsHeard(eve)).toEqual([told('ring', ada)])
+
+  const answer = (person: Person, answer: string) =>
+    person.ask(core.callAnswer, { conversationId, channelId, callId, answer })
+  await answer(ben, 'decline')
+  await expect.poll(() => callsHeard(eve)).toContain(told('decline', ben))
+  expect(callsHeard(ada)).toEqual([])
+  await answer(eve, 'busy')
+  await expect.poll(() => callsHeard(ada)).toEqual([told('busy', eve)])
+  await expect(answer(eve, 'perhaps')).rejects.toThrow('unknown call answer')
+})

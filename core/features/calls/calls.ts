@@ -1,0 +1,80 @@
+/** Calls that ring. Once somebody has answered, a call is two people in the voice channel of their conversation. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { part } from '../../../src/platform/part'
+import { randomId } from '../../model/ids'
+import { channelScope, placeOf } from '../../model/kind'
+import { member } from '../../model/rows'
+import type { CommunityPlace, Session } from '../../page/session'
+import { equipmentOf } from '../voice/equipment'
+import { callSignal } from '../voice/model'
+
+const answers = new Set(['accept', 'decline', 'busy', 'cancel'])
+const signals = new Set(['ring', ...answers])
+const isRefusal = (what: string) => what === 'decline' || what === 'busy'
+const betweenRingsMs = 3000
+
+class Calls {
+  /** The call that this page made last: who is there to answer it and hasn't refused. */
+  #made: { readonly callId: string; readonly rung: Set<string> } | undefined
+  #ringing: ReturnType<typeof setInterval> | undefined
+
+  constructor(private readonly session: Session) {
+    session.signals.on(callSignal, ({ scope, from, value: { what, callId } }) => {
+      const { communityId, channelId } = placeOf(scope)
+      if (channelId === undefined || !signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
+      // in a group others may still answer
+      if (isRefusal(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
+      const isOwn = from === session.me ? 1 : 0
+      session.events.emit(['call', what, communityId, channelId, callId, from, isOwn].join(':'))
+    })
+  }
+
+  /** Fails until there is somebody to call: whoever asks again learns when they have come. */
+  readiness(conversationId: string) {
+    if (this.#others(this.session.community(conversationId)).length === 0) throw new CoreError('not a member')
+    return 'ready'
+  }
+
+  async start(conversationId: string, channelId: string) {
+    const present = new Set(this.session.presence.statuses.map(({ userId }) => userId))
+    const others = this.#others(this.session.community(conversationId))
+    const callId = randomId()
+    this.#made = { callId, rung: new Set(others.filter((userId) => present.has(userId))) }
+    await this.#tell(conversationId, channelId, 'ring', callId)
+    return callId
+  }
+
+  async answer(conversationId: string, channelId: string, callId: string, answer: string) {
+    if (!answers.has(answer)) throw new CoreError('unknown call answer')
+    await this.#tell(conversationId, channelId, answer, callId)
+  }
+
+  /** Rings until it is stopped. */
+  ring() {
+    this.stopRinging()
+    const { cues } = equipmentOf(this.session)
+    cues.ring()
+    this.#ringing = setInterval(() => cues.ring(), betweenRingsMs)
+  }
+
+  stopRinging() {
+    clearInterval(this.#ringing)
+  }
+
+  #others({ community }: CommunityPlace) {
+    return [...community.all(member).keys()].filter((userId) => userId !== this.session.me)
+  }
+
+  async #tell(conversationId: string, channelId: string, what: string, callId: string) {
+    const { node } = this.session.community(conversationId)
+    await this.session.signals.send(node, callSignal, channelScope(conversationId, channelId), { what, callId })
+  }
+
+  #isLastRefusal(callId: string, userId: string) {
+    if (this.#made?.callId !== callId) return true
+    this.#made.rung.delete(userId)
+    return this.#made.rung.size === 0
+  }
+}
+
+export const callsOf = part((session: Session) => new Calls(session))
