@@ -61,7 +61,7 @@ export const flag = (otherwise = false): Form<boolean> => ({
 })
 
 /** One of a few words; any other gives the default. */
-export const word = <W extends string>(words: readonly W[], otherwise: W): Form<W> => ({
+export const word = <const W extends string>(words: readonly W[], otherwise: W): Form<W> => ({
   read: (value) => words.find((known) => known === value) ?? otherwise,
   write: (value) => value,
 })

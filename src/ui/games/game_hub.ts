@@ -1,8 +1,9 @@
 /** The home screen's way to tables: which one is shown, which rooms have any, and where games can be played at all. */
-import { observable, observableRef, observableShallow, runInAction } from 'mobx'
+import { observableRef, observableShallow, runInAction } from 'mobx'
 import { quietly } from '../../core_bridge/quietly'
 import type { GameController } from '../../games/model/controller'
-import { type RoomView, roomText, type TableKey, type TableSummary } from '../../games/model/games'
+import type { BuilderDoc } from '../../games/model/documents'
+import { type RoomKey, type RoomView, roomText, type TableKey, type TableSummary } from '../../games/model/games'
 import { environmentValue } from '../../platform/start_data'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
@@ -19,12 +20,21 @@ export const makeGameController = async (): Promise<GameController | undefined> 
 /** After this long a community that couldn't play is asked again. */
 const askAgainAfter = 30_000
 
+interface OpenBuilder {
+  /** "" is a new document. */
+  readonly docId: string
+  /** Where it can be tried. */
+  readonly room: RoomKey
+}
+
 export class GameHub extends HomePart {
   @observableRef accessor controller: GameController | undefined = undefined
   /** Fills the centre in place of the chat. */
   @observableRef accessor shownTable: TableKey | undefined = undefined
-  /** The document in the builder, which covers the table; "" is a new one. */
-  @observable accessor builderDoc: string | undefined = undefined
+  /** What is open in the builder, which covers the table. */
+  @observableRef accessor builder: OpenBuilder | undefined = undefined
+  /** Work in the builder that wasn't saved, by document. */
+  readonly unsaved = new Map<string, BuilderDoc>()
   @observableShallow private accessor available = new Set<string>()
   /** The rooms of the open community, and that of the shown table. */
   @observableShallow private accessor rooms = new Map<string, RoomView>()
@@ -53,7 +63,7 @@ export class GameHub extends HomePart {
   show(table: TableKey) {
     runInAction(() => {
       this.shownTable = table
-      this.builderDoc = undefined
+      this.builder = undefined
     })
   }
 
@@ -66,18 +76,18 @@ export class GameHub extends HomePart {
     })
   }
 
-  openBuilder(doc: string) {
-    this.builderDoc = doc
+  openBuilder(docId: string, room: RoomKey) {
+    this.builder = { docId, room }
   }
 
   closeBuilder() {
-    this.builderDoc = undefined
+    this.builder = undefined
   }
 
   /** The chat is seen again, whatever covered it. */
   uncover() {
     this.shownTable = undefined
-    this.builderDoc = undefined
+    this.builder = undefined
   }
 
   closeTable() {

@@ -22,6 +22,8 @@ export class SceneState {
   viewport: HTMLElement | null = null
   content: HTMLElement | null = null
   size: Size = { width: 1, height: 1 }
+  /** The part of the table that is looked at first. */
+  focus: (Point & Size) | undefined
   #scale = 1
   #x = 0
   #y = 0
@@ -36,20 +38,26 @@ export class SceneState {
     return { x: (x - left - this.#x) / this.#scale, y: (y - top - this.#y) / this.#scale }
   }
 
+  /** What lies in the middle of the screen. */
+  get middle() {
+    const { left = 0, top = 0, width = 0, height = 0 } = this.viewport?.getBoundingClientRect() ?? {}
+    return this.sceneAt({ x: left + width / 2, y: top + height / 2 })
+  }
+
   contains({ x, y }: Point) {
     const place = this.viewport?.getBoundingClientRect()
     return place !== undefined && x >= place.left && x <= place.right && y >= place.top && y <= place.bottom
   }
 
-  /** All of the table, never enlarged, in the middle. */
+  /** All of the table, or what matters of it, never enlarged, in the middle. */
   fit() {
     if (!this.viewport) return
     const { clientWidth, clientHeight } = this.viewport
-    const { width, height } = this.size
+    const { x, y, width, height } = this.focus ?? { x: 0, y: 0, ...this.size }
     this.#isWhole = true
     this.#scale = Math.min(1, clientWidth / width, clientHeight / height)
-    this.#x = Math.max(0, (clientWidth - width * this.#scale) / 2)
-    this.#y = Math.max(0, (clientHeight - height * this.#scale) / 2)
+    this.#x = Math.max(0, (clientWidth - width * this.#scale) / 2) - x * this.#scale
+    this.#y = Math.max(0, (clientHeight - height * this.#scale) / 2) - y * this.#scale
     this.#show()
   }
 

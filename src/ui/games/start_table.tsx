@@ -7,16 +7,17 @@ import type { ChannelContext } from '../channel/channel_context'
 const startTable = async ({ home, community, channel }: ChannelContext) => {
   const { games } = home
   if (!games.controller) return
+  const room = { community: community.communityId, channel: channel.channelId }
   const { showStartTableDialog } = await import('./start_table_dialog')
   const result = await showStartTableDialog({
     controller: games.controller,
-    room: { community: community.communityId, channel: channel.channelId },
+    room,
     roomTitle: channel.name,
     encrypted: channel.encrypted,
   })
   if (!result) return
   if ('table' in result) games.show(result.table)
-  else games.openBuilder(result.builderDoc)
+  else games.openBuilder(result.builderDoc, room)
 }
 
 export const startTableAction = (context: ChannelContext): Action | false =>

@@ -1,7 +1,8 @@
-/** The table that somebody looks at, in place of the chat. */
+/** The table that somebody looks at, or the game they are making, in place of the chat. */
 import { observer } from 'mobx-react-lite'
 import { lazy } from 'react'
 import { tableText } from '../../games/model/games'
+import { showNotice } from '../../toolkit/launchers'
 import { ChannelsToggle } from '../channel/panel_toggles'
 import type { CentreView } from '../home/centre_view'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -17,6 +18,32 @@ const TableCentre = observer(({ home }: { readonly home: HomeScreenState }) => {
   const roomTitle = places?.find(({ channelId }) => channelId === channel)?.name
   return <TableScreen key={tableText(shownTable)} table={shownTable} actions={{ ...actions, leading, roomTitle }} />
 })
+
+const BuilderScreen = lazy(async () => ({ default: (await import('./builder/builder_screen')).BuilderScreen }))
+
+const BuilderCentre = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const { games } = home
+  const { builder, controller, unsaved } = games
+  if (!builder || !controller) return null
+  return (
+    <BuilderScreen
+      key={builder.docId}
+      {...builder}
+      controller={controller}
+      unsaved={unsaved}
+      onClose={() => games.closeBuilder()}
+      onShow={(table) => games.show(table)}
+      say={showNotice}
+      leading={home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
+    />
+  )
+})
+
+export const builderView: CentreView = {
+  applies: ({ games }) => games.builder !== undefined,
+  View: BuilderCentre,
+  alone: true,
+}
 
 export const tableView: CentreView = {
   applies: ({ games }) => games.shownTable !== undefined,

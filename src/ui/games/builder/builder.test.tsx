@@ -1,0 +1,93 @@
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { chooseFiles } from '../../../../tests/choose_files'
+import { drawPicture } from '../../../../tests/pictures'
+import { draw, field, key } from '../../../../tests/views'
+import { FakeGames } from '../../../games/local/fake_games'
+import type { BuilderDoc } from '../../../games/model/documents'
+import type { TableKey } from '../../../games/model/games'
+import { BuilderScreen } from './builder_screen'
+
+const room = { community: 'evening', channel: 'parlour' }
+
+const open = (docId: string) => {
+  const controller = new FakeGames()
+  const unsaved = new Map<string, BuilderDoc>()
+  const said: string[] = []
+  const shown: TableKey[] = []
+  const isOpen = observable.box(true)
+  const Place = observer(() => (
+    <div style={{ display: 'flex', height: '100%' }}>
+      {isOpen.get() && (
+        <BuilderScreen
+          controller={controller}
+          room={room}
+          docId={docId}
+          unsaved={unsaved}
+          onClose={() => isOpen.set(false)}
+          onShow={(table) => shown.push(table)}
+          say={(text) => said.push(text)}
+        />
+      )}
+    </div>
+  ))
+  draw(<Place />)
+  return { controller, said, shown, isOpen }
+}
+
+test('a game is made of pictures, tried, and its work survives a look elsewhere', async () => {
+  const { shown, controller, isOpen } = open('')
+  const sheet = new File([new Uint8Array(await drawPicture(400, 420))], 'Spells.PNG')
+  chooseFiles(sheet)
+  await key('builder-add-sheet').click()
+  await expect.element(key('bobj-1')).toHaveAccessibleName('Spells: Deck')
+  await field('prop-cols').fill('2')
+  await field('prop-rows').fill('50')
+  await expect.element(key('prop-sheet-cut')).toHaveTextContent('2 × 20 = 40 cards')
+  await key('prop-deal').click()
+  chooseFiles(sheet)
+  await key('prop-back-choose').click()
+  await expect.element(key('builder-properties')).toHaveTextContent('Spells.PNG')
+
+  chooseFiles(new File(['no picture'], 'x.png'))
+  await key('builder-add-pictures').click()
+  await expect.element(page.getByText('pictures must be PNG, JPEG or WebP')).toBeVisible()
+
+  await key('builder-try').click()
+  await expect.poll(() => shown.length).toBe(1)
+  const [table] = shown
+  const hand = table && controller.table(table)?.objects.get(100)?.kind
+  expect(hand).toMatchObject({ cards: { length: 3 } })
+  await key('builder-close').click()
+  await expect.element(key('bobj-1')).not.toBeInTheDocument()
+  isOpen.set(true)
+  await expect.element(key('bobj-1')).toHaveAccessibleName('Spells: Deck')
+})
+
+test('things are added, dragged, changed and removed, and the game is saved', async () => {
+  const { controller, said } = open('castle-siege')
+  await key('builder-add-note').click()
+  await field('prop-note').fill('Knights move first')
+  await expect.element(key('bobj-24')).toHaveTextContent('Knights move first')
+  await key('piece-knight').dropTo(key('bobj-3'))
+  await field('prop-name').fill('Guard')
+  await expect.element(key('piece-knight')).toHaveTextContent('Guard ×8')
+  await key('bobj-25').dropTo(key('bobj-2'))
+  await key('bobj-10').click()
+  await key('prop-remove').click()
+  await expect.element(key('bobj-10')).not.toBeInTheDocument()
+  await field('prop-game-name').fill('')
+  await field('prop-max').fill('25')
+  await key('builder-add-seat').click()
+  await key('builder-save').click()
+  await expect.poll(() => said).toEqual(['Saved to My games.'])
+  const saved = await controller.loadDoc('castle-siege')
+  expect(saved).toMatchObject({ name: 'New game', maxPlayers: 10, seats: { length: 5 } })
+  expect(saved.objects.find(({ id }) => id === 25)).toMatchObject({
+    x: expect.closeTo(680, -1),
+    y: expect.closeTo(100, -1),
+    kind: { image: 'piece:knight' },
+  })
+})

@@ -1,0 +1,73 @@
+/** Where people make table games of their own. */
+
+import ScreenIcon from '@mui/icons-material/DesktopWindowsOutlined'
+import CastleIcon from '@mui/icons-material/Fort'
+import PlayIcon from '@mui/icons-material/PlayArrowRounded'
+import ExportIcon from '@mui/icons-material/UploadRounded'
+import Button from '@mui/material/Button'
+import { observer } from 'mobx-react-lite'
+import type { ReactNode } from 'react'
+import { useL } from '../../../l10n/use_l'
+import { layout } from '../../../toolkit/layout'
+import { useViewState } from '../../../toolkit/view_state'
+import { TableButton } from '../table_button'
+import { BuilderPalette } from './builder_palette'
+import { BuilderProperties } from './builder_properties'
+import style from './builder_screen.module.css'
+import { type BuilderProps, BuilderState } from './builder_state'
+import { BuilderTable } from './builder_table'
+
+interface BuilderScreenProps extends BuilderProps {
+  /** Stands first in the header: the way to what lies beside the builder. */
+  readonly leading?: ReactNode
+}
+
+export const BuilderScreen = observer(({ leading, ...props }: BuilderScreenProps) => {
+  const state = useViewState(() => new BuilderState(props))
+  const l = useL()
+  const { doc } = state
+  if (layout.isNarrow) return <TooSmall leading={leading} onClose={props.onClose} />
+  if (!doc) return <main className={style.screen} />
+  return (
+    <main className={style.screen}>
+      <header className={style.header} data-key="builder-header">
+        {leading}
+        <CastleIcon className={style.castle} />
+        <h2 className={style.name}>{doc.name}</h2>
+        <span className={style.players}>{l.builderPlayerRange({ min: doc.minPlayers, max: doc.maxPlayers })}</span>
+        <TableButton
+          name="builder-try"
+          label={l.builderTryAlone}
+          icon={<PlayIcon />}
+          onPress={props.room !== undefined && (() => state.tryAlone())}
+        />
+        <TableButton
+          name="builder-export"
+          label={l.builderExportGame}
+          icon={<ExportIcon />}
+          onPress={() => state.export()}
+        />
+        <Button variant="contained" data-key="builder-save" disabled={state.saving} onClick={() => state.save()}>
+          {l.builderSaveGame}
+        </Button>
+      </header>
+      <div className={style.columns}>
+        <BuilderPalette state={state} doc={doc} />
+        <BuilderTable state={state} doc={doc} />
+        <BuilderProperties state={state} doc={doc} />
+      </div>
+    </main>
+  )
+})
+
+const TooSmall = ({ leading, onClose }: Pick<BuilderScreenProps, 'leading' | 'onClose'>) => {
+  const l = useL()
+  return (
+    <main className={`${style.screen} ${style.tooSmall}`}>
+      {leading}
+      <ScreenIcon fontSize="large" />
+      <p data-key="builder-too-small">{l.builderNeedsBiggerScreen}</p>
+      <Button onClick={onClose}>{l.builderClose}</Button>
+    </main>
+  )
+}

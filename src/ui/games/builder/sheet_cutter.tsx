@@ -1,0 +1,33 @@
+/** Shows how a card sheet is cut. */
+import type { BuilderAsset, BuilderPiece } from '../../../games/model/documents'
+import { useL } from '../../../l10n/use_l'
+import { SizedPicture } from '../../parts/sized_picture'
+import { cssColor } from '../css_color'
+import style from './sheet_cutter.module.css'
+
+interface SheetCutterProps {
+  readonly asset: BuilderAsset | undefined
+  readonly piece: BuilderPiece
+}
+
+/** Width to height of a card, where there is no picture to go by. */
+const cardShape = 0.72
+
+export const SheetCutter = ({ asset, piece: { cols, rows, color } }: SheetCutterProps) => {
+  const l = useL()
+  const shape = asset?.width && asset.height ? asset.width / asset.height : (cols * cardShape) / rows
+  const text = l.builderCardSheetCount({ sheetColumns: cols, sheetRows: rows, cardCount: cols * rows })
+  return (
+    <figure className={style.cutter} data-key="sheet-cutter">
+      <div className={style.sheet} style={{ aspectRatio: Math.min(3, Math.max(0.4, shape)) }}>
+        {asset ? (
+          <SizedPicture bytes={asset.bytes} fit="fill" />
+        ) : (
+          <div className={style.blank} style={{ background: cssColor(color) }} />
+        )}
+        <div className={style.cuts} style={{ backgroundSize: `${100 / cols}% ${100 / rows}%` }} />
+      </div>
+      <figcaption data-key="prop-sheet-cut">{text}</figcaption>
+    </figure>
+  )
+}

@@ -1,0 +1,53 @@
+/** Something in a list beside a table that can be pressed, or dragged onto the table. */
+import { type ButtonHTMLAttributes, type ReactNode, useRef, useState } from 'react'
+import { type Point, pointOf } from '../../toolkit/point'
+import style from './drag_source.module.css'
+import { type SceneState, tremble } from './scene_state'
+
+interface DragSourceProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  readonly scene: SceneState
+  /** What the pointer carries. */
+  readonly carried: ReactNode
+  /** Told where on the table it was dropped. */
+  readonly onPut: (at: Point) => void
+  readonly onPress: () => void
+}
+
+export const DragSource = ({ scene, carried, onPut, onPress, className = '', ...button }: DragSourceProps) => {
+  const pressed = useRef<Point>(undefined)
+  const [at, setAt] = useState<Point>()
+  const end = () => {
+    pressed.current = undefined
+    // the press that ends a drag isn't one of its own
+    setTimeout(() => setAt(undefined))
+  }
+  return (
+    <>
+      <button
+        type="button"
+        {...button}
+        className={`${style.source} ${at ? style.away : ''} ${className}`}
+        onClick={() => !at && onPress()}
+        onPointerDown={(event) => {
+          event.currentTarget.setPointerCapture(event.pointerId)
+          pressed.current = pointOf(event)
+        }}
+        onPointerMove={(event) => {
+          const { current: start } = pressed
+          const to = pointOf(event)
+          if (start && (at || Math.hypot(to.x - start.x, to.y - start.y) >= tremble)) setAt(to)
+        }}
+        onPointerUp={() => {
+          if (at && scene.contains(at)) onPut(scene.sceneAt(at))
+          end()
+        }}
+        onPointerCancel={end}
+      />
+      {at && (
+        <div className={style.carried} style={{ left: at.x, top: at.y }} aria-hidden="true">
+          {carried}
+        </div>
+      )}
+    </>
+  )
+}
