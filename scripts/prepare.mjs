@@ -40,7 +40,16 @@ const install = () => {
   writeFileSync(installed, wanted)
 }
 
-const sources = ['src', 'core', 'host', 'index.html', 'package.json', 'vite.config.ts', 'scripts/generate_messages.mjs']
+const sources = [
+  'src',
+  'core',
+  'host',
+  'bot_library',
+  'index.html',
+  'package.json',
+  'vite.config.ts',
+  'scripts/generate_messages.mjs',
+]
 
 const build = async () => {
   const stamp = join(root, 'dist/built')

@@ -64,7 +64,7 @@ export const chosenStatus = kind(6, 'account', growing({ status: field(1, Status
 export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), { concernsAll: true })
 
 /** What kind of bot an account is; it is said once, under an empty id. People have no such row. */
-export const botAccount = kind(9, 'account', growing({ kind: field(1, MemberKind) }))
+export const botAccount = kind(9, 'account', growing({ kind: field(1, MemberKind), isRevoked: field(2, bool) }))
 
 /** For a device, or for the group of devices whose key has this id. */
 export const KeyBox = fields({ holder: text, box: bytes })

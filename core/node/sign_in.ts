@@ -2,7 +2,7 @@
 import { CoreError } from '../../src/core_bridge/native_core'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
 import { goesOn, type KnownProfile, openProfile, withContent } from '../model/profile'
-import { membership, profile } from '../model/rows'
+import { botAccount, membership, profile } from '../model/rows'
 import { findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 
@@ -29,6 +29,7 @@ export const serveSignIn = (node: HomeNode) => {
     if (!challenge) throw new CoreError('say hello first')
     connection.challenge = undefined
     const { id } = await openProfile(signed)
+    if (rows.read(id, botAccount, '')?.isRevoked) throw new CoreError("this bot's credential was revoked")
     const newest = await changes.make(() => newestOf(id, withContent(signed)))
     node.dismissRemoved(id, newest.profile)
     const device = newest.profile.devices.find((candidate) => candidate.id === deviceId)

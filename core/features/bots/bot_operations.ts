@@ -1,6 +1,7 @@
 /** What the page asks the node for bots beyond the core's own operations: secrets are made in the page, and shown there once. */
 import { bytes, text } from '../../../src/core_bridge/wire'
 import { field } from '../../model/growing'
+import { SignedProfile } from '../../model/profile'
 import { nodeOperation } from '../../protocol/node_operation'
 
 /** Without a bot's id it is a new one. The answer is its id. */
@@ -16,3 +17,11 @@ export const openWebhook = nodeOperation(1201, 'openWebhook', { ...ofBot, channe
 
 /** Has the program of an API bot named by another token, and its events signed with another secret. */
 export const openApiBot = nodeOperation(1202, 'openApiBot', { ...ofBot, signingSecret: field(5, text) }, text)
+
+/** Takes in an external bot, whose keys its owner's page has made. The answer is its id. */
+export const admitBot = nodeOperation(
+  1203,
+  'admitBot',
+  { communityId: field(1, text), profile: field(2, SignedProfile) },
+  text,
+)

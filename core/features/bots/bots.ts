@@ -78,6 +78,8 @@ class Bots {
       this.#ofCommunity.get(before.bot.known.communityId)?.delete(id)
     }
     if (known) this.#begin(id, known, before)
+    const account = known ? undefined : this.node.accounts.find(id)
+    if (account) this.node.dismissRemoved(id, { ...account.profile, devices: [] })
   }
 
   /** The owner sees the reason beside the bot. */

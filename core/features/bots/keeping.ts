@@ -1,21 +1,29 @@
 /** How bots come into a community, are changed there, and go. Every function here belongs into a change of the node. */
 import type { BotKind } from '../../../src/core_bridge/core'
 import type { Community } from '../../model/community'
+import type { KnownProfile, SignedProfile } from '../../model/profile'
 import { botAccount, channel, membership, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
+import { openProfile } from '../../node/signatures'
 import { newBotAccount, renamed } from './bot_account'
 import { checkRules } from './language/editing'
 import type { Flow } from './language/flow'
 import { readRules } from './language/flow'
-import { type Bot, bot, botsScope, memoryScope, mostBots, pending } from './model'
+import { type Bot, bot, botsScope, longestName, memoryScope, mostBots, pending } from './model'
 
-const nothing: Omit<Bot, 'communityId' | 'kind' | 'accountSecret' | 'deviceId' | 'signSecret' | 'sealSecret'> = {
+const noBytes = new Uint8Array()
+
+const nothing: Omit<Bot, 'communityId' | 'kind'> = {
+  accountSecret: noBytes,
+  deviceId: '',
+  signSecret: noBytes,
+  sealSecret: noBytes,
   rules: '',
   isOn: false,
   error: '',
   channelId: '',
-  secretDigest: new Uint8Array(),
+  secretDigest: noBytes,
   signingSecret: '',
   eventsAddress: '',
   takesMessages: false,
@@ -35,22 +43,43 @@ export const changeBot = (node: HomeNode, community: Community, botId: string, c
   node.rows.put(botsScope, bot, botId, { ...known, ...changes })
 }
 
-/** A new member whose keys the node has. */
-export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, known: Partial<Bot>) => {
+const join = (
+  node: HomeNode,
+  community: Community,
+  kind: BotKind,
+  account: { readonly id: string; readonly known: KnownProfile },
+  known: Partial<Bot>,
+) => {
   const { rows, accounts, people, settings } = node
   demand(settings.hasBots, "this community's node doesn't have bots yet.")
   demand(botsOf(node, community.id).length < mostBots, 'too large')
-  const account = newBotAccount(node.address, name)
   accounts.put(account.id, account.known)
-  rows.put(account.id, botAccount, '', { kind })
+  rows.put(account.id, botAccount, '', { kind, isRevoked: false })
   people.join(community.id, account.id)
-  rows.put(botsScope, bot, account.id, { ...nothing, ...account.secrets, ...known, communityId: community.id, kind })
+  rows.put(botsScope, bot, account.id, { ...nothing, ...known, communityId: community.id, kind })
   return account.id
+}
+
+/** A new member whose keys the node has. */
+export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, known: Partial<Bot>) => {
+  const account = newBotAccount(node.address, name)
+  return join(node, community, kind, account, { ...account.secrets, ...known })
+}
+
+/** A new member whose keys only its program has. */
+export const admitProgram = (node: HomeNode, community: Community, profile: SignedProfile) => {
+  const account = openProfile(profile)
+  demand(node.accounts.find(account.id) === undefined, 'bad id')
+  demand(account.known.profile.name.length <= longestName, 'name too long')
+  return join(node, community, 'external', account, {})
 }
 
 /** With a bot go its secrets, its values and all that it had still to do. */
 export const forgetBot = ({ rows, communities, people }: HomeNode, botId: string) => {
   rows.remove(botsScope, bot, botId)
+  // whoever still has its credential signs in nowhere
+  const account = rows.read(botId, botAccount, '')
+  if (account) rows.put(botId, botAccount, '', { ...account, isRevoked: true })
   rows.erase(memoryScope(botId))
   for (const { id } of rows.stored(botId, membership)) {
     const community = communities.find(id)

@@ -55,7 +55,11 @@ export const pending = kind(112, 'office', Pending)
 /** The node says so to a community whose bots do something else from now on. */
 export const botsChanged = signalKind(50, nothing)
 
+/** A press of a button goes to the external bot that made it. */
+export const pressed = signalKind(51, growing({ messageId: field(1, text), label: field(2, text) }))
+
 export const mostBots = 50
+export const longestName = 32
 export const mostReminders = 20
 export const mostButtons = 5
 export const longestButton = 40

@@ -9,14 +9,14 @@ import { minuteMs } from '../../node/rates'
 import { checkedName, demand, managed, ownCommunity, refuse } from '../../node/rules'
 import { findMessage, seenChannel } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
-import { openApiBot, openWebhook } from './bot_operations'
+import { admitBot, openApiBot, openWebhook } from './bot_operations'
 import { bots } from './bots'
 import { EventsOut } from './events_out'
-import { addBot, botsOf, changeBot, findBot, forgetBot, saveRules } from './keeping'
+import { addBot, admitProgram, botsOf, changeBot, findBot, forgetBot, saveRules } from './keeping'
 import { readRules } from './language/flow'
+import { longestName } from './model'
 
 const longestRules = 32 * 1024
-const longestName = 32
 const pressesAMinute = 60
 
 const botName = (name: string) => checkedName(name, longestName, 'name too long')
@@ -90,6 +90,10 @@ export const serveBots = (node: HomeNode) => {
     demand(address === '' || (address.length <= 500 && isWeb && new URL(address).username === ''), "That isn't a link.")
     changeBot(node, community, botId, { eventsAddress: address })
   })
+
+  node.change(admitBot, ({ communityId, profile: signed }, who) =>
+    admitProgram(node, managed(communities, communityId, who, 'manageBots'), signed),
+  )
 
   node.change(openWebhook, ({ communityId, botId, name, secretDigest, channelId }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')

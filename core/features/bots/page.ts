@@ -4,16 +4,20 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
 import { channelsInOrder } from '../../model/community'
-import { digest, randomBytes } from '../../model/keys'
+import { randomId } from '../../model/ids'
+import { digest, Receiver, randomBytes, Signer } from '../../model/keys'
+import { channelScope } from '../../model/kind'
+import { signProfile } from '../../model/profile'
 import { member } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
-import { openApiBot, openWebhook } from './bot_operations'
+import { admitBot, openApiBot, openWebhook } from './bot_operations'
+import { inBase64, writeCredential } from './credential'
 import { checkRules, rulesFromBlocks, summaryOf } from './language/editing'
 import { Rehearsal } from './language/rehearsal'
 import { templates } from './language/templates'
-import { botsChanged } from './model'
+import { botsChanged, pressed } from './model'
 
 /** What tries have left behind, until somebody begins anew. */
 const tries = part((_session: Session) => ({ rehearsal: new Rehearsal() }))
@@ -25,11 +29,26 @@ export const attendBots = (session: Session) => {
 
 /** Shown to whoever asked, once; the node gets its digest. */
 const newSecret = async () => {
-  const secret = btoa(String.fromCharCode(...randomBytes(32)))
-    .replaceAll('+', '-')
-    .replaceAll('/', '_')
-    .replace('=', '')
+  const secret = inBase64(randomBytes(32))
   return { secret, secretDigest: await digest(new TextEncoder().encode(secret)) }
+}
+
+/** An account of its own, with one device. */
+const newProgram = async (homeServer: string, name: string) => {
+  const [account, signSecret, sealSecret] = [randomBytes(32), randomBytes(32), randomBytes(32)]
+  const owner = await Signer.from(account)
+  const now = Date.now()
+  const device = {
+    id: randomId(),
+    name: '',
+    signKey: (await Signer.from(signSecret)).publicKey,
+    sealKey: (await Receiver.from(sealSecret)).publicKey,
+    addedAt: now,
+    removedAt: undefined,
+  }
+  const about = { name, homeServer, createdAt: now, picture: '', banner: '', about: '', color: undefined }
+  const profile = await signProfile(owner, { accountKey: owner.publicKey, number: 1, devices: [device], ...about })
+  return { profile, deviceId: device.id, signSecret, sealSecret }
 }
 
 interface OfBot {
@@ -52,7 +71,6 @@ export const serveBots = (table: OperationTable<Session>) => {
     core.botChannels,
     core.setBotChannelAccess,
     core.botCommands,
-    core.pressButton,
   )
 
   const webhook = async (session: Session, args: OfBot & { readonly channelId?: string }) => {
@@ -73,6 +91,23 @@ export const serveBots = (table: OperationTable<Session>) => {
   }
   table.serve(core.createApiBot, (args, session) => apiBot(session, args))
   table.serve(core.resetApiBotToken, (args, session) => apiBot(session, args))
+
+  table.serve(core.addExternalBot, async ({ communityId, name }, session) => {
+    const { node } = session.community(communityId)
+    const { profile, ...keys } = await newProgram(node.copy.address, name)
+    const botId = await node.change(admitBot, { communityId, profile })
+    return { botId, credential: await writeCredential({ node: node.copy.address, profile, ...keys }) }
+  })
+
+  table.serve(core.pressButton, async (args, session) => {
+    const { communityId, channelId, messageId, buttonId: label } = args
+    const { node, community, channel } = session.channel(communityId, channelId)
+    const authorId = channel.get(messageId)?.authorId ?? ''
+    if (community.get(member, authorId)?.botKind !== 'external') return node.read(core.pressButton, args)
+    const scope = channelScope(communityId, channelId)
+    const reached = await session.signals.send(node, pressed, scope, { messageId, label }, authorId)
+    if (reached === 0) throw new CoreError('This bot is busy; try again later.')
+  })
 
   table.serve(core.botTemplates, () => templates)
   table.serve(core.flowCheck, ({ rules }) => checkRules(rules))

@@ -3,6 +3,7 @@ import { createHmac } from 'node:crypto'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { Bot } from '../../../bot_library'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 
@@ -100,4 +101,33 @@ test('events are sent to an address, signed and in order, also after a failure',
   await room.say(ben, 'three')
   const error = async () => (await anna.ask(core.bots, room)).find(({ id }) => id === botId)?.apiError
   await expect.poll(error).not.toBe('')
+})
+
+test('a program of the bot library reads an encrypted channel by its role, answers there, and is over when it is removed', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const { credential, botId } = await anna.ask(core.addExternalBot, { ...room, name: 'Clock' })
+  await expect(Bot.connect('secret')).rejects.toThrow('not a bot credential')
+  await expect(Bot.connect(credential.slice(0, -1))).rejects.toThrow('damaged')
+  const bot = await Bot.connect(credential)
+  bot.onMessage(async (message) => {
+    await message.react('⏰')
+    await message.reply(`It is late, ${message.authorName}.`, { buttons: ['How late?'] })
+  })
+  bot.onPress((press) => press.reply(`Very late: ${press.button}`))
+  await room.say(ben, 'What time is it?')
+  await expect.poll(() => room.texts(ben)).toEqual(['What time is it?', 'It is late, Ben.'])
+  const [question, answer] = await room.lines(ben)
+  expect(question?.reactions).toMatchObject([{ emoji: '⏰' }])
+  expect(answer).toMatchObject({ botKind: 'external', buttons: [{ label: 'How late?' }] })
+  expect(await room.channel(ben)).toMatchObject({ encrypted: true, serverCanRead: false })
+  await ben.ask(core.pressButton, { ...room, messageId: answer?.id ?? '', buttonId: 'How late?' })
+  await expect.poll(() => room.texts(ben)).toContain('Very late: How late?')
+
+  await anna.ask(core.removeBot, { ...room, botId })
+  await room.say(ben, 'Still there?')
+  await expect(Bot.connect(credential)).rejects.toThrow('revoked')
+  expect((await room.texts(anna)).at(-1)).toBe('Still there?')
+  bot.end()
 })

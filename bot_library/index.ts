@@ -1,0 +1,195 @@
+/**
+ * A bot as a program of one's own. It signs in with its credential, reads what its roles let it read, encrypted channels
+ * included, and writes like anybody: see docs/bots.md.
+ *
+ *     const bot = await Bot.connect()
+ *     bot.onMessage(async (message) => {
+ *       if (message.text === '/time') await message.reply(new Date().toUTCString())
+ *     })
+ */
+import { WebSocket } from 'ws'
+import { readCredential } from '../core/features/bots/credential'
+import { mostButtons, pressed } from '../core/features/bots/model'
+import { randomId } from '../core/model/ids'
+import { joined, Receiver, Signer } from '../core/model/keys'
+import { placeOf } from '../core/model/kind'
+import { openProfile } from '../core/model/profile'
+import { Content, channel, member, message, reaction, reply, textContent } from '../core/model/rows'
+import { Connections } from '../core/page/connections'
+import { keyOffice } from '../core/page/key_office'
+import { NodeClient } from '../core/page/node_client'
+import { type Arrived, NodeCopy } from '../core/page/node_copy'
+import { nameIn } from '../core/page/records/people'
+import { Signals } from '../core/page/signals'
+import { Store } from '../core/page/store'
+import type { News } from '../core/protocol/node_operations'
+import { encode } from '../src/core_bridge/wire'
+
+interface Place {
+  readonly communityId: string
+  readonly channelId: string
+}
+
+interface Words {
+  /** Buttons under the message, by their labels. */
+  readonly buttons?: readonly string[]
+}
+
+/** Somebody did something: a bot can answer there. */
+interface Happened extends Place {
+  readonly authorId: string
+  readonly authorName: string
+  readonly channelName: string
+  reply(text: string, words?: Words): Promise<void>
+}
+
+export interface Message extends Happened {
+  readonly id: string
+  readonly text: string
+  react(emoji: string): Promise<void>
+}
+
+export interface Press extends Happened {
+  readonly button: string
+}
+
+const utf8 = new TextEncoder()
+
+export class Bot {
+  readonly #node: NodeClient
+  readonly #signals = new Signals()
+  readonly #hearers: ((message: Message) => unknown)[] = []
+
+  private constructor(
+    readonly id: string,
+    private readonly copy: NodeCopy,
+    private readonly connections: Connections,
+  ) {
+    this.#node = new NodeClient(copy, connections, {
+      take: (news) => this.#take(news),
+      lost: () => {},
+      returned: () => {},
+    })
+  }
+
+  /** Signs in; without a credential of its own with the one in VELWYN_BOT_CREDENTIAL. */
+  static async connect(credential = process.env.VELWYN_BOT_CREDENTIAL ?? '') {
+    // what browsers have and Node.js 20 lacks
+    if (!('WebSocket' in globalThis)) Object.assign(globalThis, { WebSocket })
+    const { node, deviceId, profile, signSecret, sealSecret } = await readCredential(credential)
+    const { id } = await openProfile(profile)
+    const signer = await Signer.from(joined(signSecret))
+    const receiver = await Receiver.from(joined(sealSecret))
+    const connections = new Connections({ deviceId, signer, profile, onNewerProfile: () => {} })
+    // refused here, a wrong credential is told to whoever starts the program
+    await connections.to(node)
+    const device = { accountId: id, deviceId, signer, receiver }
+    // a program keeps nothing: the node tells it everything again
+    const nowhere = new Store(() => new Promise(() => {}))
+    const bot = new Bot(id, new NodeCopy(node, device, nowhere, keyOffice(connections, node)), connections)
+    bot.#node.sync.run()
+    await bot.#node.sync.caughtUp()
+    return bot
+  }
+
+  /** Hears what people write; other bots are left out, so that two never talk without end. */
+  onMessage(hear: (message: Message) => unknown) {
+    this.#hearers.push(hear)
+  }
+
+  onPress(hear: (press: Press) => unknown) {
+    this.#signals.on(pressed, ({ scope, from, value }) => {
+      const { communityId, channelId = '' } = placeOf(scope)
+      const happened = this.#happened({ communityId, channelId }, from, value.messageId)
+      Promise.resolve(hear({ ...happened, button: value.label })).catch(console.error)
+    })
+  }
+
+  /** The channels in which the bot may look around. */
+  get channels(): readonly (Place & { readonly name: string })[] {
+    return [...this.copy.channels.values()].map(({ community, channelId }) => ({
+      communityId: community.id,
+      channelId,
+      name: community.get(channel, channelId)?.name ?? '',
+    }))
+  }
+
+  send(place: Place, text: string, words?: Words) {
+    return this.#say(place, text, words)
+  }
+
+  end() {
+    this.connections.dispose()
+  }
+
+  async #say(place: Place, text: string, { buttons = [] }: Words = {}, answers = '') {
+    const copy = this.#channel(place)
+    const answered = copy.get(answers)
+    const content: Content = {
+      ...textContent(text),
+      buttons: buttons.slice(0, mostButtons),
+      ...(answered && { replyTo: answers, replyBorn: answered.born, replyAuthorId: answered.authorId }),
+    }
+    await this.#node.write({
+      community: copy.community,
+      channelId: place.channelId,
+      id: randomId(),
+      kind: answered?.threadId ? reply.number : message.number,
+      belongsTo: answered?.threadId ?? '',
+      content: encode(Content, content),
+    })
+  }
+
+  #channel({ communityId, channelId }: Place) {
+    const copy = this.copy.channels.get(`${communityId}/${channelId}`)
+    if (!copy) throw new Error('The bot sees no such channel.')
+    return copy
+  }
+
+  #happened(place: Place, authorId: string, messageId: string): Happened {
+    const { community, channelId } = this.#channel(place)
+    return {
+      ...place,
+      authorId,
+      authorName: nameIn(community, authorId),
+      channelName: community.get(channel, channelId)?.name ?? '',
+      reply: (text, words) => this.#say(place, text, words, messageId),
+    }
+  }
+
+  async #take(news: News) {
+    const { arrived } = await this.copy.take(news)
+    await this.#signals.take(this.#node, news.signals)
+    // whoever hears may ask the node for something, which it answers only after this
+    for (const one of arrived) queueMicrotask(() => this.#hear(one))
+  }
+
+  async #hear({ channel: copy, said }: Arrived) {
+    const { community, channelId } = copy
+    const { id, authorId, withdrawn, content, key } = said
+    if (authorId === this.id || withdrawn || community.get(member, authorId)?.botKind) return
+    const place = { communityId: community.id, channelId }
+    const heard: Message = {
+      ...this.#happened(place, authorId, id),
+      id,
+      text: content.text,
+      react: (emoji) =>
+        this.#node.write({
+          community,
+          channelId,
+          id: randomId(),
+          kind: reaction.number,
+          belongsTo: id,
+          content: utf8.encode(emoji),
+          messageKey: key || undefined,
+        }),
+    }
+    for (const hear of this.#hearers) {
+      try {
+        await hear(heard)
+      } catch (error) {
+        console.error(error)
+      }
+    }
+  }
+}

@@ -1,0 +1,48 @@
+/** What an external bot's program signs in with: one text that its owner copies once. The node never has the keys in it. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { bytes, decode, encode, text, type Value } from '../../../src/core_bridge/wire'
+import { field, growing } from '../../model/growing'
+import { digest, joined, sameBytes } from '../../model/keys'
+import { SignedProfile } from '../../model/profile'
+
+const beginning = 'velwyn-bot1:'
+const checkLength = 4
+
+const Credential = growing({
+  node: field(1, text),
+  deviceId: field(2, text),
+  signSecret: field(3, bytes),
+  sealSecret: field(4, bytes),
+  profile: field(5, SignedProfile),
+})
+export type Credential = Value<typeof Credential>
+
+/** It can stand in addresses and settings as it is. */
+export const inBase64 = (content: Uint8Array) =>
+  btoa(Array.from(content, (byte) => String.fromCharCode(byte)).join(''))
+    .replaceAll('+', '-')
+    .replaceAll('/', '_')
+    .replaceAll('=', '')
+
+const checkOf = async (content: Uint8Array) => (await digest(joined(content))).subarray(0, checkLength)
+
+export const writeCredential = async (credential: Credential) => {
+  const content = encode(Credential, credential)
+  return beginning + inBase64(joined(await checkOf(content), content))
+}
+
+export const readCredential = async (written: string) => {
+  const trimmed = written.trim()
+  if (!trimmed.startsWith(beginning)) {
+    throw new CoreError('this is not a bot credential (it starts with velwyn-bot1:)')
+  }
+  try {
+    const base64 = trimmed.slice(beginning.length).replaceAll('-', '+').replaceAll('_', '/')
+    const all = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
+    const content = all.subarray(checkLength)
+    if (sameBytes(await checkOf(content), all.subarray(0, checkLength))) return decode(Credential, content)
+  } catch {
+    // cut off in the middle
+  }
+  throw new CoreError('the bot credential is damaged')
+}
