@@ -8,41 +8,8 @@ interface DieFaceProps {
   readonly size: number
 }
 
-/** By value; the places are columns and rows of a square of three. */
-const pips: readonly (readonly (readonly [column: number, row: number])[])[] = [
-  [],
-  [[1, 1]],
-  [
-    [0, 0],
-    [2, 2],
-  ],
-  [
-    [0, 0],
-    [1, 1],
-    [2, 2],
-  ],
-  [
-    [0, 0],
-    [2, 0],
-    [0, 2],
-    [2, 2],
-  ],
-  [
-    [0, 0],
-    [2, 0],
-    [1, 1],
-    [0, 2],
-    [2, 2],
-  ],
-  [
-    [0, 0],
-    [2, 0],
-    [0, 1],
-    [2, 1],
-    [0, 2],
-    [2, 2],
-  ],
-]
+/** By value: places in a square of three by three, counted row by row. */
+const pips = ['', '4', '08', '048', '0268', '02468', '023568']
 
 export const DieFace = ({ sides, value, size }: DieFaceProps) => {
   const l = useL()
@@ -56,13 +23,13 @@ export const DieFace = ({ sides, value, size }: DieFaceProps) => {
       height={size}
       className={sides === 6 ? style.cube : style.die}
     >
-      {places?.length ? (
-        places.map(([column, row]) => (
+      {places ? (
+        Array.from(places, Number).map((place) => (
           <circle
-            key={`${column}${row}`}
+            key={place}
             className={value === 1 ? style.one : style.pip}
-            cx={25 + 25 * column}
-            cy={25 + 25 * row}
+            cx={25 + 25 * (place % 3)}
+            cy={25 + 25 * Math.floor(place / 3)}
             r={value === 1 ? 11 : 8.5}
           />
         ))
