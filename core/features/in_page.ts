@@ -2,6 +2,7 @@
 import { OperationTable } from '../../src/core_bridge/serve'
 import type { Session } from '../page/session'
 import { serveAccount } from './account/page'
+import { serveAway } from './away/page'
 import { attendBots, serveBots } from './bots/page'
 import { callsOf } from './calls/calls'
 import { serveCalls } from './calls/page'
@@ -29,7 +30,6 @@ import { serveSounds } from './sounds/page'
 import { soundboardOf } from './sounds/soundboard'
 import { serveStorage } from './storage/page'
 import { serveUpdates } from './updates/page'
-import { voiceKeysOf } from './voice/keys'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
 import { serveVoiceNotes } from './voice_notes/page'
@@ -37,6 +37,7 @@ import { serveVoiceNotes } from './voice_notes/page'
 /** What each feature answers: a line for each, in the order of their folders. */
 const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveAccount,
+  serveAway,
   serveBots,
   serveCalls,
   serveChannels,
@@ -67,7 +68,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */
-const attending: readonly ((session: Session) => void)[] = [attendBots, voiceOf, voiceKeysOf, soundboardOf, callsOf]
+const attending: readonly ((session: Session) => void)[] = [attendBots, voiceOf, soundboardOf, callsOf]
 
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()

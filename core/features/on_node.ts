@@ -1,5 +1,6 @@
 /** Everything that a home node serves. */
 import type { HomeNode } from '../node/home_node'
+import { serveAway } from './away/node'
 import { serveBots } from './bots/node'
 import { serveChannels } from './channels/node'
 import { serveConversations } from './conversations/node'
@@ -22,6 +23,7 @@ import { serveVoice } from './voice/node'
 /** One line a feature, in the order of their names. */
 const features: readonly ((node: HomeNode) => void)[] = [
   serveBots,
+  serveAway,
   serveChannels,
   serveConversations,
   serveEmoji,

@@ -22,6 +22,7 @@ import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
 import { initialsOf, mentionedIn, nameIn } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
+import { away, isAwayChannel } from '../away/model'
 import { pin } from '../pins/model'
 
 /** Whether a message calls the user: by name, with everybody, or as an answer. */
@@ -68,7 +69,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     canAttach: has(ChannelRight.attach) && has(ChannelRight.send),
     canConnect: has(ChannelRight.connect),
     canSpeak: has(ChannelRight.speak),
-    isAfk: false,
+    isAfk: isAwayChannel(community, channelId),
     unused22: false,
     serverCanRead: serverCanRead(community, channelId),
     kind: place.kind,
@@ -131,7 +132,7 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     categories: categoriesInOrder(community).map(([id, category]) => ({ categoryId: Number(id), name: category.name })),
     unused16: false,
     canReadLog: isCommunity && mayReadLog(community, me),
-    idleMinutes: 0,
+    idleMinutes: community.get(away, '')?.minutes ?? 0,
     timeoutUntil: session.shownTime(community.id, community.get(member, me)?.timeoutUntil ?? 0),
   }
 }

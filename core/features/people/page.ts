@@ -17,9 +17,6 @@ export const servePeople = (table: OperationTable<Session>) => {
     await Promise.all([...session.nodes.values()].map((node) => node.change(core.setIdle, args)))
   })
 
-  // how long the person has been away from the whole computer: nothing tells it
-  table.serve(core.systemIdleMs, () => undefined)
-
   table.serve(core.avatar, ({ userId }, { portraits }) => portraits.of(userId))
   table.serve(core.setAvatar, async ({ picture }, { portraits }) => {
     await portraits.choose(picture)

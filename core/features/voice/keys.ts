@@ -1,9 +1,9 @@
-/** Keys and mouse buttons for talking and muting, while the window is in front. */
-import type { VoiceKeyView } from '../../../src/core_bridge/core'
+/** Keys and mouse buttons for talking and muting. */
+import type { VoiceKeyView, VoiceSettingsView } from '../../../src/core_bridge/core'
+import { hearGlobalKeys } from '../../../src/platform/global_keys'
+import { Owner } from '../../../src/platform/owner'
 import { part } from '../../../src/platform/part'
 import type { Session } from '../../page/session'
-import { equipmentOf } from './equipment'
-import { voiceOf } from './voice'
 
 /** Nobody waits for a key forever. */
 const captureMs = 30_000
@@ -47,26 +47,66 @@ export const captureKey = () =>
     )
   })
 
-/** Listens for the bound keys as long as the session lasts. */
-export const voiceKeysOf = part((session: Session) => {
-  if (typeof window === 'undefined') return
-  const press = (key: string) => {
-    const { pttKey, muteKey, deafenKey } = equipmentOf(session).settings.present
-    const voice = voiceOf(session)
-    if (key === pttKey) voice.pressed = true
-    if (key === muteKey) voice.muted = !voice.muted
-    if (key === deafenKey) voice.deafened = !voice.deafened
-  }
-  const release = (key?: string) => {
-    const { pttKey } = equipmentOf(session).settings.present
-    if (key === undefined || key === pttKey) voiceOf(session).pressed = false
-  }
-  window.addEventListener('keydown', (event) => {
-    if (!event.repeat) press(event.code)
+type OnPress = (key: string, pressed: boolean) => void
+
+const hearInFront = (onPress: OnPress, keys: readonly string[]) => {
+  const owner = new Owner()
+  owner.listen(window, 'keydown', (event) => {
+    if (!event.repeat) onPress(event.code, true)
   })
-  window.addEventListener('keyup', (event) => release(event.code))
-  window.addEventListener('mousedown', (event) => press(ofButton(event).key))
-  window.addEventListener('mouseup', (event) => release(ofButton(event).key))
-  // the key may be released in another window
-  window.addEventListener('blur', () => release())
+  owner.listen(window, 'keyup', (event) => onPress(event.code, false))
+  owner.listen(window, 'mousedown', (event) => onPress(ofButton(event).key, true))
+  owner.listen(window, 'mouseup', (event) => onPress(ofButton(event).key, false))
+  // nobody hears a key that is let go in another window
+  owner.listen(window, 'blur', () => {
+    for (const key of keys) onPress(key, false)
+  })
+  return () => owner.dispose()
+}
+
+/** What the keys act on. */
+interface Controlled {
+  muted: boolean
+  deafened: boolean
+  pressed: boolean
+}
+
+/** The keys that somebody bound, while they are in voice. */
+export class VoiceKeys {
+  #end = () => {}
+
+  constructor(private readonly voice: Controlled) {}
+
+  /** Hears the keys that are bound now: everywhere, or in front where the system allows no more. */
+  async hear({ pushToTalk, pttKey, muteKey, deafenKey }: VoiceSettingsView) {
+    this.stop()
+    const keys = [pushToTalk ? pttKey : '', muteKey, deafenKey].filter(Boolean)
+    if (typeof window === 'undefined' || keys.length === 0) return
+    const { voice } = this
+    const onPress = (key: string, pressed: boolean) => {
+      if (pushToTalk && key === pttKey) voice.pressed = pressed
+      if (pressed && key === muteKey) voice.muted = !voice.muted
+      if (pressed && key === deafenKey) voice.deafened = !voice.deafened
+    }
+    const endInFront = hearInFront(onPress, keys)
+    const everywhere = hearGlobalKeys(keys, onPress)
+    this.#end = () => {
+      endInFront()
+      everywhere.end()
+    }
+    if (await everywhere.heard) endInFront()
+  }
+
+  stop() {
+    this.#end()
+    this.#end = () => {}
+  }
+}
+
+/** Whether keys can be heard while another program is in front; tried once, with one that hardly anybody has. */
+export const keysWorkEverywhere = part(async (_session: Session) => {
+  const { heard, end } = hearGlobalKeys(['F24'], () => {})
+  const works = await heard
+  end()
+  return works
 })

@@ -11,6 +11,7 @@ import type { Seat } from '../../node/media_relay'
 import type { PageFeed } from '../../node/page_feed'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import type { SignalKind } from '../../protocol/signals'
+import { isAwayChannel } from '../away/model'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
 
 const mostInRoom = 50
@@ -38,11 +39,15 @@ class Stay implements Seat {
   }
 
   maySend() {
-    return !this.muted && !this.#silenced?.muted && (this.#rights & ChannelRight.speak) !== 0
+    const { channelId = '' } = placeOf(this.room)
+    const community = this.rooms.communityOf(this.room)
+    if (this.muted || !community || isAwayChannel(community, channelId)) return false
+    if (community.get(silenced, this.who.accountId)?.muted) return false
+    return (presentRights(community, channelId, this.who.accountId, Date.now()) & ChannelRight.speak) !== 0
   }
 
   mayHear() {
-    return !this.deafened && !this.#silenced?.deafened
+    return !this.deafened && !this.rooms.communityOf(this.room)?.get(silenced, this.who.accountId)?.deafened
   }
 
   came() {
@@ -52,16 +57,6 @@ class Stay implements Seat {
   went(forGood: boolean) {
     clearTimeout(this.#away)
     this.#away = setTimeout(() => this.rooms.leave(this), forGood ? 0 : awayMs).unref()
-  }
-
-  get #silenced() {
-    return this.rooms.communityOf(this.room)?.get(silenced, this.who.accountId)
-  }
-
-  get #rights() {
-    const community = this.rooms.communityOf(this.room)
-    const { channelId = '' } = placeOf(this.room)
-    return community ? presentRights(community, channelId, this.who.accountId, Date.now()) : 0
   }
 }
 

@@ -7,7 +7,7 @@ import { silenceDb } from '../../page/media/loudness'
 import type { Session } from '../../page/session'
 import { voiceDevices } from './devices'
 import { equipmentOf } from './equipment'
-import { captureKey } from './keys'
+import { captureKey, keysWorkEverywhere } from './keys'
 import { microphoneTestOf } from './microphone_test'
 import { roomsOf } from './rooms'
 import { voiceOf } from './voice'
@@ -51,17 +51,16 @@ const serveSettings = (table: OperationTable<Session>) => {
     if (muteKey && muteKey === deafenKey) throw new CoreError('Toggle mute and toggle deafen need different keys.')
     const equipment = equipmentOf(session)
     await equipment.save(settings)
-    const { talking, talkingWithoutKey } = equipment.settings
-    await voiceOf(session).stay?.talking?.use(talking)
-    await microphoneTestOf(session).talking?.use(talkingWithoutKey)
+    await voiceOf(session).followSettings()
+    await microphoneTestOf(session).talking?.use(equipment.settings.talkingWithoutKey)
   })
   table.serve(core.voiceDevices, () => voiceDevices())
   table.serve(core.voiceFeatureFlag, () => true)
   table.serve(core.voiceCaptureKey, () => captureKey())
-  table.serve(core.voiceSystemKey, () => ({
+  table.serve(core.voiceSystemKey, async (_args, session) => ({
     heldByDesktop: false,
     triggerLabel: '',
-    onlyInFront: true,
+    onlyInFront: !(await keysWorkEverywhere(session)),
     mayForget: false,
     canChooseMode: false,
   }))

@@ -46,7 +46,7 @@ test('everybody sees who talks where, and how', async () => {
     ])
   await ben.ask(core.voiceJoin, { communityId, channelId: attic })
   await expect.poll(() => namesIn(eve, communityId, lounge)).toEqual(['Ada'])
-  expect(await namesIn(eve, communityId, attic)).toEqual(['Ben'])
+  await expect.poll(() => namesIn(eve, communityId, attic)).toEqual(['Ben'])
   await ben.ask(core.voiceLeave)
   await expect.poll(() => namesIn(eve, communityId, attic)).toEqual([])
   expect(await status(ben)).toMatchObject({ inVoice: false, endReason: '', movedChannelId: '' })
@@ -103,4 +103,17 @@ test('another device takes over, and a node that was away finds everybody where 
   await node.start()
   await expect.poll(() => status(ada)).toMatchObject({ inVoice: true, connecting: false })
   await expect.poll(() => namesIn(ada, communityId, lounge)).toHaveLength(2)
+})
+
+test('those who went away are moved to a channel in which nobody talks', async () => {
+  const { people, communityId, lounge, attic } = await gather()
+  const [ada, ben] = people
+  expect(await ada.ask(core.afkSettings, { communityId })).toMatchObject({ afkChannel: lounge, idleMinutes: 0 })
+  await expect(ben.ask(core.setAfk, { communityId, channelId: attic, idleMinutes: 5 })).rejects.toThrow('permission')
+  await ada.ask(core.setAfk, { communityId, channelId: attic, idleMinutes: 5 })
+  const community = await ben.community(communityId)
+  expect(community).toMatchObject({ idleMinutes: 5 })
+  expect(community?.channels.filter(({ isAfk }) => isAfk).map(({ name }) => name)).toEqual(['Attic'])
+  await ben.ask(core.voiceJoin, { communityId, channelId: attic })
+  expect(await status(ben)).toMatchObject({ afk: true })
 })

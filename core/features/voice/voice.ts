@@ -4,7 +4,9 @@ import { part } from '../../../src/platform/part'
 import { channelScope } from '../../model/kind'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
+import { isAwayChannel } from '../away/model'
 import { equipmentOf } from './equipment'
+import { VoiceKeys } from './keys'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded } from './model'
 import { personView, roomsOf } from './rooms'
 import { Stay } from './stay'
@@ -22,6 +24,8 @@ interface Present {
   ended: Ended | undefined
 }
 
+const isAway = ({ community, channel }: ChannelPlace) => isAwayChannel(community, channel.channelId)
+
 const nothing = { inVoice: false, communityId: '', channelId: '', people: [] }
 
 class VoiceState {
@@ -29,6 +33,7 @@ class VoiceState {
   #deafened = false
   #mutedBefore = false
   #present: Present | undefined
+  readonly #keys = new VoiceKeys(this)
   /** Whoever leaves or goes elsewhere meanwhile isn't brought to where they were going. */
   #attempts = 0
 
@@ -94,9 +99,18 @@ class VoiceState {
       },
       ticket,
     )
+    stay.own(() => this.#keys.stop())
     this.#present = { place, stay, ended: undefined }
     this.#apply()
+    this.#hearKeys()
     equipment.cues.play('join_self')
+  }
+
+  /** Talks and hears as the settings say now. */
+  async followSettings() {
+    const { settings } = equipmentOf(this.session)
+    if (this.stay) this.#hearKeys()
+    await this.stay?.talking?.use(settings.talking)
   }
 
   leave() {
@@ -174,7 +188,7 @@ class VoiceState {
       problem: stay?.talking?.problem ?? '',
       endReason: ended?.reason ?? '',
       connecting: stay !== undefined && !stay.isConnected,
-      afk: false,
+      afk: place !== undefined && isAway(place),
       silentMs: Math.round(stay?.talking?.silentMs ?? 0),
       serverMuted: taken?.muted ?? false,
       serverDeafened: taken?.deafened ?? false,
@@ -183,12 +197,16 @@ class VoiceState {
     }
   }
 
+  #hearKeys() {
+    void this.#keys.hear(equipmentOf(this.session).settings.present)
+  }
+
   #apply() {
     const { place, stay } = this.#present ?? {}
     if (!place || !stay) return
     const taken = place.community.get(silenced, this.session.me)
     stay.deafened = this.#deafened || (taken?.deafened ?? false)
-    if (stay.talking) stay.talking.muted = this.#muted || (taken?.muted ?? false)
+    if (stay.talking) stay.talking.muted = this.#muted || taken?.muted === true || isAway(place)
   }
 
   #tellState() {

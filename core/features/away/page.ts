@@ -1,0 +1,61 @@
+/** The away channel of a community, and how long the person has been away from their computer. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { part } from '../../../src/platform/part'
+import { channelsInOrder, may } from '../../model/community'
+import { forwardToCommunity } from '../../page/forward'
+import type { Session } from '../../page/session'
+import { away, minuteChoices } from './model'
+
+interface IdleDetector extends EventTarget {
+  readonly userState: 'active' | 'idle' | null
+  start(options: { readonly threshold: number }): Promise<void>
+}
+
+declare const IdleDetector: (new () => IdleDetector) | undefined
+
+/** The browser says nothing sooner. */
+const thresholdMs = 60_000
+
+/** Since when the person has touched neither keyboard nor mouse, in any program. */
+class Idleness {
+  #detector: IdleDetector | undefined
+  #since: number | undefined
+
+  constructor() {
+    if (typeof IdleDetector === 'undefined') return
+    const detector = new IdleDetector()
+    detector.addEventListener('change', () => {
+      this.#since = detector.userState === 'idle' ? performance.now() - thresholdMs : undefined
+    })
+    detector.start({ threshold: thresholdMs }).then(
+      () => {
+        this.#detector = detector
+      },
+      () => {}, // not allowed: then only what happens in this window counts
+    )
+  }
+
+  get ms() {
+    if (!this.#detector) return undefined
+    return this.#since === undefined ? 0 : Math.round(performance.now() - this.#since)
+  }
+}
+
+const idlenessOf = part((_session: Session) => new Idleness())
+
+export const serveAway = (table: OperationTable<Session>) => {
+  table.serve(core.afkSettings, ({ communityId }, session) => {
+    const { community } = session.community(communityId)
+    const chosen = community.get(away, '')
+    const [first] = channelsInOrder(community).flatMap(([id, { isVoice }]) => (isVoice ? id : []))
+    return {
+      afkChannel: chosen?.channelId ?? first ?? '',
+      idleMinutes: chosen?.minutes ?? 0,
+      minuteChoices,
+      canEdit: may(community, session.me, 'manageChannels'),
+    }
+  })
+  forwardToCommunity(table, core.setAfk)
+  table.serve(core.systemIdleMs, (_args, session) => idlenessOf(session).ms)
+}
