@@ -1,0 +1,33 @@
+/** A real free table with as many pieces as asked for, to drag one of them. */
+import { createRoot } from 'react-dom/client'
+import { FakeGames } from '../../../src/games/local/fake_games'
+import { emptyDoc } from '../../../src/games/model/documents'
+import { tokenColor } from '../../../src/games/model/objects'
+import { laidOut } from '../../../src/games/rules/free_table'
+import { loadL, setTr } from '../../../src/l10n/locales'
+import { TableScreen } from '../../../src/ui/games/table_screen'
+import { applyPalette, darkPalette } from '../../../src/ui/palette'
+import '../../../src/ui/base.css'
+
+const layTable = async (count: number) => {
+  const controller = new FakeGames()
+  const token = { t: 'token', image: '', size: 40, label: '', color: tokenColor, disc: true } as const
+  const objects = Array.from({ length: count }, (_, at) =>
+    laidOut(at + 1000, 60 + 44 * (at % 20), 60 + 36 * Math.floor(at / 20), 1, token),
+  )
+  const table = await controller.tryDoc({ community: '', channel: '' }, { ...emptyDoc, name: 'Bench', objects })
+  const place = document.createElement('div')
+  place.id = 'root'
+  place.style.display = 'flex'
+  document.body.replaceChildren(place)
+  const actions = { controller, leave: async () => {}, say: () => {} }
+  createRoot(place).render(<TableScreen table={table} actions={actions} />)
+}
+
+declare global {
+  var lay: typeof layTable
+}
+
+applyPalette(darkPalette)
+setTr(await loadL('en'))
+globalThis.lay = layTable

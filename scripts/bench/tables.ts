@@ -1,0 +1,33 @@
+/** Free tables: what it costs to drag one piece among many. */
+import { serve } from './browser/serve'
+
+const { open, close } = await serve('table_page', 'lay')
+const frames = 240
+
+/** Processor time while a piece goes over the table for four seconds. */
+const drag = async (pieces: number) => {
+  const { page, close } = await open()
+  await page.evaluate((count) => lay(count), pieces)
+  const piece = page.locator('[data-key="obj-1000"]')
+  const { x = 0, y = 0 } = (await piece.boundingBox()) ?? {}
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable')
+  const busy = async () => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0
+  }
+  await page.mouse.move(x + 10, y + 10)
+  await page.mouse.down()
+  const before = await busy()
+  for (let frame = 0; frame < frames; frame++) {
+    await page.mouse.move(x + 10 + 2 * frame, y + 10 + frame)
+    await page.waitForTimeout(1000 / 60)
+  }
+  const spent = (await busy()) - before
+  await close()
+  return spent
+}
+
+const [few, many] = [await drag(3), await drag(300)]
+console.log(`  dragging one of 300 pieces: ${(many / few).toFixed(1)} times one of 3`)
+await close()
