@@ -96,7 +96,7 @@ test('nobody joins a conversation of two', async () => {
     rows.put(conversationId, member, ghost.id, known)
     rows.put(ghost.id, membership, conversationId, {})
   })
-  await room.say(anna, 'just us')
+  await expect(room.say(anna, 'just us')).rejects.toThrow('when Ben accepts')
   await expect(room.texts(ghost)).rejects.toThrow('no longer exists')
 })
 

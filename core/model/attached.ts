@@ -28,11 +28,12 @@ export const AttachedVoice = growing({
 })
 export type AttachedVoice = Value<typeof AttachedVoice>
 
+/** It travels as a sealed picture: whoever looks at it asks nobody for it. */
 export const Gif = growing({
-  address: field(1, text),
-  width: field(2, u32),
-  height: field(3, u32),
-  title: field(4, text),
+  ...sealed,
+  width: field(3, u32),
+  height: field(4, u32),
+  title: field(5, text),
 })
 export type Gif = Value<typeof Gif>
 
@@ -68,8 +69,8 @@ const Attached = growing(attached)
 export type Attached = Value<typeof Attached>
 
 /** Everything of a message that the node keeps beside it. */
-export const filesIn = ({ picture, files, link, voice }: Attached): readonly SealedFile[] =>
-  [picture, ...files, link?.picture, voice].filter((file) => file !== undefined)
+export const filesIn = ({ picture, files, gif, link, voice }: Attached): readonly SealedFile[] =>
+  [picture, ...files, gif, link?.picture, voice].filter((file) => file !== undefined)
 
 /** Whether it holds something that takes the right to attach. */
 export const isAttaching = ({ picture, files, gif, sticker, voice }: Attached) =>

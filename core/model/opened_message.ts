@@ -40,7 +40,27 @@ export type Reacted = Value<typeof Reacted>
 
 const utf8 = new TextDecoder()
 
-export const isEmoji = (text: string) => text !== '' && [...text].length <= 40 && !/\s/.test(text)
+/** All reactions are of one length, and so are all votes: a node sees neither which emoji nor how many choices. */
+const reactionLength = 64
+const voteLength = 16
+const noChoice = 255
+
+export const reactionContent = (emoji: string) => {
+  const content = new Uint8Array(reactionLength)
+  new TextEncoder().encodeInto(emoji, content)
+  return content
+}
+
+export const voteContent = (choices: Iterable<number>) => {
+  const content = new Uint8Array(voteLength).fill(noChoice)
+  content.set([...choices].slice(0, voteLength))
+  return content
+}
+
+/** One emoji, or the name of one of the community's own. */
+const emojiForm = /^(\p{RGI_Emoji}|\p{Extended_Pictographic}\uFE0F?|:[A-Za-z0-9_]{2,32}:)$/v
+
+export const isEmoji = (text: string) => emojiForm.test(text)
 
 /** Only pages see inside: what a changed one wrote may be anything. */
 const readContent = (opened: Uint8Array): Content | undefined => {
@@ -86,7 +106,8 @@ export const openReacted = async (
   const opened = await sealing.open(place, authorId, device, { keys, box, signature })
   if (!opened || opened === locked) return undefined
   const answer = { id, born, authorId, sentAt, messageId, edition }
-  if (kind === vote.number) return { ...answer, emoji: '', choices: opened } satisfies Reacted
-  const emoji = utf8.decode(opened)
+  if (kind === vote.number)
+    return { ...answer, emoji: '', choices: opened.filter((choice) => choice !== noChoice) } satisfies Reacted
+  const emoji = utf8.decode(opened).replace(/\0+$/, '')
   return isEmoji(emoji) ? ({ ...answer, emoji, choices: new Uint8Array() } satisfies Reacted) : undefined
 }

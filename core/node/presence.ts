@@ -5,77 +5,104 @@ import type { ShownStatus } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 import type { PageFeed } from './page_feed'
 
+/** After a restart of the node a thousand people come back at once: each page hears of them a few times, not a thousand. */
+const togetherMs = 50
+
 export class Presence {
   /** Devices whose person does something else. */
   readonly #idle = new Set<string>()
+  /** What others know of people; nobody is told of somebody who wants to be invisible, neither that they come. */
+  readonly #shown = new Map<string, ShownStatus>()
+  /** Of whom others have still to hear. */
+  #changed = new Set<string>()
+  #toTell = new Set<PageFeed>()
+  #telling = false
 
   constructor(private readonly node: HomeNode) {
     node.change(core.setStatus, ({ status }, { accountId }) => {
       node.rows.put(accountId, chosenStatus, '', { status })
-      setImmediate(() => this.#tell(accountId))
+      setImmediate(() => this.#look(accountId))
     })
 
     node.read(core.setIdle, ({ idle }, { accountId, deviceId }) => {
       if (idle) this.#idle.add(deviceId)
       else this.#idle.delete(deviceId)
-      this.#tell(accountId)
+      this.#look(accountId)
     })
   }
 
-  /** A page came: its person's devices learn what others see of them. */
   came({ who }: PageFeed) {
-    this.#tellOwn(who.accountId)
+    this.#look(who.accountId)
   }
 
   /** A page opened a community: it learns who is there, and they learn of its person. */
   met(feed: PageFeed, communityId: string) {
     const { accountId } = feed.who
-    const own = this.#shown(accountId)
-    const others = this.node.news.followers(communityId)
-    for (const other of others) {
-      feed.status(other.who.accountId, this.#shown(other.who.accountId))
-      other.status(accountId, own)
+    const own = this.#shown.get(accountId)
+    for (const other of this.node.news.followers(communityId)) {
+      const status = this.#shown.get(other.who.accountId)
+      if (status && other.who.accountId !== accountId) feed.status(other.who.accountId, status)
+      if (own && other.who.accountId !== accountId) this.#tell(other, accountId, own)
     }
-    feed.status(accountId, this.#status(accountId))
-    // not in the midst of a change that is being told
-    setImmediate(() => {
-      for (const other of others) other.tell()
-    })
+    this.#toTell.add(feed)
+    this.#soon()
   }
 
   left({ who }: PageFeed) {
     this.#idle.delete(who.deviceId)
-    this.#tell(who.accountId)
+    this.#look(who.accountId)
   }
 
-  #status(accountId: string): ShownStatus {
+  /** The person's own devices learn at once what others see of them. */
+  #look(accountId: string) {
+    const status = this.#statusOf(accountId)
+    for (const own of this.node.news.followers(accountId)) {
+      own.status(accountId, status)
+      own.tell()
+    }
+    const shown = status === 'invisible' ? '' : status
+    if (shown === (this.#shown.get(accountId) ?? '')) return
+    if (shown === '') this.#shown.delete(accountId)
+    else this.#shown.set(accountId, shown)
+    this.#changed.add(accountId)
+    this.#soon()
+  }
+
+  #statusOf(accountId: string): ShownStatus {
     const devices = [...this.node.news.followers(accountId)].map(({ who }) => who.deviceId)
     if (devices.length === 0) return ''
     const chosen = this.node.rows.read(accountId, chosenStatus, '')?.status ?? 'online'
     return chosen === 'online' && devices.every((device) => this.#idle.has(device)) ? 'idle' : chosen
   }
 
-  #shown(accountId: string): ShownStatus {
-    const status = this.#status(accountId)
-    return status === 'invisible' ? '' : status
+  #tell(other: PageFeed, accountId: string, status: ShownStatus) {
+    other.status(accountId, status)
+    this.#toTell.add(other)
   }
 
-  #tell(accountId: string) {
+  #soon() {
+    if (this.#telling) return
+    this.#telling = true
+    setTimeout(() => this.#tellAll(), togetherMs)
+  }
+
+  #tellAll() {
     const { news, rows } = this.node
-    const shown = this.#shown(accountId)
-    const others = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.followers(id)]))
-    for (const other of others) {
-      if (other.who.accountId !== accountId) other.status(accountId, shown)
-      other.tell()
+    const changed = this.#changed
+    const toTell = this.#toTell
+    this.#telling = false
+    this.#changed = new Set()
+    this.#toTell = new Set()
+    for (const accountId of changed) {
+      const status = this.#shown.get(accountId) ?? ''
+      for (const { id } of rows.stored(accountId, membership)) {
+        for (const other of news.followers(id)) {
+          if (other.who.accountId === accountId) continue
+          other.status(accountId, status)
+          toTell.add(other)
+        }
+      }
     }
-    this.#tellOwn(accountId)
-  }
-
-  #tellOwn(accountId: string) {
-    const status = this.#status(accountId)
-    for (const own of this.node.news.followers(accountId)) {
-      own.status(accountId, status)
-      own.tell()
-    }
+    for (const feed of toTell) feed.tell()
   }
 }

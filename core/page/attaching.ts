@@ -13,6 +13,7 @@ import {
 } from '../model/attached'
 import { ChannelRight, presentRights } from '../model/community'
 import { fitPicture, type PictureNeeds } from './fit_picture'
+import { gifOf } from './gifs'
 import type { ChannelPlace, Session } from './session'
 
 const mostLinkBytes = 256 * 1024
@@ -38,7 +39,13 @@ export const attachedPicture = async (session: Session, picture: Uint8Array): Pr
   return { ...session.files.add(content), width, height }
 }
 
-export const attachedGif = ({ address, width, height, title }: GifItemView): Gif => ({ address, width, height, title })
+/** Fetched once, by whoever sends it. */
+export const attachedGif = async (session: Session, { address, width, height, title }: GifItemView): Promise<Gif> => ({
+  ...session.files.add(await gifOf(session, address)),
+  width,
+  height,
+  title,
+})
 
 const linkCard = (session: Session, { picture, ...link }: LinkPreviewView): LinkCard => {
   const { address, title, description, siteName } = link
@@ -85,7 +92,7 @@ export const attachAll = async (session: Session, place: ChannelPlace, added: Ad
   checkFiles(files)
   return {
     picture: picture && (await attachedPicture(session, picture)),
-    gif: gif && attachedGif(gif),
+    gif: gif && (await attachedGif(session, gif)),
     link: linkPreview && linkCard(session, linkPreview),
     files: files.map(({ name, bytes }) => ({ ...session.files.add(bytes), name, size: bytes.length })),
   }

@@ -11,7 +11,7 @@ import { filesIn } from '../model/attached'
 import { type Community, peopleReading } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
-import { Content, invited, member, message, textContent } from '../model/rows'
+import { Content, invited, message, textContent } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import { gaveUp } from './node_client'
 import { nameIn } from './records/people'
@@ -149,7 +149,7 @@ export class Outbox {
   }
 
   async #write({ communityId, channelId, localId, content, readers }: Queued, { node, community }: ChannelPlace) {
-    this.#demandSomebody(community)
+    this.#demandSomebody(community, channelId)
     const place = { community, channelId, id: localId, belongsTo: '' }
     const files = filesIn(content)
     await this.session.files.upload(node, communityId, channelId, files)
@@ -166,9 +166,10 @@ export class Outbox {
   }
 
   /** Whoever accepts a conversation reads from then on: what is written before waits for the first who does. */
-  #demandSomebody(community: Community) {
+  #demandSomebody(community: Community, channelId: string) {
     const asked = [...community.all(invited).keys()]
-    if (community.about?.kind === 'community' || community.all(member).size > 1 || asked.length === 0) return
+    const others = community.readers(channelId).some(({ userId }) => userId !== this.session.me)
+    if (community.about?.kind === 'community' || others || asked.length === 0) return
     const [first = ''] = asked
     throw new Waits(
       community.about?.kind === 'direct'

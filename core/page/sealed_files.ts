@@ -72,12 +72,13 @@ export class SealedFiles {
   }
 
   /** What was sent from here shows at once. */
-  async keep(message: MessagePlace, { picture, link, files, voice }: Attached) {
+  async keep(message: MessagePlace, { picture, gif, link, files, voice }: Attached) {
     const keep = async (kind: KeptKind, file: SealedFile | undefined) => {
       if (file) await this.kept.put(kind, await keptName(message, file), await this.waiting(file))
     }
     for (const one of [picture, link?.picture]) await keep('picture', one)
     for (const one of [...files, voice]) await keep('file', one)
+    await keep('gif', gif)
   }
 
   /** What erases them when their message has gone, or never will. */

@@ -5,6 +5,7 @@ import { ChannelRight, type Community, mayInChannel } from '../../model/communit
 import { randomId } from '../../model/ids'
 import { joined, Receiver, Signer } from '../../model/keys'
 import { RowSet } from '../../model/kind'
+import { reactionContent } from '../../model/opened_message'
 import { Content, channel, type Message, member, message, profile, reaction, reply, sealedKey } from '../../model/rows'
 import { type KeyOffice, locked, type Place, Sealing } from '../../model/sealing'
 import type { SignedIn } from '../../node/connection'
@@ -20,8 +21,6 @@ type Sealed = Pick<Message, 'authorId' | 'device' | 'keys' | 'box' | 'signature'
 
 /** Where it is. */
 type Written = Omit<Place, 'edition'>
-
-const utf8 = new TextEncoder()
 
 export class ServerBot {
   readonly #keys = new RowSet()
@@ -69,7 +68,7 @@ export class ServerBot {
   /** A reaction is sealed with the first key of its message. */
   react(community: Community, channelId: string, messageId: string, messageKey: string | undefined, emoji: string) {
     const place = { community, channelId, kind: reaction.number, id: randomId(), belongsTo: messageId }
-    return this.#write(place, utf8.encode(emoji), messageKey)
+    return this.#write(place, reactionContent(emoji), messageKey)
   }
 
   /** Sealed for exactly those who may read there when it arrives. */

@@ -112,7 +112,7 @@ class Lines {
         mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
       id,
       sentAt: session.shownTime(community.id, sentAt),
-      ...attachedViews(content, reactions, me),
+      ...attachedViews({ communityId: community.id, channelId, messageId: id }, content, reactions, me),
       replyCount: channel.replyCount(id),
       unused18: 0,
       edited: editedAt > 0,

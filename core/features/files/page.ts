@@ -5,6 +5,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { encode, text } from '../../../src/core_bridge/wire'
 import { openHarmlessFile, saveNewFile } from '../../../src/platform/host_operations'
 import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
+import { voteContent } from '../../model/opened_message'
 import { Content, longestText, message, reply, textContent, vote, voteId } from '../../model/rows'
 import { attachedGif, attachedPicture, demandAttaching } from '../../page/attaching'
 import { fileKindOf } from '../../page/file_kinds'
@@ -51,7 +52,13 @@ export const serveAttachments = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, text)
     demandAttaching(session, place, "You can't post pictures in this channel.")
-    await post(session, place, `gif ${gif.address}`, { ...textContent(text), gif: attachedGif(gif) }, threadId)
+    await post(
+      session,
+      place,
+      `gif ${gif.address}`,
+      { ...textContent(text), gif: await attachedGif(session, gif) },
+      threadId,
+    )
   })
 
   table.serve(core.sendPoll, async ({ communityId, channelId, question, options, multiple }, session) => {
@@ -82,7 +89,7 @@ export const serveAttachments = (table: OperationTable<Session>) => {
       id: voteId(messageId, session.me),
       belongsTo: messageId,
       kind: vote.number,
-      content: Uint8Array.from(chosen),
+      content: voteContent(chosen),
       messageKey: key || undefined,
       edition: () => (channel.voteOf(said, session.me)?.edition ?? 0) + 1,
     })

@@ -32,7 +32,7 @@ afterAll(() => {
   service.close()
 })
 
-test('GIFs are searched and fetched through the home node, and stay on the device', async () => {
+test('GIFs are searched through the home node, sent sealed, and stay on the device', async () => {
   vi.stubEnv('VELWYN_GIF_KEY', 'the-key')
   const node = await TestNode.start()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -55,13 +55,15 @@ test('GIFs are searched and fetched through the home node, and stay on the devic
   const [gif] = items
   if (!gif) throw new Error('nothing found')
   await anna.ask(core.sendGif, { ...room, gif, text: 'look' })
-  const [line] = await room.lines(ben)
-  expect(line).toMatchObject({ text: 'look', gif: { address: gif.address, title: 'Cat', width: 498, height: 249 } })
-  expect(Buffer.compare(await ben.ask(core.gifBytes, gif), picture)).toBe(0)
   const before = asked.length
-  await anna.ask(core.gifBytes, gif)
+  const [line] = await room.lines(ben)
+  expect(line).toMatchObject({ text: 'look', gif: { title: 'Cat', width: 498, height: 249 } })
+  // it came sealed with the message: nobody is asked for it
+  const shown = { address: line?.gif?.address ?? '' }
+  expect(Buffer.compare(await ben.ask(core.gifBytes, shown), picture)).toBe(0)
   await node.kill()
-  expect(Buffer.compare(await ben.ask(core.gifBytes, gif), picture)).toBe(0)
+  expect(Buffer.compare(await ben.ask(core.gifBytes, shown), picture)).toBe(0)
+  expect(Buffer.compare(await anna.ask(core.gifBytes, gif), picture)).toBe(0)
   expect(asked).toHaveLength(before)
 
   await node.start()

@@ -1,24 +1,23 @@
-/** The GIF service, asked through the person's home node. */
+/** GIFs to choose from, and those that are in messages. */
 import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { idFromBytes } from '../../model/ids'
-import { digest } from '../../model/keys'
+import { gifOf } from '../../page/gifs'
+import { messageOfGif } from '../../page/records/attached'
 import type { Session } from '../../page/session'
-import { download } from '../../page/transfers'
-import { readGif, searchGifs } from '../../protocol/file_operations'
-
-const utf8 = new TextEncoder()
+import { searchGifs } from '../../protocol/file_operations'
 
 export const serveGifs = (table: OperationTable<Session>) => {
   table.serve(core.gifSearch, (search, { home }) => home.read(searchGifs, search))
 
-  table.serve(core.gifBytes, async ({ address }, { home, kept }) => {
-    // names in the device's store can be read, and an address says what is shown
-    const id = idFromBytes(await digest(utf8.encode(address)))
-    const known = await kept.get('gif', id)
-    if (known) return known
-    const gif = await download((from) => home.read(readGif, { address, from }))
-    await kept.put('gif', id, gif).catch(() => {})
-    return gif
+  table.serve(core.gifBytes, ({ address }, session) => {
+    const message = messageOfGif(address)
+    if (!message) return gifOf(session, address)
+    const { node, channel } = session.channel(message.communityId, message.channelId)
+    const queued = session.outbox.queued.find(({ localId }) => localId === message.messageId)?.content.gif
+    if (queued) return session.files.waiting(queued)
+    const gif = channel.get(message.messageId)?.content.gif
+    if (!gif) throw new CoreError('GIF unreachable')
+    return session.files.open(node, message, gif, 'gif')
   })
 }

@@ -6,18 +6,17 @@ import { encode } from '../../../src/core_bridge/wire'
 import { ChannelRight, mayInChannel } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
-import { isEmoji } from '../../model/opened_message'
+import { isEmoji, reactionContent } from '../../model/opened_message'
 import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { attachAll, attachVoice } from '../../page/attaching'
 import { forwardToCommunity } from '../../page/forward'
-import { fileViews } from '../../page/records/attached'
+import { fileViews, gifView } from '../../page/records/attached'
 import { mentionedIn } from '../../page/records/people'
+import type { MessagePlace } from '../../page/sealed_files'
 import type { ChannelPlace, Session } from '../../page/session'
 import { takeBack } from '../../protocol/node_operations'
 import { typing } from '../../protocol/signals'
 import { mostReactions } from './model'
-
-const utf8 = new TextEncoder()
 
 /** Refuses here what a node can't see in an encrypted channel. */
 export const checkText = ({ me }: Session, { community, channel }: ChannelPlace, text: string) => {
@@ -32,6 +31,11 @@ export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
   const said = channel.get(messageId)
   if (!said || said.withdrawn) throw new CoreError('no such message')
   return said
+}
+
+const queuedGif = (message: MessagePlace, content: Content) => {
+  const gif = gifView(message, content)
+  return gif && { id: '', preview: gif.address, ...gif }
 }
 
 export const serveSending = (table: OperationTable<Session>) => {
@@ -78,7 +82,7 @@ export const serveSending = (table: OperationTable<Session>) => {
         channelId,
         text: content.text,
         picture: content.picture && (await session.files.waiting(content.picture).catch(() => undefined)),
-        gif: content.gif && { id: '', preview: content.gif.address, ...content.gif },
+        gif: queuedGif({ communityId, channelId, messageId: localId }, content),
         files: fileViews(content),
         replyAuthorName: content.replyTo === '' ? undefined : session.nameOf(communityId, content.replyAuthorId),
         voice: content.voice,
@@ -137,7 +141,7 @@ export const serveSending = (table: OperationTable<Session>) => {
       channelId,
       belongsTo: messageId,
       kind: reaction.number,
-      content: utf8.encode(emoji),
+      content: reactionContent(emoji),
       messageKey: said.key || undefined,
     })
   })

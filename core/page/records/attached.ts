@@ -5,6 +5,7 @@ import { type Attached, mostFiles, type Poll } from '../../model/attached'
 import type { Reacted } from '../../model/opened_message'
 import type { Content } from '../../model/rows'
 import { fileKindOf } from '../file_kinds'
+import type { MessagePlace } from '../sealed_files'
 
 export const mostOptions = 10
 
@@ -33,13 +34,35 @@ export const fileViews = ({ files }: Attached): readonly FileView[] =>
 
 type AttachedViews = Pick<LineView, 'image' | 'files' | 'poll' | 'gif' | 'linkCard' | 'voice' | 'sticker'>
 
-export const attachedViews = (content: Attached, answers: readonly Reacted[], me: string): AttachedViews => {
-  const { picture, poll, gif, link, voice, sticker } = content
+const gifAddress = 'message:'
+
+/** A GIF in a message is named by its message. */
+export const gifView = (message: MessagePlace, { gif }: Attached) =>
+  gif && {
+    address: `${gifAddress}${message.communityId}/${message.channelId}/${message.messageId}`,
+    width: gif.width,
+    height: gif.height,
+    title: gif.title,
+  }
+
+export const messageOfGif = (address: string): MessagePlace | undefined => {
+  if (!address.startsWith(gifAddress)) return undefined
+  const [communityId = '', channelId = '', messageId = ''] = address.slice(gifAddress.length).split('/')
+  return { communityId, channelId, messageId }
+}
+
+export const attachedViews = (
+  message: MessagePlace,
+  content: Attached,
+  answers: readonly Reacted[],
+  me: string,
+): AttachedViews => {
+  const { picture, poll, link, voice, sticker } = content
   return {
     image: picture && { width: picture.width, height: picture.height, unused3: 0 },
     files: fileViews(content),
     poll: poll && pollView(poll, answers, me),
-    gif,
+    gif: gifView(message, content),
     linkCard: link && { ...link, pictureWidth: link.picture?.width ?? 0, pictureHeight: link.picture?.height ?? 0 },
     voice,
     sticker,
