@@ -22,10 +22,8 @@ class WatchedGames extends FakeGames {
 let games: WatchedGames
 
 beforeEach(() => {
-  vi.useFakeTimers({
-    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
-    shouldAdvanceTime: true,
-  })
+  // the clock stands still while somebody clicks, however busy the machine is
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] })
   connectFakeCore({ avatar: undefined })
   games = new WatchedGames()
 })
@@ -44,36 +42,32 @@ const sitDown = async (id: string) => {
   return table
 }
 
-const canAct = () => !key('poker-call').element().matches(':disabled')
-
-/** Lets the others think until something is so. */
-const waitFor = async (isSo: () => boolean) => {
-  for (let second = 0; second < 200 && !isSo(); second++) {
+/** The others think and act until it is the person's turn; false when the hand ended before. */
+const waitForTurn = (table: TableKey) => {
+  for (let second = 0; second < 100; second++) {
+    const poker = games.table(table)?.poker
+    if (poker?.toAct === 0) return true
+    if (poker?.pots.length === 0) return false
     vi.advanceTimersByTime(1000)
-    await new Promise((drawn) => requestAnimationFrame(drawn))
   }
-  expect(isSo()).toBe(true)
+  throw new Error('the hand stands still')
 }
 
-const isOver = () => key('poker-winners').elements().length > 0
-
 test.each(['holdem', 'omaha'])('a hand of %s is played to its end by clicks', async (id) => {
-  await sitDown(id)
-  await waitFor(canAct)
+  const table = await sitDown(id)
+  expect(waitForTurn(table)).toBe(true)
   await key('poker-pot').click()
   await key('poker-raise').click()
   expect(games.asked).toMatchObject([{ t: 'poker', move: 'raise' }])
-  while (!isOver()) {
-    await waitFor(() => canAct() || isOver())
-    if (canAct()) await key('poker-call').click()
-  }
+  while (waitForTurn(table)) await key('poker-call').click()
   await expect.element(key('poker-winners')).toHaveTextContent(/wins? \d/)
   await expect.element(key('poker-side-panel')).toHaveTextContent(/River/)
 })
 
 test('letters are moves, but not while somebody types or means a shortcut', async () => {
-  await sitDown('holdem')
-  await waitFor(canAct)
+  const table = await sitDown('holdem')
+  waitForTurn(table)
+  await expect.element(key('poker-raise')).toBeEnabled()
   await userEvent.keyboard('{Control>}a{/Control}')
   await field('poker-amount').fill('300')
   await userEvent.keyboard('f')
@@ -83,7 +77,8 @@ test('letters are moves, but not while somebody types or means a shortcut', asyn
   expect(games.asked).toEqual([])
   await userEvent.keyboard('{Enter}')
   expect(games.asked).toEqual([{ t: 'poker', move: 'raise', amount: 320 }])
-  await waitFor(canAct)
+  expect(waitForTurn(table)).toBe(true)
+  await expect.element(key('poker-fold')).toBeEnabled()
   await userEvent.keyboard('f')
   expect(games.asked[1]).toMatchObject({ move: 'fold' })
 })
