@@ -69,6 +69,13 @@ export class People {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId))
     if (rows.read(communityId, member, accountId) || rows.read(communityId, invited, accountId)) return
+    const { kind, ownerId } = rows.read(communityId, about, communityId) ?? noAbout
+    const botKind = rows.read(accountId, botAccount, '')?.kind ?? ''
+    if (kind !== 'community' && botKind !== '') {
+      demand(botKind !== 'webhook', "Webhooks can't join direct messages or group chats.")
+      const isOwners = kind === 'direct' || botKind === 'external' || by === ownerId
+      demand(isOwners, "Only the group's owner can add a bot that runs on the server.")
+    }
     const newest = rows.read(communityId, profile, accountId)?.profile.number ?? -1
     if (known.profile.number > newest) rows.put(communityId, profile, accountId, known)
     rows.put(communityId, invited, accountId, { by })

@@ -115,6 +115,7 @@ export const botPaths: readonly HttpPath[] = [
         channelId: textIn(asked.channel),
         messageId: textIn(asked.message),
         text: '',
+        ...(textIn(asked.conversation) && { conversationId: textIn(asked.conversation) }),
       }
       // said again with the same id it is the same message
       const id = typeof asked.id === 'string' ? digestId(`${bot.id} ${asked.id}`) : undefined

@@ -3,8 +3,19 @@ import { decode, encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import { type Kind, placeOf } from '../../model/kind'
-import { Content, type Member, type Message, member, message, type Reaction, reaction, reply } from '../../model/rows'
+import {
+  Content,
+  invited,
+  type Member,
+  type Message,
+  member,
+  message,
+  type Reaction,
+  reaction,
+  reply,
+} from '../../model/rows'
 import type { Committed, HomeNode } from '../../node/home_node'
+import { declined } from '../conversations/model'
 import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { greet } from './direct'
@@ -15,6 +26,8 @@ import { type Bot, bot, botsChanged, botsScope } from './model'
 import { ServerBot } from './server_bot'
 
 const utf8 = new TextDecoder()
+/** For a program to come into a conversation. */
+const patienceMs = 30_000
 
 /** What it hears of; it reads what happened itself, where it may. */
 export interface Listener {
@@ -40,6 +53,7 @@ class Bots {
     for (const kind of [message, reply]) node.onCommitted(kind, (row) => this.#heardMessage(kind, row))
     node.onCommitted(reaction, (row) => this.#heardReaction(row))
     node.onCommitted(member, (row) => this.#heardMember(row))
+    node.onCommitted(invited, ({ scope, id, value }) => value && this.#asked(scope, id))
   }
 
   find(botId: string) {
@@ -149,6 +163,27 @@ class Bots {
     if (former?.botKind) return this.#left(id, scope)
     const nowhere = { channelId: '', messageId: '', text: '' }
     this.#tell(scope, value ? 'join' : 'leave', id, async () => nowhere)
+  }
+
+  /** Somebody wants a bot in a conversation. One that is a program of its own has a while to come. */
+  #asked(conversationId: string, id: string) {
+    const { rows, changes, people, communities } = this.node
+    const known = rows.read(botsScope, bot, id)
+    if (!known || communities.find(conversationId)?.about?.kind === 'community') return
+    const answer = (comes: boolean, reason: '' | 'no_dms' = '') =>
+      changes
+        .make(() => {
+          if (!rows.read(conversationId, invited, id)) return
+          rows.remove(conversationId, declined, id)
+          if (comes) return people.join(conversationId, id)
+          rows.remove(conversationId, invited, id)
+          rows.put(conversationId, declined, id, { reason })
+        })
+        .catch(console.error)
+    const isThere = () => [...this.node.present].some(({ signedIn }) => signedIn?.accountId === id)
+    if (known.kind === 'external') setTimeout(() => answer(isThere()), isThere() ? 0 : patienceMs).unref()
+    else if (known.kind === 'api') answer(known.takesMessages, 'no_dms')
+    else answer(this.#running.has(id))
   }
 
   /** Whoever removes a bot from its community ends it. */

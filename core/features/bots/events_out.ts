@@ -20,6 +20,8 @@ export interface SentEvent {
   /** Later ones have higher numbers, also after the node was off. */
   readonly number: number
   readonly kind: BotEvent['kind']
+  /** Empty in the bot's community. */
+  readonly conversation: string
   readonly channel: string
   readonly message: string
   readonly member: string
@@ -62,9 +64,10 @@ export class EventsOut extends Owner {
   }
 
   #take(heard: BotEvent) {
-    const { kind, channelId: channel, messageId: message, memberId: member, text, removed = false } = heard
+    const { kind, channelId: channel, messageId: message, memberId: member, text } = heard
+    const { removed = false, conversationId: conversation = '' } = heard
     const name = this.bot.nameOf(member)
-    const event = { number: ++this.#last, kind, channel, message, member, name, text, removed }
+    const event = { number: ++this.#last, kind, conversation, channel, message, member, name, text, removed }
     const old = Date.now() - keptMs
     this.#waiting = [...this.#waiting, { event, at: Date.now() }].filter(({ at }) => at > old).slice(-mostKept)
     for (const wake of this.#wake.splice(0)) wake()

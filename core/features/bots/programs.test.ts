@@ -131,3 +131,23 @@ test('a program of the bot library reads an encrypted channel by its role, answe
   expect((await room.texts(anna)).at(-1)).toBe('Still there?')
   bot.end()
 })
+
+test('a bot comes into a conversation if it takes messages, and says so if it does not', async () => {
+  const { anna, ben, room } = await meet()
+  const { botId } = await anna.ask(core.createApiBot, { ...room, name: 'Helper' })
+  await ben.ask(core.sync)
+  const { conversationId } = await ben.ask(core.messageMember, { communityId: room.communityId, userId: botId })
+  const conversation = () => ben.community(conversationId)
+  const refusal = { id: botId, name: 'Helper', reason: 'no_dms' }
+  await expect.poll(conversation).toMatchObject({ declined: [refusal], pendingNames: [], memberCount: 1 })
+  await ben.ask(core.dismissDeclined, { conversationId })
+  expect(await conversation()).toMatchObject({ declined: [] })
+  await anna.ask(core.setApiBotDms, { ...room, botId, dmsAllowed: true })
+  await ben.ask(core.messageMember, { communityId: room.communityId, userId: botId })
+  await expect.poll(conversation).toMatchObject({ declined: [], memberCount: 2 })
+
+  const { url } = await anna.ask(core.createWebhook, { ...room, name: 'Builds' })
+  const userId = url.split('/').at(-2) ?? ''
+  await anna.ask(core.sync)
+  await expect(anna.ask(core.messageMember, { communityId: room.communityId, userId })).rejects.toThrow("can't join")
+})

@@ -9,6 +9,7 @@ import type { HomeNode } from '../../node/home_node'
 import { demand, ownCommunity } from '../../node/rules'
 import { communityIdOf, openProfile } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
+import { declined } from './model'
 
 const mostPeople = 50
 
@@ -81,5 +82,8 @@ export const serveConversations = (node: HomeNode) => {
     people.dissolve(community)
   })
 
-  node.change(core.dismissDeclined, () => {})
+  node.change(core.dismissDeclined, ({ conversationId }, who) => {
+    const community = ownCommunity(communities, conversationId, who)
+    for (const id of [...community.all(declined).keys()]) node.rows.remove(conversationId, declined, id)
+  })
 }

@@ -4,7 +4,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'
 
 export const serveConversations = (table: OperationTable<Session>) => {
-  table.serve(core.closeConversation, (args, session) =>
-    session.community(args.conversationId).node.change(core.closeConversation, args),
-  )
+  for (const operation of [core.closeConversation, core.dismissDeclined]) {
+    table.serve(operation, (args, session) => session.community(args.conversationId).node.change(operation, args))
+  }
 }

@@ -23,6 +23,7 @@ import type { NodeClient } from '../../page/node_client'
 import { initialsOf, mentionedIn, nameIn } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
 import { away, isAwayChannel } from '../away/model'
+import { declined } from '../conversations/model'
 import { pin } from '../pins/model'
 
 /** Whether a message calls the user: by name, with everybody, or as an answer. */
@@ -125,7 +126,7 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     pendingNames: isCommunity
       ? []
       : [...community.all(invited).keys()].map((userId) => nameIn(community, userId)).sort(),
-    declined: [],
+    declined: [...community.all(declined)].map(([id, { reason }]) => ({ id, name: nameIn(community, id), reason })),
     isOwner: community.isOwner(me),
     unreadCount: sum(({ unreadCount }) => unreadCount),
     mentionCount: sum(({ mentionCount }) => mentionCount),

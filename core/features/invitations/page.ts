@@ -6,7 +6,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isId, randomId } from '../../model/ids'
 import { type KnownProfile, openProfile, withContent } from '../../model/profile'
-import { communityIdOf, invitation, profile, seedOfTwo } from '../../model/rows'
+import { communityIdOf, invitation, member, profile, seedOfTwo } from '../../model/rows'
 import { nodeAddress, openLink } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
@@ -25,6 +25,8 @@ import {
 interface Person {
   readonly id: string
   readonly known: KnownProfile
+  /** It is at home at one node alone, which answers for it. */
+  readonly isBot?: boolean
 }
 
 /** An invitation's number, which it keeps as long as it waits. */
@@ -52,7 +54,7 @@ const atAddress = (address: string) => {
 const acquaintance = (session: Session, userId: string): Person => {
   for (const { community } of session.communities) {
     const known = community.get(profile, userId)
-    if (known) return { id: userId, known }
+    if (known) return { id: userId, known, isBot: (community.get(member, userId)?.botKind ?? '') !== '' }
   }
   throw new CoreError("That account isn't known here yet.")
 }
@@ -63,13 +65,14 @@ const tell = ({ id, known }: Person, session: Session, communityId: string, kind
 
 /** Both find the same node for their conversation: the home of the one whose id comes first. */
 const openDirect = async (session: Session, person: Person) => {
-  const first = session.me < person.id ? session.account.view.serverAddress : person.known.profile.homeServer
+  const isMine = session.me < person.id && !person.isBot
+  const first = isMine ? session.account.view.serverAddress : person.known.profile.homeServer
   const node = await session.deal(first)
   const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
   await session.enter(node, expected)
   const { conversationId, waits } = await node.change(startDirect, { person: person.known })
   if (conversationId !== expected) throw new CoreError('unexpected answer')
-  if (waits) await tell(person, session, conversationId, 'direct', node.copy.address)
+  if (waits && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId, unused2: '' }
 }
 
