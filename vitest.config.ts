@@ -1,4 +1,7 @@
-/** Three kinds of tests: logic in Node.js, views in a real Chromium, and the whole program with several people. */
+/**
+ * Three kinds of tests: logic in Node.js, views in a real Chromium, and the whole program with several people. One kind
+ * follows the other: together they would be too much for a machine that has other work too.
+ */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
@@ -28,6 +31,7 @@ export default defineConfig({
       {
         test: {
           name: 'logic',
+          sequence: { groupOrder: 0 },
           include: ['{src,core,host}/**/*.test.ts'],
           setupFiles: ['tests/speak_english.ts'],
           testTimeout: 30_000,
@@ -41,6 +45,7 @@ export default defineConfig({
         optimizeDeps: { entries: ['{src,core}/**/*.tsx', 'tests/views.tsx'] },
         test: {
           name: 'views',
+          sequence: { groupOrder: 1 },
           include: ['{src,core}/**/*.test.tsx'],
           setupFiles: ['tests/speak_english.ts'],
           testTimeout: 30_000,
@@ -59,6 +64,7 @@ export default defineConfig({
       {
         test: {
           name: 'program',
+          sequence: { groupOrder: 2 },
           include: ['tests/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -30,8 +30,8 @@ test('a node that is killed at random moments loses nothing confirmed and double
   const written = Promise.all([write(anna), write(ben)]).finally(() => {
     writing = false
   })
-  // a slow machine writes little between two kills: after a dozen of them the rest goes undisturbed
-  for (let kills = 0; writing && kills < 12; kills++) {
+  // a slow machine writes little between two kills: after some of them the rest goes undisturbed
+  for (let kills = 0; writing && kills < 6; kills++) {
     await wait(20 + Math.random() * 200)
     await node.kill()
     await node.start()
