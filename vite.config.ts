@@ -31,6 +31,15 @@ export default defineConfig(({ mode }) =>
     : {
         base: './',
         plugins: [react()],
-        build: { outDir: 'dist/page', target: 'chrome120', assetsInlineLimit: 0, chunkSizeWarningLimit: 2000 },
+        build: {
+          outDir: 'dist/page',
+          // tells the host which files the first screen needs
+          manifest: 'manifest.json',
+          target: 'chrome120',
+          assetsInlineLimit: 0,
+          chunkSizeWarningLimit: 2000,
+          // what the start needs in one file: dozens of small ones take a browser longer
+          rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
+        },
       },
 )

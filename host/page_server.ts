@@ -11,6 +11,7 @@ import { WebSocket, WebSocketServer } from 'ws'
 import { answerLink, type OperationTable } from '../src/core_bridge/serve'
 import type { StartData } from '../src/platform/start_data'
 import { isLink, longestLink } from './opened_links'
+import { preloads } from './preloads'
 import { StartProblem } from './system/start_problem'
 
 const types: Readonly<Record<string, string>> = {
@@ -142,7 +143,7 @@ export class PageServer {
     try {
       if (name.startsWith('..')) throw new Error('outside of the page')
       const content =
-        name === 'index.html' ? await this.#start(response) : await readFile(join(this.options.pages, name))
+        name === 'index.html' ? await this.#start(request, response) : await readFile(join(this.options.pages, name))
       response.writeHead(200, { 'Content-Type': types[extname(name)] ?? 'application/octet-stream' }).end(content)
     } catch {
       response.writeHead(404).end()
@@ -161,12 +162,16 @@ export class PageServer {
     response.writeHead(isTaken && this.#page?.readyState === WebSocket.OPEN ? 200 : 404).end()
   }
 
-  async #start(response: ServerResponse) {
+  async #start({ headers }: IncomingMessage, response: ServerResponse) {
     const nonce = randomBytes(16).toString('base64')
     response.setHeader('Content-Security-Policy', policy(nonce))
     const page = await readFile(join(this.options.pages, 'index.html'), 'utf8')
     // "<" is written as an escape, so that no text can end the block
-    const data = JSON.stringify(this.options.startData(nonce)).replaceAll('<', '\\u003c')
-    return page.replace('<!--start-data-->', () => `<script type="application/json" id="start-data">${data}</script>`)
+    const start = this.options.startData(nonce)
+    const data = JSON.stringify(start).replaceAll('<', '\\u003c')
+    const { environment, files, accountStored } = start
+    const language = environment.VELWYN_LANGUAGE ?? files.language ?? headers['accept-language'] ?? ''
+    const block = `<script type="application/json" id="start-data">${data}</script>`
+    return page.replace('<!--start-data-->', () => block + preloads(this.options.pages, { language, accountStored }))
   }
 }

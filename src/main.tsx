@@ -39,8 +39,13 @@ const stayAway = async () => {
   return <ElsewhereScreen />
 }
 
+/** Texts and screens that are loaded meanwhile stand on this very file: it must not wait for them at its top. */
+const show = async () => {
+  const view = await (location.search === elsewhere ? stayAway() : start())
+  const root = document.getElementById('root')
+  if (root) createRoot(root).render(view)
+}
+
 appearance.load()
 applyPalette(paletteFor(appearance.theme))
-const view = await (location.search === elsewhere ? stayAway() : start())
-const root = document.getElementById('root')
-if (root) createRoot(root).render(view)
+show()

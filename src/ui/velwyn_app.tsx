@@ -1,7 +1,7 @@
 /** The root of everything: the theme, the texts, and the first screen that applies. */
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
-import { lazy, Suspense } from 'react'
+import { lazy, Suspense, useEffect } from 'react'
 import { useViewState } from '../toolkit/view_state'
 import { LockedScreen } from './account/locked_screen'
 import { Onboarding } from './account/onboarding'
@@ -11,11 +11,15 @@ import { LanguageScreen } from './language/language_screen'
 import { WindowFrame } from './parts/window_frame'
 import { VelwynAppState } from './velwyn_app_state'
 
-// by far the largest screen: it arrives while the account is opened or made
-const homeScreen = import('./home/home_screen')
-const HomeScreen = lazy(async () => ({ default: (await homeScreen).HomeScreen }))
+const loadHomeScreen = () => import('./home/home_screen')
+const HomeScreen = lazy(async () => ({ default: (await loadHomeScreen()).HomeScreen }))
 
 export const VelwynApp = () => {
+  // by far the largest screen: it arrives while the account is opened or made, but not before the first one shows
+  useEffect(() => {
+    const waiting = requestIdleCallback(loadHomeScreen)
+    return () => cancelIdleCallback(waiting)
+  }, [])
   const state = useViewState(() => new VelwynAppState())
   return (
     <WindowFrame>
