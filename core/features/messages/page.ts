@@ -76,7 +76,7 @@ export const serveSending = (table: OperationTable<Session>) => {
 
   table.serve(core.outbox, (_args, session) =>
     Promise.all(
-      session.outbox.queued.map(async ({ localId, communityId, channelId, content, error, failed }) => ({
+      session.outbox.queued.map(async ({ localId, communityId, channelId, content, queuedAt, error, failed }) => ({
         localId,
         communityId,
         channelId,
@@ -88,6 +88,7 @@ export const serveSending = (table: OperationTable<Session>) => {
         voice: content.voice,
         error,
         failed,
+        queuedAt,
       })),
     ),
   )
@@ -110,13 +111,15 @@ export const serveSending = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, text)
     const { threadId, content, key } = findMessage(place, messageId)
+    // the preview of a page goes with the link to it
+    const link = content.link && text.includes(content.link.address) ? content.link : undefined
     await place.node.write({
       community: place.community,
       channelId,
       id: messageId,
       belongsTo: threadId,
       kind: (threadId === '' ? message : reply).number,
-      content: encode(Content, { ...content, text }),
+      content: encode(Content, { ...content, text, link }),
       edits: true,
       edition: () => (place.channel.get(messageId)?.edition ?? 0) + 1,
       messageKey: key || undefined,

@@ -86,6 +86,7 @@ export const QueuedView = record('QueuedView', {
   voice: optional(VoiceMessageView), // voice message
   error: optional(text), // error text of the last failed attempt
   failed: bool, // sending was given up; false: still waiting
+  queuedAt: u64, // when it was written, milliseconds since 1970
 })
 export type QueuedView = Value<typeof QueuedView>
 

@@ -78,7 +78,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
   return (
     <>
       <MessageList
-        ref={(list) => history.drawnBy(list ?? undefined)}
+        ref={history.drawnBy}
         rows={rows}
         context={state.context}
         label={placeName(context)}

@@ -1,4 +1,4 @@
-/** In place of a chat while none is open: the wait for the first news, the way to a first community, or a hint. */
+/** In place of a chat while none is open: the wait for the first news, the way to a first community, or why it has gone. */
 import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
@@ -6,6 +6,7 @@ import { useL } from '../../l10n/use_l'
 import { newCommunity, openInvites } from '../community/ways_in'
 import type { HomeScreenState } from '../home/home_screen_state'
 import style from './chat_start.module.css'
+import { PlaceGone } from './place_gone'
 
 const Welcome = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
@@ -28,6 +29,8 @@ const Welcome = observer(({ home }: { readonly home: HomeScreenState }) => {
 
 export const ChatStart = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
+  const { gone } = home.place
+  if (gone) return <PlaceGone home={home} gone={gone} />
   if (home.place.currentCommunity) return <p className={style.start}>{l.communityNoReadableChannel}</p>
   return (
     <div className={style.start}>

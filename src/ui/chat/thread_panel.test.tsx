@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { line, startChat } from '../../../tests/chat'
+import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
+import { make } from '../../core_bridge/wire'
 
 test('a reply stands in its thread; one that fails comes back before what was written meanwhile', async () => {
   const root = line('m1', 0, { replyCount: 1 })
@@ -31,4 +33,20 @@ test('a reply stands in its thread; one that fails comes back before what was wr
   await expect.element(page.getByText('Could not send')).toBeVisible()
   home.place.closeThread()
   await expect.element(panel).not.toBeInTheDocument()
+})
+
+test('a thread asks too before it notifies everyone', async () => {
+  const perms = make(core.PermsView, { mentionEveryone: true })
+  const { home, fake } = startChat([line('m1')], {
+    threadLines: { token: '1', lines: [line('m1')] },
+    sendReply: undefined,
+    moderationUpdate: { token: '1', moderation: make(core.ModerationView, { perms }) },
+  })
+  await expect.poll(() => home.data.moderation).toBeDefined()
+  home.place.openThread('m1')
+  await page.getByTestId('thread-reply').fill('@everyone hello')
+  await userEvent.keyboard('{Enter}')
+  await page.getByTestId('dialog-cancel').click()
+  await expect.element(page.getByTestId('thread-reply')).toHaveValue('@everyone hello')
+  expect(fake.asked('sendReply')).toEqual([])
 })

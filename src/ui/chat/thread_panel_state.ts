@@ -7,7 +7,7 @@ import { Fetched } from '../../toolkit/fetched'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import type { Attached } from '../composer/attachments'
-import { ComposerText } from '../composer/composer_text'
+import type { ComposerText } from '../composer/composer_text'
 import type { HomeScreenState } from '../home/home_screen_state'
 import type { MessageContext } from '../message/message_context'
 import type { ChannelIds } from '../message/message_ids'
@@ -33,7 +33,7 @@ export class ThreadPanelState extends ViewState {
   ) {
     super()
     this.#thread = { ...channel, threadId }
-    this.reply = new ComposerText(home)
+    this.reply = home.composer.replyIn(channel, threadId)
   }
 
   override start() {
@@ -86,13 +86,13 @@ export class ThreadPanelState extends ViewState {
     const { reply } = this
     if (!reply.canSend) return
     const text = reply.encoded
+    if (!(await this.home.composer.mayNotify(text))) return
     const written = reply.take()
     const attached = reply.attachments.take()
     this.list?.toNewest()
     try {
       await this.#post(text, attached)
     } catch (error) {
-      if (this.ended) return
       reply.putBack(written)
       reply.attachments.putBack(attached)
       showNotice(tr.messageSendFailed(errorText(error)))

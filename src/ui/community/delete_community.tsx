@@ -8,10 +8,12 @@ import type { HomeScreenState } from '../home/home_screen_state'
 const remove = async (home: HomeScreenState, { communityId, name, memberCount }: core.CommunityView) => {
   const { confirmDeleteCommunity } = await import('./delete_community_dialog')
   if (!(await confirmDeleteCommunity({ name, memberCount }))) return
-  await home.change(
-    () => core.deleteCommunity({ communityId }),
-    (error) => tr.communityDeleteFailed({ community: name, error }),
-    tr.communityDeleted(name),
+  await home.place.leave(communityId, () =>
+    home.change(
+      () => core.deleteCommunity({ communityId }),
+      (error) => tr.communityDeleteFailed({ community: name, error }),
+      tr.communityDeleted(name),
+    ),
   )
 }
 

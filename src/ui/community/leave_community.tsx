@@ -27,10 +27,12 @@ const leave = async (home: HomeScreenState, { communityId, name }: core.Communit
     danger: true,
   })
   if (!sure) return
-  await home.change(
-    () => core.leaveCommunity({ communityId }),
-    (error) => tr.communityLeaveFailed({ community: name, error }),
-    tr.communityLeft(name),
+  await home.place.leave(communityId, () =>
+    home.change(
+      () => core.leaveCommunity({ communityId }),
+      (error) => tr.communityLeaveFailed({ community: name, error }),
+      tr.communityLeft(name),
+    ),
   )
 }
 

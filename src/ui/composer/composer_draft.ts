@@ -70,7 +70,7 @@ export class Draft extends ComposerText {
   /** What was attached comes back with its text, unless something else is being written. Answers whether it did. */
   giveBack({ written, attached, replyTo }: Unsent) {
     const { picture, gif, files } = attached
-    if (this.canSend || (!picture && !gif && files.length === 0)) return false
+    if (this.holdsMessage || (!picture && !gif && files.length === 0)) return false
     this.putBack(written)
     this.attachments.putBack(attached)
     this.replyTo = replyTo

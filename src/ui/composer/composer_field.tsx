@@ -6,7 +6,6 @@ import SendIcon from '@mui/icons-material/SendRounded'
 import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
 import { observer } from 'mobx-react-lite'
 import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
-import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { IconAction } from '../parts/icon_action'
 import { showComposerEmojiPicker } from './composer_emoji_picker'
@@ -86,6 +85,11 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           onPick={(suggestion) => text.pick(suggestion)}
         />
       )}
+      {text.tooLongBy > 0 && (
+        <p role="status" data-key="too-long" className={style.tooLong}>
+          {l.messageTooLongBy(text.tooLongBy)}
+        </p>
+      )}
       <div className={style.box}>
         {before}
         <textarea
@@ -100,7 +104,6 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
             'aria-activedescendant': entryId(listId, text.chosen),
           })}
           disabled={disabled}
-          maxLength={core.maxMessageLength()}
           value={text.text}
           onChange={({ target }) => text.type({ text: target.value, cursor: target.selectionEnd })}
           onKeyDown={pressKey}

@@ -1,5 +1,6 @@
 /** A text being written: it knows whom its "@" names mean, and offers names while one is typed. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
+import * as core from '../../core_bridge/core'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { encodeMentions, type MentionIds, namedMembers } from '../message/mentions'
@@ -41,8 +42,20 @@ export class ComposerText {
     return this.text.trim() === ''
   }
 
-  @computed get canSend() {
+  /** There is something to send. */
+  @computed get holdsMessage() {
     return !this.isEmpty || !this.attachments.isEmpty
+  }
+
+  /** How many characters have to go before it can be sent. A person's id may be longer than their name. */
+  @computed get tooLongBy() {
+    const mostGrowth = 32 * this.text.split('@').length
+    const longest = core.maxMessageLength()
+    return this.text.length + mostGrowth > longest ? Math.max(0, this.encoded.length - longest) : 0
+  }
+
+  @computed get canSend() {
+    return this.holdsMessage && this.tooLongBy === 0
   }
 
   /** The text to send, in which names that were picked, or written whole, are people again. */

@@ -121,11 +121,13 @@ test('what the last start left unsent waits in its channel, and goes from there 
     channelId: 'general',
     text: `for <@${bob}>`,
     replyAuthorName: 'Bob',
+    queuedAt: new Date(2026, 3, 30, 17, 5).getTime(),
   })
   let queued = [waiting]
   const { home } = startChat(lines(3), { outbox: () => queued })
   await expect.element(page.getByText('for @Bob')).toBeVisible()
   await expect.element(page.getByText('Not sent yet')).toBeVisible()
+  await expect.element(page.getByText('April 30, 2026 at 5:05')).toBeInTheDocument()
   queued = []
   await home.outbox.refresh()
   await expect.element(page.getByText('for @Bob')).not.toBeInTheDocument()
@@ -168,4 +170,22 @@ test("a bot's command is offered where one begins; one that is whole is just sen
   await composer().fill('/rank')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: '/rank' }])
+})
+
+test('a text that is too long stays whole and waits until it is shorter', async () => {
+  const { fake } = startChat(lines(3), { ...sending(), maxMessageLength: 40 })
+  const long = 'word '.repeat(9).trim()
+  await composer().fill(long)
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByTestId('too-long')).toHaveTextContent('The text is 4 characters too long')
+  await expect.element(composer()).toHaveValue(long)
+  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}{Backspace}{Enter}')
+  await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: long.slice(0, -4).trim() }])
+})
+
+test('a message into a dead connection soon says that it has not gone', async () => {
+  startChat(lines(3), { ...sending(), sendQueued: () => new Promise(() => {}) })
+  await composer().fill('anybody?')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Not sent yet')).toBeVisible()
 })

@@ -9,17 +9,12 @@ import { type ChannelIds, channelKey } from '../message/message_ids'
 import type { Unsent } from '../message/outgoing'
 import { confirm } from '../parts/confirmation'
 import { Draft } from './composer_draft'
-
-/** Asks before a message notifies everyone who can read the channel. */
-const confirmEveryone = (memberCount: number) =>
-  confirm({
-    title: tr.mentionEveryoneAsk,
-    explanation: tr.mentionEveryoneExplain(memberCount),
-    yes: tr.mentionEveryoneConfirm,
-  })
+import { ComposerText } from './composer_text'
 
 export class HomeComposer extends HomePart {
   readonly #drafts = new Map<string, Draft>()
+  /** What is being answered in threads, by channel and message. */
+  readonly #replies = new Map<string, ComposerText>()
 
   /** Of the open channel. */
   @observableRef accessor draft: Draft | undefined = undefined
@@ -38,6 +33,22 @@ export class HomeComposer extends HomePart {
     this.draft?.field?.focus()
   }
 
+  /** The answer in a message's thread stays while the thread is closed. */
+  replyIn(channel: ChannelIds, threadId: string) {
+    const key = `${channelKey(channel)}/${threadId}`
+    const reply = this.#replies.get(key) ?? new ComposerText(this.home)
+    this.#replies.set(key, reply)
+    return reply
+  }
+
+  /** All that was typed in a place and not sent. */
+  typedIn({ communityId, channelId }: Partial<ChannelIds>) {
+    const place = `${communityId}/${channelId === undefined ? '' : `${channelId}/`}`
+    return [...this.#drafts, ...this.#replies].flatMap(([key, { text }]) =>
+      `${key}/`.startsWith(place) && text.trim() !== '' ? text : [],
+    )
+  }
+
   reply(line: LineView) {
     this.draft?.reply(line)
     this.focus()
@@ -52,12 +63,23 @@ export class HomeComposer extends HomePart {
     draft.field?.focus()
   }
 
+  /** Asks before a message notifies everyone who can read the channel. */
+  async mayNotify(text: string) {
+    if (!mentionsEveryone(text)) return true
+    const sure = await confirm({
+      title: tr.mentionEveryoneAsk,
+      explanation: tr.mentionEveryoneExplain(this.home.data.members.length),
+      yes: tr.mentionEveryoneConfirm,
+    })
+    return sure === true
+  }
+
   /** Sends the open draft to its own channel, wherever the person is when a question about it is answered. */
   async send() {
     const { draft } = this
     if (!draft?.canSend) return
     const text = draft.encoded
-    if (mentionsEveryone(text) && !(await confirmEveryone(this.home.data.members.length))) return
+    if (!(await this.mayNotify(text))) return
     const { history, outbox } = this.home
     history.toNewest()
     // the field is empty and the message stands in the list at the same moment

@@ -16,6 +16,9 @@ import { channelKey } from '../message/message_ids'
 import { messageImages } from '../message/message_image'
 import { attachedParts, Outgoing, quoteOf, type Unsent } from '../message/outgoing'
 
+/** Whoever waits for longer is told that the message hasn't gone. */
+const lateAfter = 1000
+
 export class HomeOutbox extends HomePart {
   @observableShallow accessor outgoing: Outgoing[] = []
 
@@ -51,6 +54,7 @@ export class HomeOutbox extends HomePart {
       outgoing.sending = true
       outgoing.error = undefined
     })
+    this.after(lateAfter, () => outgoing.markLate())
     try {
       if (message) outgoing.localId ??= await this.#queue(message)
       const { localId = '' } = outgoing
@@ -134,14 +138,15 @@ export class HomeOutbox extends HomePart {
     return localId
   }
 
-  /** A message from before this start. When it was written isn't known. */
+  /** A message from before this start. */
   #restore(queued: core.QueuedView) {
-    const { localId, communityId, channelId, text, picture, gif, files, replyAuthorName } = queued
+    const { localId, communityId, channelId, text, picture, gif, files, replyAuthorName, queuedAt } = queued
     const size = picture && readPictureHeader(picture)
     if (picture) messageImages.put(localId, picture)
     const line = this.#lineOf({
       id: localId,
       text,
+      sentAt: queuedAt,
       ...attachedParts({ picture: size && { bytes: picture, ...size }, gif, files: [] }),
       files,
       reply:

@@ -23,7 +23,7 @@ export class HomeHistory extends HomePart {
   readonly #feed = new Feed()
   /** How many lines are asked for, and of which channel. */
   #page = { key: '', size: pageOfLines }
-  #list: MessageListState | undefined
+  @observableRef private accessor list: MessageListState | undefined = undefined
   #fading: (() => void) | undefined
   #jumping = false
 
@@ -37,19 +37,32 @@ export class HomeHistory extends HomePart {
     return this.recentLines.has(this.home.place.key ?? '')
   }
 
+  /** Whoever comes back to the newest message has seen what came meanwhile. */
+  override start() {
+    this.react(
+      () => this.home.panels.chatSeen,
+      (seen) => seen && this.home.data.reload(),
+    )
+  }
+
+  /** The newest message is in sight, not one further up. */
+  @computed get newestSeen() {
+    return this.list?.atNewest ?? true
+  }
+
   /** The list on the screen, which tells when it comes and goes. */
-  drawnBy(list: MessageListState | undefined) {
-    this.#list = list
+  readonly drawnBy = (list: MessageListState | null) => {
+    this.list = list ?? undefined
   }
 
   /** Puts the keyboard on a message. */
   focus() {
-    this.#list?.focus()
+    this.list?.focus()
   }
 
   /** Goes to the newest message, as after sending one. */
   toNewest() {
-    this.#list?.toNewest()
+    this.list?.toNewest()
   }
 
   /** Reads the core's copy of the open channel. */

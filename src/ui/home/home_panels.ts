@@ -45,10 +45,11 @@ export class HomePanels extends HomePart {
     return isWanted && !this.centre?.alone && this.home.place.currentCommunity !== undefined
   }
 
-  /** Only messages that can be seen count as read. */
+  /** Only messages that can be seen count as read: whoever reads further up hasn't seen what is new. */
   @computed get chatSeen() {
-    const { inFront, place } = this.home
-    return inFront && !this.threadReplacesChat && this.centre?.showsChat === true && place.channel !== undefined
+    const { history, inFront, place } = this.home
+    const isShown = !this.threadReplacesChat && this.centre?.showsChat === true && place.channel !== undefined
+    return inFront && isShown && history.newestSeen
   }
 
   /** On narrow screens the panel is a drawer. */

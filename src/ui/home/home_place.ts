@@ -12,6 +12,15 @@ interface Here {
   readonly channel?: ChannelIds
 }
 
+/** What was open until it could no longer be read. */
+export interface GonePlace {
+  readonly kind: 'community' | 'conversation' | 'channel'
+  readonly name: string
+  /** Where it was, for what was typed there. */
+  readonly communityId: string
+  readonly channelId?: string
+}
+
 export class HomePlace extends HomePart {
   /** Another object whenever the person goes somewhere: what was asked for the last one is out of date. */
   @observableRef accessor here: Here = {}
@@ -19,6 +28,12 @@ export class HomePlace extends HomePart {
   @observable accessor inDirect = false
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
+  /** Nothing else takes its place until the person goes somewhere: they may be in mid-sentence. */
+  @observableRef accessor gone: GonePlace | undefined = undefined
+  /** The open community as it last was. */
+  #known: CommunityView | undefined
+  /** The community that the person is leaving. */
+  #leaving: string | undefined
 
   @computed get community() {
     return this.here.community
@@ -72,6 +87,7 @@ export class HomePlace extends HomePart {
   async open(community: string, channel: string | undefined, { inDirect }: { inDirect: boolean }) {
     const known = this.home.data.communities.find(({ communityId }) => communityId === community)
     runInAction(() => {
+      this.gone = undefined
       this.inDirect = inDirect
       this.home.games.uncover()
       this.#go(community, channel ?? entranceOf(known, this.channel))
@@ -80,12 +96,31 @@ export class HomePlace extends HomePart {
     await this.home.data.reload()
   }
 
-  /** At first nothing is open, and what was open may have gone: the person comes to where there is something. */
+  /** Makes a change after which the person isn't in a community any more, and then comes to another one. */
+  async leave(communityId: string, change: () => Promise<unknown>) {
+    this.#leaving = communityId
+    try {
+      await change()
+    } finally {
+      this.#leaving = undefined
+    }
+  }
+
+  /** At first nothing is open: the person comes to where there is something. What was open may have gone. */
   follow(communities: readonly CommunityView[]) {
+    const gone = this.gone ?? this.#findGone(communities)
+    if (gone) {
+      runInAction(() => {
+        this.gone = gone
+        this.#go(gone.kind === 'channel' ? gone.communityId : undefined, undefined)
+      })
+      return
+    }
     const community =
       communities.find(({ communityId }) => communityId === this.community) ??
       communities.find(({ kind }) => (kind !== 'community') === this.inDirect) ??
       communities[0]
+    this.#known = community
     runInAction(() => {
       this.#go(community?.communityId, entranceOf(community, this.channel))
       // a conversation is only found in the list of conversations
@@ -101,6 +136,18 @@ export class HomePlace extends HomePart {
   closeThread() {
     this.thread = undefined
     this.home.data.reload()
+  }
+
+  #findGone(communities: readonly CommunityView[]): GonePlace | undefined {
+    const { community: communityId, channel } = this
+    const known = this.#known
+    if (communityId === undefined || communityId === this.#leaving || known?.communityId !== communityId) return
+    const now = communities.find((community) => community.communityId === communityId)
+    if (!now) return { kind: known.kind === 'community' ? 'community' : 'conversation', name: known.name, communityId }
+    const isOpen = ({ channelId }: ChannelView) => channelId === channel?.channelId
+    const before = known.channels.find(isOpen)
+    if (!before || now.channels.some(isOpen)) return
+    return { kind: 'channel', name: before.name, communityId, channelId: before.channelId }
   }
 
   #go(community: string | undefined, channelId: string | undefined) {

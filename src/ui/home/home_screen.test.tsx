@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { line } from '../../../tests/chat_world'
 import { channel, garden, homeProps, row, startHome } from '../../../tests/home'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
@@ -60,4 +61,50 @@ test('news from elsewhere is told once and leads there; the open chat needs no t
   await expect.element(banner).toHaveTextContent('Bob in #seedssecond (+1 more)')
   await banner.click()
   await expect.element(row('seeds')).toHaveAttribute('aria-current', 'true')
+})
+
+const typing = { findLink: undefined, sendTyping: undefined }
+
+test.each([
+  ['community', [], "You can't see this community anymore."],
+  ['channel', [{ ...garden, channels: [channel('seeds')] }], "You can't see this channel anymore."],
+])(
+  'whoever is removed from a %s in mid-sentence writes nowhere else, and keeps the words',
+  async (_what, left, said) => {
+    const choir = make(core.CommunityView, { communityId: 'choir', name: 'Choir', channels: [channel('general')] })
+    let communities = [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }, choir]
+    const { fake } = startHome({ answers: { ...typing, communitiesUpdate: () => ({ token: '', communities }) } })
+    await page.getByTestId('composer').fill('I never told anybody')
+    communities = [...left, choir]
+    fake.post('eventStream', 'garden')
+    await expect.element(page.getByText(said)).toBeVisible()
+    await userEvent.keyboard(' that{Enter}')
+    await expect.element(page.getByTestId('place-gone').getByRole('textbox')).toHaveValue('I never told anybody')
+    await expect.element(page.getByTestId('composer')).not.toBeInTheDocument()
+    expect(fake.asked('queueMessage')).toEqual([])
+  },
+)
+
+test('a thread that takes the place of the chat keeps its answer and the place of the reader', async () => {
+  const said = Array.from({ length: 60 }, (_, i) => line(`m${i}`, i * 3, { replyCount: i === 20 ? 1 : 0 }))
+  const community = { ...garden, channels: [channel('general', { canSend: true })] }
+  const answers = {
+    ...typing,
+    linesUpdate: { token: '1', lines: said },
+    threadLines: { token: '1', lines: said.slice(20, 22) },
+  }
+  startHome({ communities: [community], answers })
+  await expect.element(page.getByText('message m59')).toBeVisible()
+  const list = document.querySelector('[data-key="chat-list"]')
+  list?.scrollBy(0, -1500)
+  const place = list?.scrollTop
+  await page.getByTestId('replies').click()
+  await userEvent.keyboard('half a tho')
+  layout.width = 700
+  await expect.poll(() => document.querySelector('[inert] [data-key="composer"]')).toBeTruthy()
+  await userEvent.keyboard('ught')
+  await expect.element(page.getByTestId('thread-reply')).toHaveValue('half a thought')
+  await page.getByTestId('thread-close').click()
+  layout.width = 1280
+  await expect.poll(() => Math.abs((list?.scrollTop ?? 0) - (place ?? 0))).toBeLessThan(5)
 })

@@ -19,7 +19,10 @@ interface HomeProps {
   readonly home: HomeScreenState
 }
 
-/** The centre keeps its place in this tree, so that a change of the window's size neither moves nor empties it. */
+/**
+ * The centre and the thread keep their places in this tree, so that a change of the window's size neither moves nor empties
+ * them. A thread in place of the chat lies above it: who closes it is where they were.
+ */
 export const HomeScreen = observer((props: HomeScreenProps) => {
   const home = useViewState(() => new HomeScreenState(props))
   const { isNarrow } = layout
@@ -30,8 +33,12 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
       <div className={style.columns}>
         {!isNarrow && <CommunityRail home={home} />}
         {!isNarrow && !panels.channelsFolded && <SidePanel home={home} />}
-        {panels.threadReplacesChat ? <ThreadPanel home={home} /> : <Centre home={home} />}
-        {panels.threadShown && !panels.threadReplacesChat && <ThreadPanel home={home} />}
+        <div className={style.middle}>
+          <div className={style.centre} inert={panels.threadReplacesChat}>
+            <Centre home={home} />
+          </div>
+          {panels.threadShown && <ThreadPanel home={home} />}
+        </div>
         {panels.membersShown && <MemberPanel home={home} />}
       </div>
       <PanelDrawers home={home} />

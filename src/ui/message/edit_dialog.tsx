@@ -3,6 +3,7 @@ import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
@@ -10,13 +11,26 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { confirm } from '../parts/confirmation'
 import style from './edit_dialog.module.css'
-import { decodeMentions, encodeMentions, type MentionIds, mentionsEveryone } from './mentions'
+import { decodeMentions, encodeMentions, type MentionIds, mentionsEveryone, namedMembers } from './mentions'
 import type { ChannelIds } from './message_ids'
 
 interface EditedMessage extends ChannelIds {
   readonly message: Pick<core.LineView, 'id' | 'text' | 'mentions'>
+  /** There is more to it than its text. */
+  readonly holdsMore?: boolean
 }
+
+/** Whoever is named in it is mentioned, as when the message was written. */
+const membersNamedIn = async (text: string, communityId: string) => {
+  if (!text.includes('@')) return []
+  const { members = [] } = await core.membersUpdate({ communityId, token: '' })
+  return namedMembers(text, members)
+}
+
+const confirmDelete = () =>
+  confirm({ title: tr.messageDeleteAsk, explanation: tr.messageEditEmpty, yes: tr.messageDelete, danger: true })
 
 class EditDialogState extends FormState {
   readonly #mentionIds: MentionIds = new Map()
@@ -31,11 +45,22 @@ class EditDialogState extends FormState {
     this.text = decodeMentions(text, mentions, this.#mentionIds)
   }
 
-  save() {
-    const { communityId, channelId, message } = this.edited
-    const text = encodeMentions(this.text.trim(), this.#mentionIds, mentionsEveryone(message.text))
-    return this.run(async () => {
-      await core.editMessage({ communityId, channelId, messageId: message.id, text })
+  get tooLongBy() {
+    return Math.max(0, this.text.trim().length - core.maxMessageLength())
+  }
+
+  async save() {
+    const { communityId, channelId, message, holdsMore } = this.edited
+    const written = this.text.trim()
+    const ids = { communityId, channelId, messageId: message.id }
+    const isGone = written === '' && !holdsMore
+    if (isGone && !(await confirmDelete())) return
+    await this.run(async () => {
+      if (isGone) await core.deleteMessage(ids)
+      else {
+        const mentionIds = new Map([...(await membersNamedIn(written, communityId)), ...this.#mentionIds])
+        await core.editMessage({ ...ids, text: encodeMentions(written, mentionIds, mentionsEveryone(message.text)) })
+      }
       this.close(true)
     })
   }
@@ -49,18 +74,23 @@ interface EditDialogProps {
 const EditDialog = observer(({ edited, close }: EditDialogProps) => {
   const state = useViewState(() => new EditDialogState(edited, close))
   const l = useL()
-  const { text, busy } = state
-  const longest = core.maxMessageLength()
+  const { text, busy, tooLongBy } = state
   return (
     <AppDialog
       title={l.messageEditTitle}
       width={520}
-      action={{ key: 'edit-save', label: busy ? l.actionSaving : l.actionSave, run: () => state.save() }}
+      action={{
+        key: 'edit-save',
+        label: busy ? l.actionSaving : l.actionSave,
+        run: () => state.save(),
+        disabled: tooLongBy > 0,
+      }}
       {...state.progress}
     >
       <TextField
         {...bindText(state, 'text')}
-        helperText={`${text.length}/${longest}`}
+        error={tooLongBy > 0}
+        helperText={tooLongBy > 0 ? l.messageTooLongBy(tooLongBy) : `${text.length}/${core.maxMessageLength()}`}
         disabled={busy}
         autoFocus
         // people go on where the text ends
@@ -69,7 +99,7 @@ const EditDialog = observer(({ edited, close }: EditDialogProps) => {
         minRows={1}
         maxRows={8}
         slotProps={{
-          htmlInput: { 'aria-label': l.messageEditTitle, maxLength: longest },
+          htmlInput: { 'aria-label': l.messageEditTitle },
           formHelperText: { className: style.counter },
         }}
       />

@@ -5,17 +5,18 @@ import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import type { MessageContext } from './message_context'
 
-const hasText = ({ text, image, gif, files }: LineView) => text !== '' || image || gif || files.length > 0
+const holdsMore = ({ image, gif, files }: LineView) => Boolean(image || gif) || files.length > 0
 
 export const editAction = (line: LineView, context: MessageContext): Action | false =>
   line.canEdit &&
-  Boolean(hasText(line)) && {
+  (line.text !== '' || holdsMore(line)) && {
     key: 'edit',
     label: tr.messageEdit,
     icon: <EditIcon />,
     run: async () => {
       const { communityId, channelId } = context
       const { showEditDialog } = await import('./edit_dialog')
-      if (await showEditDialog({ communityId, channelId, message: line })) await context.refresh()
+      if (await showEditDialog({ communityId, channelId, message: line, holdsMore: holdsMore(line) }))
+        await context.refresh()
     },
   }

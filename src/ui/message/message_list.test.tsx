@@ -133,3 +133,16 @@ test('nobody reads whom they have blocked', async () => {
   await expect.element(message('m1')).not.toBeInTheDocument()
   await expect.element(message('m2')).toBeVisible()
 })
+
+test('what comes while somebody reads further up is read when they come back to it', async () => {
+  const { arrive, fake, home } = startChat(lines(150))
+  await expect.element(message('m149')).toBeVisible()
+  await standingStill()
+  await scrollUp(1200)
+  const read = fake.asked('markRead').length
+  await arrive(line('new', 500))
+  expect(home.panels.chatSeen).toBe(false)
+  expect(fake.asked('markRead')).toHaveLength(read)
+  list().scrollTop = list().scrollHeight
+  await expect.poll(() => fake.asked('markRead').length).toBeGreaterThan(read)
+})

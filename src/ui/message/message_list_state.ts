@@ -21,13 +21,14 @@ export class MessageListState extends ViewState {
   @observable accessor current: string | undefined = undefined
   /** How far beyond the view rows are drawn, in pixels: at first little, to open at once, then enough to scroll fast. */
   @observable accessor margin = 200
+  /** The newest message is in sight, and stays so when others come. */
+  @observable accessor atNewest: boolean
   rows: readonly Row[] = []
   scroller: HTMLElement | null = null
   list: VirtualizerHandle | null = null
   /** From here the browser's own Tab goes on, past all that can be focused inside of the messages. */
   edgeAbove: HTMLElement | null = null
   edgeBelow: HTMLElement | null = null
-  #resting: boolean
   /** On the way to a message, which may begin at the newest one. */
   #jumping = false
   #offset = 0
@@ -38,7 +39,7 @@ export class MessageListState extends ViewState {
     { atNewest }: { readonly atNewest: boolean },
   ) {
     super()
-    this.#resting = atNewest
+    this.atNewest = atNewest
   }
 
   override start() {
@@ -52,7 +53,7 @@ export class MessageListState extends ViewState {
     this.hold()
     // where a row left above and a like one came below, the list moved to and fro, and the browser doesn't tell it
     queueMicrotask(() => {
-      if (this.#resting) this.scroller?.dispatchEvent(new Event('scroll'))
+      if (this.atNewest) this.scroller?.dispatchEvent(new Event('scroll'))
     })
   }
 
@@ -60,7 +61,7 @@ export class MessageListState extends ViewState {
   hold() {
     const { scroller } = this
     if (!scroller) return
-    if (this.#resting) scroller.scrollTop = scroller.scrollHeight
+    if (this.atNewest) scroller.scrollTop = scroller.scrollHeight
     if (scroller.scrollHeight <= scroller.clientHeight) this.events.onOldest?.()
   }
 
@@ -68,11 +69,11 @@ export class MessageListState extends ViewState {
   scrolled() {
     if (!this.scroller) return
     const { scrollTop, scrollHeight, clientHeight } = this.scroller
-    if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.#resting = !this.#jumping
-    else if (scrollTop < this.#offset) this.#resting = false
+    if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.atNewest = !this.#jumping
+    else if (scrollTop < this.#offset) this.atNewest = false
     this.#offset = scrollTop
-    if (!this.#resting && scrollTop < clientHeight) this.events.onOldest?.()
-    if (this.#resting && scrollHeight > 3 * clientHeight) this.events.onNewest?.()
+    if (!this.atNewest && scrollTop < clientHeight) this.events.onOldest?.()
+    if (this.atNewest && scrollHeight > 3 * clientHeight) this.events.onNewest?.()
   }
 
   /** A jump is over when the list stands still. */
@@ -83,14 +84,14 @@ export class MessageListState extends ViewState {
 
   /** Goes to the newest message, as after sending one. */
   toNewest() {
-    this.#resting = true
+    this.atNewest = true
     this.hold()
   }
 
   show(messageId: string) {
     const index = this.rows.findIndex((row) => keyOf(row) === messageId)
     if (index < 0) return
-    this.#resting = false
+    this.atNewest = false
     this.#jumping = true
     this.list?.scrollToIndex(index, { align: 'center' })
   }

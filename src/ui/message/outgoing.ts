@@ -44,6 +44,12 @@ export class Outgoing {
     /** One that the core holds already needs nothing more. */
     readonly message?: Unsent,
   ) {}
+
+  /** It should have gone by now; files take their time, and show how far they are. */
+  markLate() {
+    const { image, files } = this.line
+    if (this.sending && !image && files.length === 0) this.error = ''
+  }
 }
 
 /** What a line shows of the things that go with it. */

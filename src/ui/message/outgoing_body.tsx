@@ -13,7 +13,7 @@ import style from './outgoing_body.module.css'
 
 const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
   const l = useL()
-  const { error, failed, outbox } = outgoing
+  const { error, failed, outbox, sending } = outgoing
   if (error === undefined) return null
   const reason = failed ? l.messageNotSent(error) : error || l.chatNotSentYet
   return (
@@ -22,12 +22,16 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
       <span className={style.reason} title={error}>
         {reason}
       </span>
-      <IconAction data-key="resend" label={l.messageResend} onClick={() => outbox.deliver(outgoing)}>
-        <ResendIcon />
-      </IconAction>
-      <IconAction data-key="discard" label={l.messageDiscard} onClick={() => outbox.discard(outgoing)}>
-        <DiscardIcon />
-      </IconAction>
+      {!sending && (
+        <>
+          <IconAction data-key="resend" label={l.messageResend} onClick={() => outbox.deliver(outgoing)}>
+            <ResendIcon />
+          </IconAction>
+          <IconAction data-key="discard" label={l.messageDiscard} onClick={() => outbox.discard(outgoing)}>
+            <DiscardIcon />
+          </IconAction>
+        </>
+      )}
     </div>
   )
 })

@@ -1,0 +1,40 @@
+/** In place of a chat that can no longer be read. What was typed there goes nowhere else, and stays to be copied. */
+import TextField from '@mui/material/TextField'
+import { useState } from 'react'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import type { HomeScreenState } from '../home/home_screen_state'
+import style from './chat_start.module.css'
+
+type Gone = NonNullable<HomeScreenState['place']['gone']>
+
+const explain = (l: L, kind: Gone['kind']) =>
+  ({ community: l.placeGoneCommunity, conversation: l.placeGoneConversation, channel: l.placeGoneChannel })[kind]
+
+export const PlaceGone = ({ home, gone }: { readonly home: HomeScreenState; readonly gone: Gone }) => {
+  const l = useL()
+  const [typed] = useState(() => home.composer.typedIn(gone))
+  return (
+    <div className={style.start} data-key="place-gone">
+      <h1 className={style.title}>{gone.name}</h1>
+      <p role="status" className={style.text}>
+        {explain(l, gone.kind)}
+      </p>
+      {typed.length > 0 && (
+        <div className={style.typed}>
+          <p className={style.text}>{l.placeGoneDraft}</p>
+          {typed.map((text) => (
+            <TextField
+              key={text}
+              multiline
+              maxRows={8}
+              value={text}
+              onFocus={({ target }) => target.select()}
+              slotProps={{ htmlInput: { readOnly: true, 'aria-label': l.placeGoneDraft } }}
+            />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
