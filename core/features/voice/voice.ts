@@ -36,6 +36,8 @@ class VoiceState {
   readonly #keys = new VoiceKeys(this)
   /** Whoever leaves or goes elsewhere meanwhile isn't brought to where they were going. */
   #attempts = 0
+  /** Where the person is, or is going. */
+  #node: NodeClient | undefined
 
   constructor(private readonly session: Session) {
     roomsOf(session).onChange = (scope, before) => this.#roomChanged(scope, before)
@@ -69,8 +71,11 @@ class VoiceState {
 
   async join(communityId: string, channelId: string) {
     const { session } = this
-    const attempt = ++this.#attempts
+    // first of all: whoever is refused there isn't to be heard where they were
+    this.#goAway()
+    const attempt = this.#attempts
     const place = session.channel(communityId, channelId)
+    this.#node = place.node
     const equipment = equipmentOf(session)
     await equipment.settings.loaded
     const enter = async () => {
@@ -78,11 +83,8 @@ class VoiceState {
       const { ticket } = await place.node.read(enterVoice, { communityId, channelId, ...own })
       return ticket
     }
-    const before = this.#present?.place.node
     const ticket = await enter()
     if (attempt !== this.#attempts) return
-    this.#stop()
-    if (before && before !== place.node) this.#tellLeft(before)
     const scope = channelScope(communityId, channelId)
     const stay = new Stay(
       {
@@ -92,10 +94,7 @@ class VoiceState {
         speakers: equipment.speakers,
         enter,
         guests: () => roomsOf(session).guests(scope),
-        lost: (reason) => {
-          this.#tellLeft(place.node)
-          this.#end({ reason, movedTo: '', moderatorName: '' })
-        },
+        lost: (reason) => this.#end({ reason, movedTo: '', moderatorName: '' }),
       },
       ticket,
     )
@@ -114,20 +113,18 @@ class VoiceState {
   }
 
   leave() {
-    this.#attempts++
-    const { place, ended } = this.#present ?? {}
-    this.#stop()
-    if (!place || ended) return
-    this.#tellLeft(place.node)
-    equipmentOf(this.session).cues.play('leave_self')
+    if (this.stay) equipmentOf(this.session).cues.play('leave_self')
+    this.#goAway()
   }
 
   get muted() {
     return this.#muted
   }
 
+  /** Whoever wants to be heard wants to hear too. */
   set muted(muted: boolean) {
     this.#muted = muted
+    if (!muted) this.#deafened = false
     this.#tellState()
   }
 
@@ -137,15 +134,20 @@ class VoiceState {
 
   /** Who hears nobody isn't heard either, and talks again only if they did before. */
   set deafened(deafened: boolean) {
-    if (deafened && !this.#deafened) this.#mutedBefore = this.#muted
+    if (deafened === this.#deafened) return
+    if (deafened) this.#mutedBefore = this.#muted
     this.#muted = deafened || this.#mutedBefore
     this.#deafened = deafened
     this.#tellState()
   }
 
+  get pressed() {
+    return this.stay?.talking?.pressed ?? false
+  }
+
   set pressed(pressed: boolean) {
     const talking = this.stay?.talking
-    if (!talking) return
+    if (!talking || talking.pressed === pressed) return
     talking.pressed = pressed
     equipmentOf(this.session).cues.play('ptt')
   }
@@ -242,9 +244,12 @@ class VoiceState {
     this.#present = undefined
   }
 
-  /** A node that is away lets go of the person by itself. */
-  #tellLeft(node: NodeClient) {
-    node.read(leaveVoice, {}).catch(() => {})
+  #goAway() {
+    this.#attempts++
+    this.#stop()
+    // one that is away lets go of the person by itself
+    this.#node?.read(leaveVoice, {}).catch(() => {})
+    this.#node = undefined
   }
 }
 

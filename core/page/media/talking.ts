@@ -82,6 +82,10 @@ export class Talking {
     this.#gate.muted = muted
   }
 
+  get pressed() {
+    return this.#gate.pressed
+  }
+
   set pressed(pressed: boolean) {
     this.#gate.pressed = pressed
   }
