@@ -1,0 +1,41 @@
+/** Hears so many people at once. */
+import type { Bytes } from '../../../core/model/keys'
+import { Speakers } from '../../../core/page/media/speakers'
+import { Speaking } from '../../../core/page/media/speaking'
+import { Voice } from '../../../core/page/media/voice'
+import { VoiceGate } from '../../../core/page/media/voice_gate'
+import { Tone } from '../../../tests/tones'
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+/** A second of speech, more or less. */
+const record = async () => {
+  const tone = new Tone(300)
+  const packets: Bytes[] = []
+  const gate = new VoiceGate({ thresholdDb: -100, pushToTalk: false, releaseMs: 0 })
+  const speaking = new Speaking(tone.track, gate, (packet) => packets.push(packet), console.error)
+  while (packets.length < 50) await wait(20)
+  speaking.stop()
+  await tone.stop()
+  return packets
+}
+
+const hearPeople = async (count: number, ms: number) => {
+  const packets = await record()
+  const speakers = new Speakers()
+  const voices = Array.from({ length: count }, () => new Voice(speakers))
+  const start = performance.now()
+  for (let sent = 0; performance.now() - start < ms; await wait(10)) {
+    for (; sent * 20 < performance.now() - start; sent++) {
+      const packet = packets[sent % packets.length]
+      if (packet) for (const voice of voices) voice.play(packet)
+    }
+  }
+  for (const voice of voices) voice.close()
+  await speakers.close()
+}
+
+declare global {
+  var hear: (count: number, ms: number) => Promise<void>
+}
+globalThis.hear = hearPeople
