@@ -1,0 +1,74 @@
+/** A role-play table: a map for everybody, run by its game master. No screen opens it yet. */
+
+import SheetsIcon from '@mui/icons-material/DescriptionOutlined'
+import WaitingIcon from '@mui/icons-material/HourglassEmptyRounded'
+import MapsIcon from '@mui/icons-material/MapOutlined'
+import SaveIcon from '@mui/icons-material/SaveOutlined'
+import { useState } from 'react'
+import { useL } from '../../../l10n/use_l'
+import { saveTableFile } from '../save_file'
+import type { TableProps } from '../table_actions'
+import { TableButton } from '../table_button'
+import { HeaderChip, TableHeader } from '../table_header'
+import { RolePlayMap } from './role_play_map'
+import { RolePlayPanel } from './role_play_panel'
+import style from './role_play_table.module.css'
+import { type DndTool, toolsOf } from './role_play_tools'
+
+const MasterChip = ({ view }: Pick<TableProps, 'view'>) => {
+  const l = useL()
+  const { youGm = false, gmName = '' } = view.dnd ?? {}
+  if (view.hostAway)
+    return <HeaderChip label={l.dndWaitingForGm} tone="warning" icon={<WaitingIcon sx={{ fontSize: 13 }} />} />
+  if (youGm) return <HeaderChip label={l.dndYouAreGm} tone="warning" />
+  return gmName && <HeaderChip label={l.dndGm(gmName)} />
+}
+
+export const RolePlayTable = (props: TableProps) => {
+  const { view, actions } = props
+  const l = useL()
+  const [tool, setTool] = useState<DndTool>('move')
+  const { dnd } = view
+  if (!dnd) return null
+  const tellWhere = () => actions.say(l.dndMapsComeWithGame)
+  return (
+    <>
+      <TableHeader
+        {...props}
+        title={[dnd.campaign, dnd.map].filter(Boolean).join(' · ')}
+        subtitle=""
+        chips={<MasterChip view={view} />}
+      >
+        <TableButton name="dnd-maps" label={l.dndMaps} icon={<MapsIcon />} onPress={tellWhere} />
+        <TableButton name="dnd-sheets" label={l.dndSheets} icon={<SheetsIcon />} onPress={tellWhere} />
+        {dnd.youGm && (
+          <TableButton name="table-save" label={l.tableSave} icon={<SaveIcon />} onPress={() => saveTableFile(props)} />
+        )}
+        <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
+      </TableHeader>
+      <div className={style.places}>
+        <div className={style.field}>
+          <div className={style.tools}>
+            {toolsOf(l, dnd.youGm).map(({ tool: known, label, Icon }) => (
+              <button
+                key={known}
+                type="button"
+                data-key={`dnd-tool-${known}`}
+                aria-label={label}
+                title={label}
+                aria-pressed={known === tool}
+                disabled={view.hostAway}
+                className={style.tool}
+                onClick={() => setTool(known)}
+              >
+                <Icon />
+              </button>
+            ))}
+          </div>
+          <RolePlayMap {...props} dnd={dnd} tool={tool} />
+        </div>
+        <RolePlayPanel {...props} dnd={dnd} />
+      </div>
+    </>
+  )
+}
