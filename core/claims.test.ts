@@ -4,7 +4,7 @@ import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
 import { randomId } from './model/ids'
-import { about, Content, communityIdOf, member, seedOfTwo, textContent } from './model/rows'
+import { about, Content, communityIdOf, member, noAbout, seedOfTwo, textContent } from './model/rows'
 import { listBelongings, takeRows } from './protocol/moving_operations'
 
 let node: TestNode
@@ -38,8 +38,8 @@ test('whoever began a conversation reads nothing there after leaving', async () 
   const eve = await Stranger.to(node.address)
   const groupId = randomId()
   await node.alter((rows) => {
-    const known = { kind: 'group', seed: 'ours', name: 'Us', ownerId: eve.id, createdAt: 0, picture: '', keptBy: '' }
-    rows.put(groupId, about, groupId, known)
+    const known = { kind: 'group' as const, seed: 'ours', name: 'Us', ownerId: eve.id }
+    rows.put(groupId, about, groupId, { ...noAbout, ...known })
     const joined = {
       ...{ since: 0, joinedAt: 0, roleIds: [], nickname: '', timeoutUntil: 0, timeoutReason: '' },
       botKind: '' as const,
@@ -66,8 +66,8 @@ test('another node that claims a conversation gets nothing of it', async () => {
   const eve = await Person.create('Eve', far)
   await (await Room.create(eve)).bring(eve, ben)
   await far.alter((rows) => {
-    const known = { kind: 'direct', seed: seedOfTwo(anna.id, ben.id), name: 'Anna', ownerId: eve.id }
-    rows.put(conversationId, about, conversationId, { ...known, createdAt: 0, picture: '', keptBy: '' })
+    const known = { kind: 'direct' as const, seed: seedOfTwo(anna.id, ben.id), name: 'Anna', ownerId: eve.id }
+    rows.put(conversationId, about, conversationId, { ...noAbout, ...known })
   })
   const shown = async () => (await ben.community(conversationId))?.serverAddress
   await expect.poll(shown).toBe(node.address)

@@ -100,6 +100,15 @@ export const sealedKey = kind(7, 'account', SealedKey, { communityOf: (_id, { co
 
 // Rows of a community or conversation, read by its members.
 
+/** That an owner gave the community to somebody else, signed by one of their devices. */
+export const Handover = fields({ to: text, device: text, signature: bytes })
+export type Handover = Value<typeof Handover>
+
+export const handoverPurpose = 'velwyn handover'
+/** The same people may hand a community back and forth: each time is another one. */
+export const handoverText = (communityId: string, to: string, earlier: number) =>
+  new TextEncoder().encode(`${communityId} ${to} ${earlier}`)
+
 export const About = growing({
   /** "community", "direct" or "group" */
   kind: field(1, CommunityKind),
@@ -112,12 +121,17 @@ export const About = growing({
   seed: field(6, text),
   /** The node that keeps it when this one doesn't: after a move, or before it is over. */
   keptBy: field(7, text),
+  /** From its founder to its present owner. */
+  handovers: field(8, list(Handover)),
 })
 export type About = Value<typeof About>
 export const noAbout = empty(About)
 
 /** A community is named after the digest of this: nobody begins one under the id of something that isn't theirs. */
 export const beginningOf = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) => `velwyn ${kind} ${seed}`
+
+/** Whose community it was first: everybody begins theirs with their own id. */
+export const founderOf = ({ seed }: Pick<About, 'seed'>) => seed.split(' ')[0] ?? ''
 
 /** What two people's conversation begins with, whichever of them is first. */
 export const seedOfTwo = (...people: readonly [string, string]) => [...people].sort().join(' ')

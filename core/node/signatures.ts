@@ -4,7 +4,7 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { idFromBytes } from '../model/ids'
 import { signedText, wrapping } from '../model/keys'
 import { type KnownProfile, profilePurpose, readProfile, type SignedProfile } from '../model/profile'
-import { type About, beginningOf } from '../model/rows'
+import { type About, beginningOf, founderOf, handoverPurpose, handoverText } from '../model/rows'
 
 export const digestId = (content: string | Uint8Array) => idFromBytes(createHash('sha256').update(content).digest())
 
@@ -27,4 +27,19 @@ export const openProfile = (signed: SignedProfile): { readonly id: string; reado
     throw new CoreError('no account document')
   }
   return { id: digestId(profile.accountKey), known: { ...signed, profile } }
+}
+
+/** Whose a community is by the signatures of all who had it; nothing where they don't lead to anybody. */
+export const ownerOf = (
+  communityId: string,
+  about: Pick<About, 'seed' | 'handovers'>,
+  profileOf: (accountId: string) => KnownProfile | undefined,
+) => {
+  let owner = founderOf(about)
+  for (const [earlier, { to, device, signature }] of about.handovers.entries()) {
+    const key = profileOf(owner)?.profile.devices.find(({ id }) => id === device)?.signKey
+    if (!key || !isSigned(key, handoverPurpose, handoverText(communityId, to, earlier), signature)) return undefined
+    owner = to
+  }
+  return owner
 }

@@ -3,7 +3,7 @@
 import { CoreError } from '../../src/core_bridge/native_core'
 import type { Community } from '../model/community'
 import { placeOf } from '../model/kind'
-import { readMark } from '../model/rows'
+import { founderOf, profile, readMark } from '../model/rows'
 import { readPiece } from '../protocol/file_operations'
 import {
   bringFile,
@@ -33,9 +33,12 @@ const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, 
   }
 }
 
-export const move = async (from: NodeClient, to: NodeClient, { id: communityId, about }: Community) => {
+export const move = async (from: NodeClient, to: NodeClient, community: Community) => {
+  const { id: communityId, about } = community
   if (!about) throw new CoreError('unknown community')
-  await to.change(expectCommunity, { about: { ...about, keptBy: from.copy.address } })
+  const owners = [founderOf(about), ...about.handovers.map(({ to }) => to)]
+  const profiles = [...new Set(owners)].flatMap((id) => community.get(profile, id) ?? [])
+  await to.change(expectCommunity, { about: { ...about, keptBy: from.copy.address }, profiles })
   const carriedUpTo = new Map<string, number>()
   const carriedFiles = new Set<string>()
   for (let round = 0; round < mostRounds; round++) {

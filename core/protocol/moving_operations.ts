@@ -16,6 +16,7 @@ import {
   type Value,
 } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
+import { SignedProfile } from '../model/profile'
 import { About } from '../model/rows'
 import { nodeOperation } from './node_operation'
 
@@ -34,8 +35,24 @@ const CarriedFile = growing({
   size: field(5, u32),
 })
 
-/** Begins at the new node, which keeps the community closed until its owner comes in. */
-export const expectCommunity = nodeOperation(1060, 'expectCommunity', { about: field(1, About) }, nothing)
+/** Makes another member the owner. */
+export const handOver = nodeOperation(
+  1068,
+  'handOver',
+  { communityId: field(1, text), userId: field(2, text), signature: field(3, bytes) },
+  nothing,
+)
+
+/**
+ * Begins at the new node, which learns from the signatures of all its owners whose the community is, and keeps it closed until
+ * the present one comes in.
+ */
+export const expectCommunity = nodeOperation(
+  1060,
+  'expectCommunity',
+  { about: field(1, About), profiles: field(2, list(SignedProfile)) },
+  nothing,
+)
 
 /** What there is to carry, and the number of the node's latest change. */
 export const listBelongings = nodeOperation(

@@ -19,7 +19,7 @@ export const serveChannels = (node: HomeNode) => {
   const { rows, communities, people } = node
 
   node.change(core.createCommunity, ({ name }, { accountId }) => {
-    const known = { kind: 'community' as const, seed: randomId(), ownerId: accountId }
+    const known = { kind: 'community' as const, seed: `${accountId} ${randomId()}`, ownerId: accountId }
     const communityId = people.begin(
       { ...known, name: checkedName(name, 100, 'name too long') },
       { send: true, invite: true },

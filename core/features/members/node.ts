@@ -4,11 +4,13 @@ import { mayActOn } from '../../model/community'
 import { about, member } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, ownCommunity, refuse } from '../../node/rules'
+import { ownerOf } from '../../node/signatures'
+import { handOver } from '../../protocol/moving_operations'
 import { changeMember, giveRole, removeMember, timeOut } from './actions'
 import { longestNickname } from './model'
 
 export const serveMembers = (node: HomeNode) => {
-  const { rows, communities, people } = node
+  const { rows, communities, people, accounts } = node
 
   node.change(core.leaveCommunity, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
@@ -25,11 +27,16 @@ export const serveMembers = (node: HomeNode) => {
   node.change(core.setTimeout, (args, who) => timeOut(node, args, who))
   node.change(core.setMemberRole, (args, who) => giveRole(node, args, who))
 
-  node.change(core.transferOwnership, ({ communityId, userId }, who) => {
+  node.change(handOver, ({ communityId, userId, signature }, who) => {
     const community = ownCommunity(communities, communityId, who)
     demand(community.isOwner(who.accountId))
     demand(community.get(member, userId) !== undefined, 'not a member')
-    if (community.about) rows.put(communityId, about, communityId, { ...community.about, ownerId: userId })
+    const known = community.about ?? refuse('unknown community')
+    const handovers = [...known.handovers, { to: userId, device: who.deviceId, signature }]
+    const changed = { ...known, ownerId: userId, handovers }
+    // other nodes would never believe it
+    demand(ownerOf(communityId, changed, (id) => accounts.find(id)) === userId)
+    rows.put(communityId, about, communityId, changed)
     node.log(communityId, who.accountId, { action: 'owner', memberId: userId })
   })
 

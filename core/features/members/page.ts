@@ -1,10 +1,11 @@
 /** Roles and permissions as the page works them out from its copy. Changes and lists seldom opened are the node's. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { member } from '../../model/rows'
+import { handoverPurpose, handoverText, member } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { handOver } from '../../protocol/moving_operations'
 import { moderationView } from '../feeds/members'
 import { longestNickname, timeoutChoices } from './model'
 
@@ -12,15 +13,7 @@ export const serveMembers = (table: OperationTable<Session>) => {
   table.serve(core.maxNickname, () => longestNickname)
   table.serve(core.timeoutChoices, () => timeoutChoices)
 
-  forwardToCommunity(
-    table,
-    core.removeMember,
-    core.setTimeout,
-    core.endTimeout,
-    core.setMemberRole,
-    core.setNickname,
-    core.transferOwnership,
-  )
+  forwardToCommunity(table, core.removeMember, core.setTimeout, core.endTimeout, core.setMemberRole, core.setNickname)
 
   table.serve(core.moderation, ({ communityId }, session) =>
     moderationView(session, session.community(communityId).community),
@@ -30,6 +23,13 @@ export const serveMembers = (table: OperationTable<Session>) => {
     const known = session.community(communityId).community.get(member, userId)
     if (!known || known.timeoutUntil <= session.now(communityId)) return undefined
     return { until: session.shownTime(communityId, known.timeoutUntil), unused2: '', reason: known.timeoutReason }
+  })
+
+  table.serve(core.transferOwnership, async ({ communityId, userId }, session) => {
+    const { node, community } = session.community(communityId)
+    const text = handoverText(communityId, userId, community.about?.handovers.length ?? 0)
+    const signature = await session.account.device.signer.sign(handoverPurpose, text)
+    await node.change(handOver, { communityId, userId, signature })
   })
 
   table.serve(core.leaveCommunity, async ({ communityId }, session) => {

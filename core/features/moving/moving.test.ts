@@ -126,12 +126,27 @@ test('nobody brings something over a community that is there, or under another i
   database.close()
   const { id, links } = await Stranger.to(node.address)
   const claimed = { ...known, ownerId: id, keptBy: far.address }
-  await expect(links.ask(node.address, expectCommunity, { about: claimed })).rejects.toThrow('community exists')
+  await expect(links.ask(node.address, expectCommunity, { about: claimed, profiles: [] })).rejects.toThrow(
+    'bad community',
+  )
   const rows = [{ kind: about.number, id: communityId, value: encode(about.codec, claimed), born: 1 }]
   for (const scope of [communityId, anna.id, id]) {
     await expect(links.ask(node.address, bringRows, { communityId, scope, rows })).rejects.toThrow()
   }
   await links.leave(node.address)
+})
+
+test('whoever was given a community moves it, and nobody else says that it is theirs', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'take care of it')
+  await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+  await expect(move(anna, room, far)).rejects.toThrow("Only the community's owner can move it.")
+  await ben.ask(core.sync)
+  await move(ben, room, far)
+  expect(await room.texts(ben)).toEqual(['take care of it'])
+  expect(await ben.community(room.communityId)).toMatchObject({ isOwner: true, serverAddress: far.address })
 })
 
 test('only its owner moves a community, and only to somewhere else', async () => {

@@ -6,7 +6,7 @@ import { about, Message, member, membership, message, profile, readMark, reply }
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
-import { communityIdOf } from '../../node/signatures'
+import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
 import { beginUpload } from '../../node/upload'
 import {
   bringFile,
@@ -97,13 +97,19 @@ export const serveMoving = (node: HomeNode) => {
     if (community?.about?.keptBy && people.isIn(community, accountId)) people.leave(community, accountId)
   })
 
-  node.change(expectCommunity, ({ about: known }, { accountId }) => {
+  node.change(expectCommunity, ({ about: known, profiles }, { accountId }) => {
     const id = communityIdOf(known)
-    demand(known.kind === 'community' && known.keptBy !== '' && known.ownerId === accountId, 'bad community')
+    const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
+    const isTheirs = known.ownerId === accountId && ownerOf(id, known, (userId) => owners.get(userId)) === accountId
+    demand(known.kind === 'community' && known.keptBy !== '' && isTheirs, 'bad community')
     const there = communities.find(id)
-    if (there) {
-      const comesBack = there.about?.keptBy === known.keptBy
-      demand(there.about?.ownerId === accountId && (comesBack || !people.isLivedIn(there)), 'community exists')
+    if (there?.about) {
+      const comesBack = there.about.keptBy === known.keptBy
+      const ownedNow = there.about.ownerId === accountId
+      const ownedBefore = there.about.handovers.length < known.handovers.length
+      demand((ownedNow && (comesBack || !people.isLivedIn(there))) || ownedBefore, 'community exists')
+      // somebody who gave it away has put something else in its place
+      if (ownedBefore && there.about.keptBy === '') people.dissolve(there)
     }
     rows.put(id, about, id, known)
   })
