@@ -29,6 +29,7 @@ import { serveFinding } from './search/page'
 import { serveSounds } from './sounds/page'
 import { soundboardOf } from './sounds/soundboard'
 import { serveStorage } from './storage/page'
+import { serveReading } from './threads/page'
 import { serveUpdates } from './updates/page'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
@@ -62,6 +63,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveFinding,
   serveSounds,
   serveStorage,
+  serveReading,
   serveUpdates,
   serveVoice,
   serveVoiceNotes,

@@ -18,6 +18,7 @@ import { serveReports } from './people/reports'
 import { servePins } from './pins/node'
 import { serveRoles } from './roles/node'
 import { serveStorage } from './storage/node'
+import { serveThreadMarks } from './threads/node'
 import { serveVoice } from './voice/node'
 
 /** One line a feature, in the order of their names. */
@@ -39,6 +40,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveReports,
   serveRoles,
   serveStorage,
+  serveThreadMarks,
   serveTransfers,
   serveVoice,
 ]

@@ -51,6 +51,15 @@ export const readMark = kind(4, 'account', growing({ upTo: field(1, u64) }), {
   communityOf: (scope) => placeOf(scope).communityId,
 })
 
+/**
+ * How far a thread was seen in which something waits for the person, though they have read the channel. The row is named after
+ * the channel's scope, "/" and the thread's first message.
+ */
+export const threadMark = kind(12, 'account', growing({ upTo: field(1, u64) }), {
+  concernsAll: true,
+  communityOf: (id) => placeOf(id).communityId,
+})
+
 /** Somebody whose messages the account doesn't want to see; their id is the row's. */
 export const blocked = kind(5, 'account', growing({}), { concernsAll: true })
 

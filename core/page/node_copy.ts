@@ -8,7 +8,7 @@ import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
 import { isHistory, kindOf, placeOf, RowSet } from '../model/kind'
 import type { Said } from '../model/opened_message'
-import { channel, member, readMark, SealedKey } from '../model/rows'
+import { channel, member, readMark, SealedKey, threadMark } from '../model/rows'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
 import type { NewRow, News } from '../protocol/node_operations'
 import { ChannelCopy, Run } from './channel_copy'
@@ -21,6 +21,8 @@ const isGenuine = ({ kind, id, value }: NewRow, community: Community | undefined
 }
 
 const emptyRun: Run = { from: 0, newest: 0, ahead: false }
+
+const noMarks: ReadonlyMap<string, number> = new Map<string, number>()
 
 export interface Arrived {
   readonly channel: ChannelCopy
@@ -83,6 +85,21 @@ export class NodeCopy {
     return Math.max(since, this.#marked(scope))
   }
 
+  /** How far threads were seen in which something waits, by their first messages. */
+  threadMarks({ community, channelId }: ChannelCopy): ReadonlyMap<string, number> {
+    const marks = this.own.all(threadMark)
+    if (marks.size === 0) return noMarks
+    const start = `${community.id}/${channelId}/`
+    return new Map(
+      [...marks].flatMap(([id, { upTo }]) => (id.startsWith(start) ? [[id.slice(start.length), upTo]] : [])),
+    )
+  }
+
+  /** Nothing said before is unread, in threads neither. */
+  unreadFrom(channel: ChannelCopy) {
+    return Math.min(this.readUpTo(channel), ...this.threadMarks(channel).values())
+  }
+
   /** Notes how far the person has read; false when they were further already. */
   mark(scope: string, upTo: number) {
     if (upTo <= this.#marked(scope)) return false
@@ -114,8 +131,8 @@ export class NodeCopy {
     this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(nameLength), key: value })))
     for (const { key, value } of marks) this.mark(key.slice(`${this.#folder}mark/`.length), value)
     this.latest = latest ?? 0
-    const unread = [...this.channels.values()].filter((one) => one.run.newest > this.readUpTo(one))
-    await Promise.all(unread.map((one) => one.reachBirth(this.readUpTo(one))))
+    const unread = [...this.channels.values()].filter((one) => one.run.newest > this.unreadFrom(one))
+    await Promise.all(unread.map((one) => one.reachBirth(this.unreadFrom(one))))
   }
 
   async take({ closed, scopes, latest, complete, keys }: News): Promise<Effect> {
@@ -150,7 +167,7 @@ export class NodeCopy {
           from,
         )
         stored.push(...taken.stored, put(`${this.#folder}run/${nameOf(scope)}`, Run, copy.run))
-        if (taken.arrived.length > 0) copy.letGo(this.readUpTo(copy))
+        if (taken.arrived.length > 0) copy.letGo(this.unreadFrom(copy))
         for (const said of taken.arrived) if (before > 0 && said.born > before) arrived.push({ channel: copy, said })
       }
       if (scope !== this.device.accountId) communities.add(communityId)

@@ -246,6 +246,22 @@ export const passKeysOn = nodeOperation(
 /** Remembers how far the account has read a channel. */
 export const keepReadMark = nodeOperation(1009, 'keepReadMark', { scope: field(1, text), upTo: field(2, u64) }, nothing)
 
+/** The birth of the newest message before another one, whoever can read it; 0 where there is none. */
+export const newestBefore = nodeOperation(
+  1096,
+  'newestBefore',
+  { communityId: field(1, text), channelId: field(2, text), before: field(3, u64) },
+  u64,
+)
+
+/** Remembers how far a thread was seen in which something waits for the person; 0 where nothing does any more. */
+export const keepThreadMark = nodeOperation(
+  1095,
+  'keepThreadMark',
+  { communityId: field(1, text), channelId: field(2, text), threadId: field(3, text), upTo: field(4, u64) },
+  nothing,
+)
+
 /** Joins a community by the code of an invite link; the answer is its id. */
 export const joinByCode = nodeOperation(1020, 'joinByCode', { code: field(1, text) }, text)
 

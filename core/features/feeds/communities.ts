@@ -35,20 +35,30 @@ export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, 
   return everybody || mentioned.includes(me) || content.replyAuthorId === me
 }
 
-export const isUnread = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) =>
-  said.born > copy.readUpTo(channel) &&
+/** In a thread that was looked into only what came since is new; what calls the person there waits for that. */
+const readUpTo = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) => {
+  const seen = said.threadId === '' ? undefined : copy.threadMarks(channel).get(said.threadId)
+  if (seen === undefined) return copy.readUpTo(channel)
+  return callsMe(session, channel, said) ? seen : Math.max(seen, copy.readUpTo(channel))
+}
+
+export const isUnread = (session: Session, node: NodeClient, channel: ChannelCopy, said: Said) =>
+  said.born > readUpTo(session, node, channel, said) &&
   said.authorId !== session.me &&
   !said.withdrawn &&
   !session.isBlocked(said.authorId)
+
+/** Newest first. */
+export const unreadIn = (session: Session, node: NodeClient, channel: ChannelCopy) =>
+  [...channel.after(node.copy.unreadFrom(channel))].filter((said) => isUnread(session, node, channel, said))
 
 const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, place: Channel): ChannelView => {
   const { community, channelId } = channel
   const { me } = session
   const rights = presentRights(community, channelId, me, session.now(community.id))
   const has = (right: number) => (rights & right) !== 0
-  const unread = [...channel.after(node.copy.readUpTo(channel))].filter((said) =>
-    isUnread(session, node, channel, said),
-  )
+  const unread = unreadIn(session, node, channel)
+  const calls = unread.filter((said) => callsMe(session, channel, said))
   return {
     channelId,
     name: place.name,
@@ -60,7 +70,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     slowModeApplies: place.slowModeSeconds > 0 && !managesMessages(community, me),
     canManage: mayManageChannel(community, channelId, me),
     unreadCount: unread.length,
-    mentionCount: unread.filter((said) => callsMe(session, channel, said)).length,
+    mentionCount: calls.length,
     isVoice: place.isVoice,
     topic: place.topic,
     categoryId: place.categoryId,
@@ -74,6 +84,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     unused22: false,
     serverCanRead: serverCanRead(community, channelId),
     kind: place.kind,
+    callingThread: calls.findLast(({ threadId }) => threadId !== '')?.threadId ?? '',
   }
 }
 

@@ -5,11 +5,12 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { type Codec, encode, fields, list, optional, text } from '../../../src/core_bridge/wire'
 import type { Community } from '../../model/community'
 import { channelScope } from '../../model/kind'
-import { blocked } from '../../model/rows'
+import { blocked, member } from '../../model/rows'
 import { fingerprint } from '../../page/fingerprint'
 import { toldText } from '../../page/records/attached'
 import { nameIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { newestBefore } from '../../protocol/node_operations'
 import { callsMe, communityName, communityView, inOrder, isUnread } from './communities'
 import { type BuiltLine, linesOf } from './lines'
 import { memberViews, moderationView } from './members'
@@ -54,6 +55,16 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     },
   )
 
+  // the node tells a device only what it can open: what is older than all of that is there for others
+  table.serve(core.earlierMessages, async ({ communityId, channelId }, session) => {
+    const { node, community, channel } = session.channel(communityId, channelId)
+    if (channel.run.from > 0) return 'nothing'
+    const before = channel.latest()[0]?.born ?? channel.run.newest + node.copy.latest + 1
+    const hidden = await node.read(newestBefore, { communityId, channelId, before })
+    if (hidden === 0) return 'nothing'
+    return hidden > (community.get(member, session.me)?.since ?? 0) ? 'before_device' : 'before_person'
+  })
+
   table.serve(
     { ...core.threadLines, result: EncodedLines },
     async ({ communityId, channelId, threadId, token }, session) => {
@@ -92,11 +103,6 @@ export const serveFeeds = (table: OperationTable<Session>) => {
 
   table.serve(core.syncCommunity, ({ communityId }, session) => session.sync(communityId))
 
-  table.serve(core.markRead, ({ communityId, channelId }, session) => {
-    const { node, channel } = session.channel(communityId, channelId)
-    node.markRead(channel)
-  })
-
   table.serve(core.prefetchRecent, async ({ amount }, session) => {
     const copying = [...session.nodes.values()].map(async ({ copy, sync }) => {
       const behind = [...copy.channels].filter(([, { run }]) => run.from > 0 && !run.ahead)
@@ -131,6 +137,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         mentionsMe: callsMe(session, channel, said),
         direct: community.about?.kind !== 'community',
         missedCall: said.content.missedCall,
+        threadId: said.threadId,
       }
     })
   })

@@ -12,7 +12,7 @@ import { fileKindOf } from '../../page/file_kinds'
 import { fingerprint } from '../../page/fingerprint'
 import { mostOptions } from '../../page/records/attached'
 import type { ChannelPlace, Session } from '../../page/session'
-import { checkText, findMessage } from '../messages/page'
+import { answerIn, checkText, findMessage } from '../messages/page'
 import { findLink, previewLink } from './link_preview'
 
 /** Writes a message past the outbox; asked for the same again after a failure, it is there once. */
@@ -27,7 +27,7 @@ export const post = async (session: Session, place: ChannelPlace, asked: string,
       channelId,
       belongsTo: threadId,
       kind: (threadId === '' ? message : reply).number,
-      content: encode(Content, content),
+      content: encode(Content, threadId === '' ? content : { ...content, ...answerIn(place, threadId) }),
       files: files.map(({ fileId }) => fileId),
     })
     await session.files.keep({ communityId: community.id, channelId, messageId }, content).catch(() => {})

@@ -85,3 +85,17 @@ test('an answer shows the message it is about, however old, and what becomes of 
   await anna.ask(core.deleteMessage, { ...room, messageId: old })
   await expect.poll(quoted).toMatchObject({ text: '', kind: 'deleted' })
 })
+
+test('whoever came late, or back with nothing but their words, learns that there is more', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.lines(anna)
+  expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
+  await room.say(anna, 'Only for us')
+  await room.bring(anna, ben)
+  const restored = await anna.onNewDevice()
+  for (const person of [ben, restored]) expect(await room.texts(person)).toEqual([])
+  expect(await ben.ask(core.earlierMessages, room)).toBe('before_person')
+  expect(await restored.ask(core.earlierMessages, room)).toBe('before_device')
+  expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
+})

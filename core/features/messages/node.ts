@@ -1,9 +1,9 @@
 /** Takes what pages write. */
 import * as core from '../../../src/core_bridge/core'
 import type { HomeNode } from '../../node/home_node'
-import { findKeys, offerKey, passKeysOn, takeBack, write } from '../../protocol/node_operations'
+import { findKeys, newestBefore, offerKey, passKeysOn, takeBack, write } from '../../protocol/node_operations'
 import { passOn } from './passing_on'
-import { writings } from './writing'
+import { seenChannel, writings } from './writing'
 
 export const serveMessages = (node: HomeNode) => {
   const written = writings(node)
@@ -17,6 +17,11 @@ export const serveMessages = (node: HomeNode) => {
   node.change(offerKey, ({ communityId, channelId, key }, who) => written.offerKey(communityId, channelId, key, who))
   node.read(findKeys, ({ communityId, channelId }, who) => written.findKeys(communityId, channelId, who))
   node.change(passKeysOn, (passed, who) => passOn(node, passed, who))
+  node.read(newestBefore, ({ communityId, channelId, before }, who) => {
+    const { scope } = seenChannel(node, communityId, channelId, who)
+    for (const { born } of node.rows.births(scope, 0, before)) return born
+    return 0
+  })
   node.change(core.deleteMessage, ({ communityId, channelId, messageId }, who) =>
     written.remove(communityId, channelId, messageId, who),
   )

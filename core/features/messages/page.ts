@@ -38,6 +38,11 @@ const queuedGif = (message: MessagePlace, content: Content) => {
   return gif && { id: '', preview: gif.address, ...gif }
 }
 
+/** What is said in a thread answers whoever began it. */
+export const answerIn = ({ channel }: ChannelPlace, threadId: string) => ({
+  replyAuthorId: channel.get(threadId)?.authorId ?? '',
+})
+
 export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.maxMessageLength, () => longestText)
 
@@ -96,7 +101,7 @@ export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.sendReply, async ({ communityId, channelId, threadId, text }, session) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, text)
-    const content = encode(Content, textContent(text))
+    const content = encode(Content, { ...textContent(text), ...answerIn(place, threadId) })
     const about = { community: place.community, channelId, belongsTo: threadId, kind: reply.number, content }
     await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
   })

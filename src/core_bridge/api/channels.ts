@@ -37,6 +37,7 @@ export const ChannelView = record('ChannelView', {
   unused22: bool,
   serverCanRead: bool, // a bot on the server reads the encrypted channel
   kind: ChannelKind, // means nothing for voice channels
+  callingThread: text, // message in whose thread something waits for the user; empty: none
 })
 export type ChannelView = Value<typeof ChannelView>
 

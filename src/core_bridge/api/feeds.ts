@@ -40,12 +40,18 @@ export const NewMessageView = record('NewMessageView', {
   mentionsMe: bool, // the message mentions the user
   direct: bool, // it was sent in a direct or group conversation
   missedCall: bool, // it tells of a missed call; notifications show a fixed text instead
+  threadId: text, // message whose thread it was written into; empty in the main list
 })
 export type NewMessageView = Value<typeof NewMessageView>
+
+/** Why nobody reads here what was written before. */
+export const Earlier = oneOf('nothing', 'before_person', 'before_device')
+export type Earlier = Value<typeof Earlier>
 
 export const cleanUp = asyncOperation(44, {}, u32)
 export const communitiesUpdate = asyncOperation(50, { token: text }, CommunitiesUpdate)
 export const dataChanged = asyncOperation(64, {}, bool)
+export const earlierMessages = asyncOperation(410, { communityId: text, channelId: text }, Earlier)
 export const ensureCommunity = asyncOperation(88, { communityId: text }, bool)
 export const eventStream = streamOperation(90)
 export const lazyLines = asyncOperation(147, { communityId: text }, bool)
@@ -55,6 +61,7 @@ export const linesUpdate = asyncOperation(
   LinesUpdate,
 )
 export const markRead = asyncOperation(155, { communityId: text, channelId: text }, nothing)
+export const markThreadRead = asyncOperation(409, { communityId: text, channelId: text, threadId: text }, nothing)
 export const membersUpdate = asyncOperation(171, { communityId: text, token: text }, MembersUpdate)
 export const moderationUpdate = asyncOperation(177, { communityId: text, token: text }, ModerationUpdate)
 export const newMessages = asyncOperation(184, {}, list(NewMessageView))

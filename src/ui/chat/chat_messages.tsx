@@ -1,7 +1,9 @@
 /** The messages of the open channel with those on their way. What is new is read aloud, once and by whoever wrote it. */
-import { computed, observableRef } from 'mobx'
+import { computed, observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import type { LineView } from '../../core_bridge/core'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import type { L } from '../../l10n/gen/l'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { showNotice } from '../../toolkit/launchers'
@@ -18,7 +20,9 @@ import style from './chat_pane.module.css'
 
 class ChatMessagesState extends ViewState {
   /** The newest message that came while the channel was open. */
-  @observableRef accessor arrived: LineView | undefined = undefined
+  @observableRef accessor arrived: core.LineView | undefined = undefined
+  /** Why the first message isn't the first one. */
+  @observable accessor earlier: core.Earlier = 'nothing'
 
   constructor(
     private readonly home: HomeScreenState,
@@ -37,6 +41,15 @@ class ChatMessagesState extends ViewState {
         newest = line
       },
     )
+    this.react(
+      () => this.home.history.linesKnown && !this.home.history.hasMore,
+      (isAll) => isAll && this.#lookEarlier(),
+      { fireImmediately: true },
+    )
+  }
+
+  async #lookEarlier() {
+    this.earlier = (await quietly(core.earlierMessages(this.channel))) ?? 'nothing'
   }
 
   @computed get rows(): readonly Row[] {
@@ -63,6 +76,9 @@ class ChatMessagesState extends ViewState {
   }
 }
 
+const whyItBegins = (l: L, earlier: core.Earlier) =>
+  ({ nothing: undefined, before_person: l.chatBeforeYouCame, before_device: l.chatBeforeThisDevice })[earlier]
+
 export const ChatMessages = observer((context: ChannelContext) => {
   const { home, community, channel } = context
   const { communityId } = community
@@ -71,9 +87,10 @@ export const ChatMessages = observer((context: ChannelContext) => {
   const l = useL()
   const { history, composer } = home
   const { rows, arrived } = state
+  const beginning = whyItBegins(l, state.earlier)
   if (rows.length === 0) {
     const canRead = !channel.encrypted || channel.hasKeys
-    return <div className={style.empty}>{canRead && home.history.linesKnown && l.chatEmpty}</div>
+    return <div className={style.empty}>{canRead && home.history.linesKnown && (beginning ?? l.chatEmpty)}</div>
   }
   return (
     <>
@@ -83,6 +100,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
         context={state.context}
         label={placeName(context)}
         highlight={history.highlight}
+        beginning={history.hasMore ? undefined : beginning}
         onOldest={() => history.showOlder()}
         onNewest={() => history.atNewest()}
         onLeave={() => composer.focus()}

@@ -1,6 +1,7 @@
 /** The conversation under one message: read again when something may have changed, and answered at its end. */
 import { computed } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { Fetched } from '../../toolkit/fetched'
@@ -43,6 +44,10 @@ export class ThreadPanelState extends ViewState {
       () => this.home.history.lines,
       () => this.load(),
     )
+    this.react(
+      () => this.home.inFront && this.shown.at(-1)?.id,
+      (newest) => newest && this.#markRead(),
+    )
     this.reply.field?.focus()
   }
 
@@ -69,6 +74,11 @@ export class ThreadPanelState extends ViewState {
     if (!file) return
     if (this.home.place.currentChannel?.canAttach) this.reply.attachments.attachPicture(file)
     else showNotice(tr.errCannotAttachFiles)
+  }
+
+  async #markRead() {
+    await quietly(core.markThreadRead(this.#thread))
+    if (this.home.place.currentChannel?.callingThread) await this.home.data.reload()
   }
 
   #post(text: string, { picture, gif }: Attached) {

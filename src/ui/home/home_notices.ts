@@ -39,7 +39,7 @@ export class HomeNotices extends HomePart {
       notifyNewMessages(messages, { plainText: plainTextOf, open: (message) => this.#open(message) })
       return
     }
-    const elsewhere = messages.filter((message) => channelKey(message) !== openPlace)
+    const elsewhere = messages.filter((message) => !this.#isSeen(message, openPlace))
     const message = elsewhere.at(-1)
     if (!message || !Background.prefs.inApp) return
     const text = message.missedCall ? tr.callMissed : plainTextOf(message.text) || tr.notifyNewMessage
@@ -66,8 +66,18 @@ export class HomeNotices extends HomePart {
     }
   }
 
-  #open({ communityId, channelId, direct }: NewMessageView) {
-    this.home.place.open(communityId, channelId, { inDirect: direct })
+  /** What calls somebody in a thread isn't seen beside it. */
+  #isSeen(message: NewMessageView, openPlace: string | undefined) {
+    const { threadId, mentionsMe } = message
+    const { place } = this.home
+    if (threadId !== '' && place.thread === threadId) return channelKey(message) === place.key
+    return channelKey(message) === openPlace && !(threadId !== '' && mentionsMe)
+  }
+
+  async #open({ communityId, channelId, direct, threadId }: NewMessageView) {
+    const { place } = this.home
+    await place.open(communityId, channelId, { inDirect: direct })
+    if (threadId !== '' && place.channel?.channelId === channelId) place.openThread(threadId)
   }
 
   #show(title: string, body: string, onTap?: () => void) {

@@ -70,6 +70,7 @@ export class HomePlace extends HomePart {
 
   async openConversation(conversationId: string) {
     await this.open(conversationId, undefined, { inDirect: true })
+    this.#openCallingThread()
   }
 
   async openCommunity(communityId: string) {
@@ -77,7 +78,9 @@ export class HomePlace extends HomePart {
   }
 
   async openChannel(channelId: string) {
-    if (this.community !== undefined) await this.open(this.community, channelId, { inDirect: this.inDirect })
+    if (this.community === undefined) return
+    await this.open(this.community, channelId, { inDirect: this.inDirect })
+    if (this.channel?.channelId === channelId) this.#openCallingThread()
   }
 
   /**
@@ -136,6 +139,12 @@ export class HomePlace extends HomePart {
   closeThread() {
     this.thread = undefined
     this.home.data.reload()
+  }
+
+  /** Whoever goes where something waits for them comes to it, also if that is a thread. */
+  #openCallingThread() {
+    const { callingThread = '' } = this.currentChannel ?? {}
+    if (callingThread !== '' && this.thread === undefined) this.openThread(callingThread)
   }
 
   #findGone(communities: readonly CommunityView[]): GonePlace | undefined {

@@ -22,6 +22,8 @@ interface MessageListProps extends MessageListEvents {
   readonly label: string
   /** The first message is what the others talk about: the list begins there. */
   readonly isThread?: boolean
+  /** Stands above the first message. */
+  readonly beginning?: string
   /** The message that a jump leads to. */
   readonly highlight?: { readonly messageId: string }
   readonly ref?: Ref<MessageListState>
@@ -40,7 +42,7 @@ const useSteps = (rows: readonly Row[]) => {
 }
 
 export const MessageList = observer((props: MessageListProps) => {
-  const { rows: wanted, context, label, isThread = false, highlight, ref } = props
+  const { rows: wanted, context, label, isThread = false, beginning, highlight, ref } = props
   const state = useViewState(() => new MessageListState(props, { atNewest: !isThread }))
   const { rows, atStart } = useSteps(wanted)
   const { current } = state
@@ -68,9 +70,10 @@ export const MessageList = observer((props: MessageListProps) => {
         outgoing={row instanceof Outgoing ? row : undefined}
       />
     )
-    if (!isThread || index > 0) return message
+    if (index > 0 || !(isThread || beginning)) return message
     return (
-      <div key={keyOf(row)} className={style.root}>
+      <div key={keyOf(row)} className={isThread ? style.root : undefined}>
+        {beginning && <p className={style.beginning}>{beginning}</p>}
         {message}
       </div>
     )

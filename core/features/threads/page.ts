@@ -1,0 +1,48 @@
+/**
+ * What is read in threads. Whoever reads a channel has read its threads too, but for what calls them there: that waits until
+ * they have looked into the thread. Until then the thread has a mark, which says how far they have seen it.
+ */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import type { Said } from '../../model/opened_message'
+import { threadMark } from '../../model/rows'
+import type { ChannelCopy } from '../../page/channel_copy'
+import type { NodeClient } from '../../page/node_client'
+import type { Session } from '../../page/session'
+import { keepThreadMark } from '../../protocol/node_operations'
+import { callsMe, unreadIn } from '../feeds/communities'
+
+/** Seen at once here; on the other devices when the node knows. */
+const mark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
+  const id = `${community.id}/${channelId}/${threadId}`
+  if ((node.copy.own.get(threadMark, id)?.upTo ?? 0) === upTo) return
+  node.copy.own.put(threadMark, id, upTo === 0 ? undefined : { upTo })
+  // without the node it waits there again at the next start
+  node.change(keepThreadMark, { communityId: community.id, channelId, threadId, upTo }).catch(() => {})
+}
+
+/** What calls the person in the threads of a channel and hasn't been seen, oldest first. */
+const callsIn = (session: Session, node: NodeClient, channel: ChannelCopy): readonly Said[] =>
+  unreadIn(session, node, channel)
+    .filter((said) => said.threadId !== '' && callsMe(session, channel, said))
+    .reverse()
+
+export const serveReading = (table: OperationTable<Session>) => {
+  table.serve(core.markRead, ({ communityId, channelId }, session) => {
+    const { node, channel } = session.channel(communityId, channelId)
+    const waiting = new Map<string, number>()
+    for (const { threadId, born } of callsIn(session, node, channel)) {
+      if (!waiting.has(threadId)) waiting.set(threadId, born - 1)
+    }
+    for (const threadId of node.copy.threadMarks(channel).keys())
+      if (!waiting.has(threadId)) mark(node, channel, threadId, 0)
+    for (const [threadId, upTo] of waiting) mark(node, channel, threadId, upTo)
+    node.markRead(channel)
+  })
+
+  table.serve(core.markThreadRead, ({ communityId, channelId, threadId }, session) => {
+    const { node, channel } = session.channel(communityId, channelId)
+    const newest = channel.thread(threadId).at(-1)?.born ?? 0
+    mark(node, channel, threadId, newest > node.copy.readUpTo(channel) ? newest : 0)
+  })
+}

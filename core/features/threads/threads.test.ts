@@ -1,0 +1,54 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { make } from '../../../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+test('an answer in a thread calls whoever began it, until they have looked into the thread', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const question = await room.say(ben, 'Who has a ladder?')
+  await room.lines(anna)
+  await ben.ask(core.newMessages)
+  await anna.ask(core.sendReply, { ...room, threadId: question, text: 'I do' })
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.newMessages)).toMatchObject([{ text: 'I do', mentionsMe: true, threadId: question }])
+
+  // reading the channel isn't reading the thread, also for the next start
+  await ben.ask(core.markRead, room)
+  const waiting = { unreadCount: 1, mentionCount: 1, callingThread: question }
+  expect(await room.channel(ben)).toMatchObject(waiting)
+  await room.say(anna, 'Hello all')
+  await room.lines(ben)
+  await ben.ask(core.markRead, room)
+  ben.close()
+  await ben.open()
+  await expect.poll(() => room.channel(ben)).toMatchObject(waiting)
+
+  await ben.ask(core.markThreadRead, { ...room, threadId: question })
+  const nothing = { unreadCount: 0, mentionCount: 0, callingThread: '' }
+  expect(await room.channel(ben)).toMatchObject(nothing)
+  ben.close()
+  await ben.open()
+  expect(await room.channel(ben)).toMatchObject(nothing)
+})
+
+test('the preview of a page goes with the link to it', async () => {
+  const [anna] = await Person.gather(node, 'Anna')
+  const room = await Room.create(anna)
+  const address = 'https://garden.example/roses'
+  const linkPreview = make(core.LinkPreviewView, { address, title: 'Roses' })
+  const asked = { ...room, text: `Look: ${address}`, linkPreview, files: [], fallbackText: '' }
+  const messageId = await anna.ask(core.queueMessage, asked)
+  await anna.ask(core.sendQueued, { localId: messageId })
+  expect(await room.lines(anna)).toMatchObject([{ linkCard: { title: 'Roses' } }])
+  await anna.ask(core.editMessage, { ...room, messageId, text: 'Never mind' })
+  const [line] = await room.lines(anna)
+  expect(line?.linkCard).toBeUndefined()
+})
