@@ -61,6 +61,8 @@ test('made and imported games are listed and played', async () => {
   const siege = await games.start(room, mine[3] as GameInfo)
   expect(seats(siege)).toEqual([1, 2, 3, undefined])
   expect(games.table(siege)).toMatchObject({ name: 'Castle Siege', kind: 'custom' })
+  const letters = [10, 20].map((id) => games.table(siege)?.objects.get(id)?.kind)
+  expect(letters).toMatchObject([{ label: 'R', color: 0xff7a3434 }, { label: 'K' }])
   expect(games.table(siege)?.objects.get(2)?.kind).toMatchObject({ cards: { length: 40 } })
   expect(games.table(await games.loadSave(room, new Uint8Array()))?.name).toBe('Deck of cards')
 })

@@ -87,9 +87,6 @@ export const ifObject = <T>(inner: Form<T>): Form<T | undefined> => ({
 /** Stays on this device: others read the same value always. */
 export const notSent = <T>(value: T): Form<T> => ({ read: () => value, write: () => undefined })
 
-/** Written for others to know, but read as the same value always. */
-export const writtenOnly = <T>(inner: Form<T>, value: T): Form<T> => ({ read: () => value, write: inner.write })
-
 export const list = <T>(inner: Form<T>, most = mostItems): Form<readonly T[]> => ({
   read(value) {
     if (isMissing(value)) return []

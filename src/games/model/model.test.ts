@@ -20,7 +20,7 @@ test('what a table lacks has its default, and what has the wrong shape fails the
     seats: [null, { slot: 7 }, 5, { slot: 3, name: 'Ada' }],
     objects: [
       { id: 1, kind: { t: 'dice' } },
-      { id: 2, layer: 'GM', kind: { t: 'token', label: 'G', color: 5 } },
+      { id: 2, layer: 'GM', kind: { t: 'token', label: 'G', color: 5e12 } },
       { id: 3, kind: { t: 'board', w: 400, h: 300, grid: true } },
       { id: 4, kind: { t: 'zone', label: 'Discard zone' } },
     ],
@@ -31,7 +31,7 @@ test('what a table lacks has its default, and what has the wrong shape fails the
   expect(hostPlayer(table)).toEqual({ slot: 7, account: '', name: '' })
   expect([...table.objects.values()].map(({ layer, kind }) => ({ layer, kind }))).toEqual([
     { layer: 'all', kind: { t: 'note', text: '' } },
-    { layer: 'all', kind: { t: 'token', image: '', size: 40, label: '', color: 0xff6c5ce7, disc: true } },
+    { layer: 'all', kind: { t: 'token', image: '', size: 40, label: 'G', color: 0xffffffff, disc: true } },
     { layer: 'all', kind: { t: 'board', image: '', w: 400, h: 300 } },
     { layer: 'all', kind: { t: 'zone', label: 'Discard zone', w: 1, h: 1, rule: { t: 'area' } } },
   ])

@@ -22,7 +22,6 @@ import {
   type Value,
   whole,
   word,
-  writtenOnly,
 } from './json'
 
 /** A card that somebody may not see is absent. */
@@ -67,8 +66,8 @@ const kinds = {
   token: shape({
     image: text(),
     size: extent(40),
-    label: writtenOnly(text(), ''), // stands on it when there is no picture
-    color: writtenOnly(whole(), tokenColor),
+    label: text(), // stands on it when there is no picture
+    color: whole(tokenColor, 0, 0xffffffff),
     disc: notSent(true), // otherwise a rounded square
   }),
   board: shape({ image: text(), w: extent(), h: extent(), grid: ifObject(Grid) }),

@@ -1,6 +1,6 @@
 /** A table set up from a document: its objects, with every deck filled from the piece on its back. */
 import { CoreError } from '../../core_bridge/native_core'
-import { emptyDoc, findPiece } from '../model/documents'
+import { type BuilderDoc, emptyDoc, findPiece } from '../model/documents'
 import { mostItems } from '../model/json'
 import { isKind, type Kind, type Obj } from '../model/objects'
 import { shuffleList } from './cards'
@@ -26,13 +26,26 @@ const pointing = (kind: Kind, numberOf: (id: number) => number): Kind => {
   return kind
 }
 
+/** Without a picture, pieces are told apart by their colour and letter. */
+const marked = (kind: Kind, doc: BuilderDoc): Kind => {
+  const piece = kind.t === 'token' ? findPiece(doc, kind.image.slice('piece:'.length)) : undefined
+  if (kind.t !== 'token' || !piece || piece.asset) return kind
+  return { ...kind, color: piece.color, label: kind.label || piece.name.charAt(0) }
+}
+
 export class CustomTable extends FreeTable {
   protected override begin() {
     const doc = this.setting.doc ?? emptyDoc
     const objects = doc.objects.filter(({ kind }) => kind.t !== 'hand')
     const numberOf = numbersFor(objects)
     this.layHands()
-    this.lay(objects.map((object) => ({ ...object, id: numberOf(object.id), kind: pointing(object.kind, numberOf) })))
+    this.lay(
+      objects.map((object) => ({
+        ...object,
+        id: numberOf(object.id),
+        kind: marked(pointing(object.kind, numberOf), doc),
+      })),
+    )
     for (const object of [...this.state.objects.values()]) {
       const { back } = isKind(object, 'deck') ? object.kind : { back: '' }
       const piece = back.startsWith('piece:') ? findPiece(doc, back.slice('piece:'.length)) : undefined
