@@ -1,6 +1,6 @@
 /** What changed: feeds with a token of the last answer, read marks, new messages, the event stream. */
 import { asyncOperation, streamOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
 import { CommunityView } from './communities'
 import { MemberView } from './members'
 import { LineView } from './messages'
