@@ -4,7 +4,7 @@ import type { Refusal } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, mayActOn, mayInChannel, presentRights } from '../../model/community'
 import { channelScope, placeOf } from '../../model/kind'
-import { channel, member, role } from '../../model/rows'
+import { about, channel, member, profile, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import type { Seat } from '../../node/media_relay'
@@ -109,15 +109,18 @@ export class VoiceRooms {
     this.leave(stay)
   }
 
-  /** Those who may no longer be where they are have to go. */
+  /** Whoever may no longer be there has to go, people and removed devices; all go on where the community has moved. */
   review(communityId: string) {
     const community = this.node.communities.find(communityId)
     for (const stay of [...this.#stays.values()]) {
-      const place = placeOf(stay.room)
-      if (place.communityId !== communityId) continue
-      const { accountId } = stay.who
-      const may = community && mayInChannel(community, place.channelId ?? '', accountId, ChannelRight.connect)
+      const { communityId: there, channelId = '' } = placeOf(stay.room)
+      if (there !== communityId) continue
+      const { accountId, deviceId } = stay.who
+      const may =
+        community?.readers(channelId).some(({ device }) => device.id === deviceId) &&
+        mayInChannel(community, channelId, accountId, ChannelRight.connect)
       if (!may) this.end(stay, { reason: "you can't join this voice channel" })
+      else if (community?.about?.keptBy) this.end(stay, { movedTo: channelId })
     }
   }
 
@@ -151,7 +154,7 @@ const demandVoice = (community: Community, channelId: string, accountId: string,
 export const serveVoice = (node: HomeNode) => {
   const rooms = new VoiceRooms(node)
   node.news.onOpened((feed, scope) => rooms.tellWhoOpens(feed, scope))
-  for (const kind of [member, role, channel]) {
+  for (const kind of [about, member, role, channel, profile]) {
     node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(placeOf(scope).communityId))
   }
 

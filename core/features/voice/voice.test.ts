@@ -117,3 +117,21 @@ test('those who went away are moved to a channel in which nobody talks', async (
   await ben.ask(core.voiceJoin, { communityId, channelId: attic })
   expect(await status(ben)).toMatchObject({ afk: true })
 })
+
+test('people talk on where their community has moved', async () => {
+  const { people, communityId, lounge } = await gather()
+  const [ada, ben] = people
+  const far = await node.other()
+  try {
+    await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
+    await ada.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+    await expect.poll(() => status(ben)).toMatchObject({ movedChannelId: lounge, endReason: '' })
+    await expect
+      .poll(() => ben.ask(core.voiceJoin, { communityId, channelId: lounge }).then(() => 'in', String))
+      .toBe('in')
+    await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
+    await expect.poll(() => namesIn(ada, communityId, lounge)).toEqual(['Ben', 'Ada'])
+  } finally {
+    await far.end()
+  }
+})
