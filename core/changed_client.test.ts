@@ -3,10 +3,13 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
+import { callSignal } from './features/voice/model'
 import { randomBytes } from './model/keys'
+import { channelScope } from './model/kind'
 import { type Device, withContent } from './model/profile'
 import { Content, reaction, reply, textContent } from './model/rows'
-import { findProfile, write } from './protocol/node_operations'
+import { findProfile, passSignals, write } from './protocol/node_operations'
+import { typing } from './protocol/signals'
 
 let node: TestNode
 let anna: Person
@@ -33,6 +36,11 @@ const saying = (text: string) => encode(Content, textContent(text))
 test('what means nothing stops nobody', async () => {
   const eve = await liar()
   await eve.write(await eve.seal(room, randomBytes(50)))
+  const signal = { scope: channelScope(room.communityId, room.channelId), to: '' }
+  const nothing = { ...signal, number: callSignal.number, content: new Uint8Array([1, 255, 255, 255, 127]) }
+  const types = { ...signal, number: typing.number, content: new Uint8Array() }
+  await eve.links.call(node.address, passSignals, { signals: [nothing, types] })
+  await expect.poll(() => ben.events).toContain(`typing:${signal.scope}`)
   const answered = await room.say(anna, 'still here')
   await eve.write(await eve.seal(room, randomBytes(200), { kind: reaction.number, belongsTo: answered }))
   expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])

@@ -1,4 +1,5 @@
 /** What pages say to each other in passing: features listen here, and send. */
+import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes, decode, encode, list, text } from '../../src/core_bridge/wire'
 import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
@@ -73,9 +74,9 @@ export class Signals {
       const kind = signalOf(number)
       const listeners = this.#listeners.get(number)
       if (!kind || !listeners) continue
-      const content = await this.#open(node, kind, signal)
-      if (!content) continue
       try {
+        const content = await this.#open(node, kind, signal)
+        if (!content) continue
         const value = decode(kind.codec, content)
         for (const listener of listeners) listener({ node, scope, from, device, value })
       } catch (error) {
@@ -113,9 +114,12 @@ export class Signals {
   /** The encrypted channel of a scope in which a signal is sealed. */
   #sealedIn(node: NodeClient, kind: SignalKind<unknown>, scope: string) {
     const { communityId, channelId } = placeOf(scope)
+    if (!kind.sealed || channelId === undefined) return undefined
     const community = node.copy.communities.get(communityId)
-    if (!kind.sealed || channelId === undefined || !community?.get(channel, channelId)?.encrypted) return undefined
-    return this.#place(community, channelId, kind)
+    const known = community?.get(channel, channelId)
+    // one that this node doesn't keep, or that has just closed, isn't an open one
+    if (!community || !known) throw new CoreError('That channel no longer exists.')
+    return known.encrypted ? this.#place(community, channelId, kind) : undefined
   }
 
   async #seal(node: NodeClient, { kind, scope, content }: Waiting) {

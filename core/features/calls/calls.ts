@@ -19,9 +19,10 @@ class Calls {
   #ringing: ReturnType<typeof setInterval> | undefined
 
   constructor(private readonly session: Session) {
-    session.signals.on(callSignal, ({ scope, from, value: { what, callId } }) => {
+    session.signals.on(callSignal, ({ node, scope, from, value: { what, callId } }) => {
       const { communityId, channelId } = placeOf(scope)
-      if (channelId === undefined || !signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
+      if (channelId === undefined || session.nodeOf(communityId) !== node) return
+      if (!signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
       // in a group others may still answer
       if (isRefusal(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
       const isOwn = from === session.me ? 1 : 0

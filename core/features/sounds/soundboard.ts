@@ -29,9 +29,9 @@ class Soundboard {
 
   constructor(private readonly session: Session) {
     this.#settings = session.store.read(settingsKey, Settings).then((kept) => kept ?? atFirst)
-    session.signals.on(soundPlayed, ({ scope, from, value }) => {
+    session.signals.on(soundPlayed, ({ node, scope, from, value }) => {
       const { stay, place } = voiceOf(session)
-      if (!place || stay?.scope !== scope || !stay.isThere(from) || isMuted(place.community, from)) return
+      if (place?.node !== node || stay?.scope !== scope || !stay.isThere(from) || isMuted(place.community, from)) return
       if (this.#waitMs(from) > slackMs) return
       this.#play(place.community.id, from, value.soundId).catch(() => {}) // it was removed, or can't be fetched
     })

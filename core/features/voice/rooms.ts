@@ -41,9 +41,9 @@ class Rooms {
   onChange: (scope: string, before: readonly Guest[]) => void = () => {}
 
   constructor(private readonly session: Session) {
-    session.signals.on(voiceRoom, ({ scope, value }) => {
+    session.signals.on(voiceRoom, ({ node, scope, value }) => {
       const { communityId, channelId } = placeOf(scope)
-      if (channelId === undefined) return
+      if (channelId === undefined || session.nodeOf(communityId) !== node) return
       const before = this.guests(scope)
       if (value.guests.length > 0) this.#guests.set(scope, value.guests)
       else this.#guests.delete(scope)

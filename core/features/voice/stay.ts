@@ -1,6 +1,7 @@
 /** Somebody's time in a voice channel: their sound goes to the others, under a key made for it, and theirs comes in. */
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { messageOf } from '../../../src/core_bridge/native_core'
+import type { Value } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
 import { readersText } from '../../model/key_groups'
 import { type Bytes, joined, randomBytes } from '../../model/keys'
@@ -12,6 +13,7 @@ import type { Speakers } from '../../page/media/speakers'
 import { Talking } from '../../page/media/talking'
 import { Voice } from '../../page/media/voice'
 import type { ChannelPlace, Session } from '../../page/session'
+import type { Received } from '../../page/signals'
 import { mediaPath, type PassedPacket, Stream } from '../../protocol/media'
 import { type Guest, voiceKey } from './model'
 import type { VoiceSettings } from './settings'
@@ -50,7 +52,8 @@ export class Stay extends Owner {
   readonly #heard = new Map<string, Heard>()
   #secret = randomBytes(32)
   #readers: string
-  #connectedAt = performance.now()
+  #lookedAt = Date.now()
+  #connectedAt = Date.now()
 
   constructor(
     private readonly around: Surroundings,
@@ -79,7 +82,7 @@ export class Stay extends Owner {
     this.own(() => {
       for (const device of [...this.#heard.keys()]) this.#forget(device)
     })
-    this.own(around.session.signals.on(voiceKey, ({ scope, device, value }) => this.#takeKey(scope, device, value)))
+    this.own(around.session.signals.on(voiceKey, (received) => this.#takeKey(received)))
     this.every(lookEveryMs, () => this.#look())
     this.#tellKey({ asks: true })
   }
@@ -129,9 +132,12 @@ export class Stay extends Owner {
   }
 
   #look() {
-    const now = performance.now()
+    // the clock goes on while the computer sleeps
+    const now = Date.now()
+    const hasSlept = now - this.#lookedAt > patienceMs
+    this.#lookedAt = now
     if (this.isConnected) this.#connectedAt = now
-    else if (now - this.#connectedAt > patienceMs) this.around.lost('The voice connection was lost.')
+    if (hasSlept || now - this.#connectedAt > patienceMs) return this.around.lost('The voice connection was lost.')
     // other people may read here now: nobody hears what was said before they came or after they left
     if (this.#readers === this.#presentReaders) return
     this.#readers = this.#presentReaders
@@ -146,9 +152,10 @@ export class Stay extends Owner {
     void session.signals.send(place.node, voiceKey, this.scope, { secret: this.#secret, asks }, to)
   }
 
-  #takeKey(scope: string, device: string, { secret, asks }: { readonly secret: Uint8Array; readonly asks: boolean }) {
-    const guest = this.around.guests().find((one) => one.device === device)
-    if (!guest || scope !== this.scope || device === this.#ownDevice || secret.length !== 32) return
+  #takeKey({ node, scope, from, device, value: { secret, asks } }: Received<Value<typeof voiceKey.codec>>) {
+    if (node !== this.around.place.node || scope !== this.scope || secret.length !== 32) return
+    const guest = this.around.guests().find((one) => one.device === device && one.userId === from)
+    if (!guest || device === this.#ownDevice) return
     this.#hearing(guest).opened.takeKey(joined(secret))
     if (asks) this.#tellKey({ to: device })
   }
