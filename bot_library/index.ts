@@ -13,6 +13,7 @@ import { mostButtons, pressed } from '../core/features/bots/model'
 import { randomId } from '../core/model/ids'
 import { joined, Receiver, Signer } from '../core/model/keys'
 import { placeOf } from '../core/model/kind'
+import { reactionContent } from '../core/model/opened_message'
 import { openProfile } from '../core/model/profile'
 import { Content, channel, member, message, reaction, reply, textContent } from '../core/model/rows'
 import { Connections } from '../core/page/connections'
@@ -52,8 +53,6 @@ export interface Message extends Happened {
 export interface Press extends Happened {
   readonly button: string
 }
-
-const utf8 = new TextEncoder()
 
 export class Bot {
   readonly #node: NodeClient
@@ -180,7 +179,7 @@ export class Bot {
           id: randomId(),
           kind: reaction.number,
           belongsTo: id,
-          content: utf8.encode(emoji),
+          content: reactionContent(emoji),
           messageKey: key || undefined,
         }),
     }

@@ -51,6 +51,8 @@ export const reactionContent = (emoji: string) => {
   return content
 }
 
+export const emojiIn = (content: Uint8Array) => utf8.decode(content).replace(/\0+$/, '')
+
 export const voteContent = (choices: Iterable<number>) => {
   const content = new Uint8Array(voteLength).fill(noChoice)
   content.set([...choices].slice(0, voteLength))
@@ -108,6 +110,6 @@ export const openReacted = async (
   const answer = { id, born, authorId, sentAt, messageId, edition }
   if (kind === vote.number)
     return { ...answer, emoji: '', choices: opened.filter((choice) => choice !== noChoice) } satisfies Reacted
-  const emoji = utf8.decode(opened).replace(/\0+$/, '')
+  const emoji = emojiIn(opened)
   return isEmoji(emoji) ? ({ ...answer, emoji, choices: new Uint8Array() } satisfies Reacted) : undefined
 }

@@ -169,3 +169,15 @@ test('only rules that can run are switched on, and only by those who manage bots
   await save(anna, rules.replace('Robo', 'Greeter'))
   expect(await anna.ask(core.bots, room)).toMatchObject([{ name: 'Greeter', running: true }])
 })
+
+test('when a community moves, its bots from blocks are made anew, switched off, and the others are gone', async () => {
+  const other = await node.other()
+  const { anna, ben, room } = await meet()
+  const { communityId } = room
+  await employ(anna, room, 'when someone joins\n  send "Hi"')
+  await anna.ask(core.createWebhook, { ...room, name: 'Builds' })
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: other.address })
+  expect(await anna.ask(core.bots, room)).toMatchObject([{ name: 'Robo', kind: 'node', running: false }])
+  await expect.poll(async () => (await ben.community(communityId))?.memberCount).toBe(3)
+  await other.end()
+})

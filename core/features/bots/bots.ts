@@ -3,7 +3,9 @@ import { decode, encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import { type Kind, placeOf } from '../../model/kind'
+import { emojiIn } from '../../model/opened_message'
 import {
+  about,
   Content,
   invited,
   type Member,
@@ -20,12 +22,12 @@ import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { greet } from './direct'
 import { EventsOut } from './events_out'
-import { forgetBot } from './keeping'
+import { botsOf, forgetBot } from './keeping'
 import type { BotEvent } from './language/world'
 import { type Bot, bot, botsChanged, botsScope } from './model'
 import { ServerBot } from './server_bot'
 
-const utf8 = new TextDecoder()
+const nowhere = { channelId: '', messageId: '', text: '' }
 /** For a program to come into a conversation. */
 const patienceMs = 30_000
 
@@ -53,6 +55,9 @@ class Bots {
     for (const kind of [message, reply]) node.onCommitted(kind, (row) => this.#heardMessage(kind, row))
     node.onCommitted(reaction, (row) => this.#heardReaction(row))
     node.onCommitted(member, (row) => this.#heardMember(row))
+    node.onCommitted(about, ({ id, value, former }) => {
+      if (value && former && value.keptBy !== former.keptBy) this.#moved(id, value.keptBy !== '')
+    })
     node.onCommitted(invited, ({ scope, id, value }) => value && this.#asked(scope, id))
   }
 
@@ -149,7 +154,7 @@ class Bots {
       if (!value && findMessage(this.node, scope, messageId)?.content.withdrawn) return undefined
       const place = { community, channelId, kind: reaction.number, id, belongsTo: messageId }
       const content = await listener.bot.open(place, row)
-      return content && { channelId, messageId, text: utf8.decode(content), removed: !value }
+      return content && { channelId, messageId, text: emojiIn(content), removed: !value }
     })
   }
 
@@ -161,7 +166,6 @@ class Bots {
       return
     }
     if (former?.botKind) return this.#left(id, scope)
-    const nowhere = { channelId: '', messageId: '', text: '' }
     this.#tell(scope, value ? 'join' : 'leave', id, async () => nowhere)
   }
 
@@ -184,6 +188,24 @@ class Bots {
     if (known.kind === 'external') setTimeout(() => answer(isThere()), isThere() ? 0 : patienceMs).unref()
     else if (known.kind === 'api') answer(known.takesMessages, 'no_dms')
     else answer(this.#running.has(id))
+  }
+
+  /** Bots stay behind when their community goes, and at the new node nobody is left of them. */
+  #moved(communityId: string, isGone: boolean) {
+    const { rows, changes, communities } = this.node
+    changes
+      .make(() => {
+        if (isGone) for (const [id] of botsOf(this.node, communityId)) forgetBot(this.node, id)
+        for (const [id, { botKind }] of [...(communities.find(communityId)?.all(member) ?? [])]) {
+          if (botKind !== '' && !rows.read(botsScope, bot, id)) rows.remove(communityId, member, id)
+        }
+      })
+      .catch(console.error)
+  }
+
+  /** A scheduled event of a community begins. */
+  eventStarts(communityId: string) {
+    this.#tell(communityId, 'event_starts', '', async () => nowhere)
   }
 
   /** Whoever removes a bot from its community ends it. */

@@ -7,6 +7,7 @@ import { nodeAddress, openLink } from '../../page/connections'
 import { move } from '../../page/moving'
 import type { Session } from '../../page/session'
 import { hello, protocolVersion } from '../../protocol/node_operations'
+import { packBots } from '../bots/moving'
 
 const mostNodes = 20
 const patienceMs = 3000
@@ -43,7 +44,10 @@ export const serveMoving = (table: OperationTable<Session>) => {
     const address = nodeAddress(serverAddress)
     if (address === from.copy.address) throw new CoreError('The community is already on that node.')
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
-    await move(from, await session.deal(address), community)
+    const unpackBots = await packBots(from, communityId)
+    const to = await session.deal(address)
+    await move(from, to, community)
     await session.following.follow(from, communityId, address)
+    await unpackBots(to)
   })
 }
