@@ -13,24 +13,42 @@ interface Listener {
 const listeners = new Set<Listener>()
 let following = false
 
+const tell = (key: string, pressed: boolean) => {
+  for (const { keys, onPress } of [...listeners]) {
+    try {
+      if (keys.includes(key)) onPress(key, pressed)
+    } catch (error) {
+      reportError(error) // one listener's fault silences no other
+    }
+  }
+}
+
 const follow = async () => {
   if (following) return
   following = true
   try {
-    for (;;) {
-      for (const { key, pressed } of await callHost(globalKeyPresses, {})) {
-        for (const { keys, onPress } of [...listeners]) if (keys.includes(key)) onPress(key, pressed)
-      }
-    }
+    for (;;) for (const { key, pressed } of await callHost(globalKeyPresses, {})) tell(key, pressed)
   } catch {
     following = false // the host has gone, and this page with it
   }
 }
 
-/** False where they can't be heard: then they work in Velwyn's windows only. */
-const bindAll = async () => {
-  const keys = new Set([...listeners].flatMap((listener) => listener.keys))
-  return callHost(bindGlobalKeys, { keys: [...keys] }).catch(() => false)
+let bound = Promise.resolve(false)
+
+/**
+ * False where they can't be heard: then they work in Velwyn's windows only. One after the other, since the host forgets a
+ * binding for the next.
+ */
+const bindAll = () => {
+  bound = bound.then(async () => {
+    const keys = new Set([...listeners].flatMap((listener) => listener.keys))
+    try {
+      return await callHost(bindGlobalKeys, { keys: [...keys] })
+    } catch {
+      return false
+    }
+  })
+  return bound
 }
 
 /** Tells each press and release of these keys until `end` is called. `heard` says whether other programs let them through. */
