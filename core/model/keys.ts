@@ -84,19 +84,30 @@ export class Signer {
   }
 }
 
-export const isSigned = async (
-  publicKey: Uint8Array,
-  purpose: string,
-  statement: Uint8Array,
-  signature: Uint8Array,
-) => {
+/** Whether a key made a signature. */
+export interface SignatureQuestion {
+  readonly publicKey: Uint8Array
+  readonly signed: Uint8Array
+  readonly signature: Uint8Array
+}
+
+export const checkHere = async ({ publicKey, signed, signature }: SignatureQuestion) => {
   try {
-    const key = await verifyingKey(publicKey)
-    return await subtle.verify('Ed25519', key, joined(signature), signedText(purpose, statement))
+    return await subtle.verify('Ed25519', await verifyingKey(publicKey), joined(signature), joined(signed))
   } catch {
     return false // not a key at all
   }
 }
+
+let check: (question: SignatureQuestion) => Promise<boolean> = checkHere
+
+/** Has signatures checked elsewhere than on this thread. */
+export const checkSignaturesBy = (checker: typeof check) => {
+  check = checker
+}
+
+export const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint8Array, signature: Uint8Array) =>
+  check({ publicKey, signed: signedText(purpose, statement), signature })
 
 /** A device's key that others seal to. */
 export class Receiver {

@@ -59,6 +59,8 @@ export class PageFeed {
   #signalBytes = 0
   readonly #statuses = new Map<string, ShownStatus>()
   #hurried = false
+  /** The channel of which more was asked for last. */
+  #lookedAt = ''
   #answer: ((news: News) => void) | undefined
   /** How many answers were given. */
   #answers = 0
@@ -143,6 +145,7 @@ export class PageFeed {
       copy.untold.add(born)
     }
     this.#due.add(scope)
+    this.#lookedAt = scope
   }
 
   next() {
@@ -189,7 +192,12 @@ export class PageFeed {
   }
 
   #gather(): News {
-    const depth = (scope: string) => (scope === this.who.accountId ? 0 : scope.includes('/') ? 2 : 1)
+    // what somebody looks at comes right after what it needs
+    const depth = (scope: string) => {
+      if (scope === this.who.accountId) return 0
+      if (!scope.includes('/')) return 1
+      return scope === this.#lookedAt ? 2 : 3
+    }
     const scopes: ScopeNews[] = []
     const keys: NamedKey[] = []
     let room = mostAtOnce

@@ -96,6 +96,11 @@ export class ChannelCopy {
     return this.#said.filter(({ threadId }) => threadId === rootId)
   }
 
+  /** Memory holds everything that was written after a birth. */
+  holdsAllAfter(birth: number) {
+    return this.#loaded <= Math.max(birth + 1, this.run.from)
+  }
+
   /** What was written after a birth, newest first. */
   *after(birth: number) {
     for (let i = this.#said.length - 1; i >= 0; i--) {

@@ -7,10 +7,12 @@ import { OperationTable } from '../../src/core_bridge/serve'
 import { showInConsole, traceFault } from '../../src/core_bridge/trace'
 import { text } from '../../src/core_bridge/wire'
 import { attend, sessionOperations } from '../features/in_page'
+import { checkSignaturesBy } from '../model/keys'
 import { Account } from './account'
 import { nodeAddress } from './connections'
 import { Events } from './events'
 import { Session } from './session'
+import { signatureChecker } from './signature_checker'
 import { type CallHost, put, Store } from './store'
 
 interface CoreSettings {
@@ -107,4 +109,8 @@ class PageCore {
   }
 }
 
-export const openCore = (settings: CoreSettings) => new PageCore(settings).library
+export const openCore = (settings: CoreSettings) => {
+  // tests without windows check them where they are
+  if (globalThis.Worker) checkSignaturesBy(signatureChecker())
+  return new PageCore(settings).library
+}

@@ -173,6 +173,12 @@ export class NodeClient {
     return this.#copyOlder(channel, () => channel.reach(count), missing)
   }
 
+  /** Has the newest of a channel told before all the rest, where much was missed. */
+  async bringFirst(channel: ChannelCopy) {
+    if (!this.sync.isBehind) return
+    await this.sync.bring([{ scope: channelScope(channel.community.id, channel.channelId), older: 0, births: [] }])
+  }
+
   /** Copies everything since a message. */
   copyBackTo(channel: ChannelCopy, messageId: string) {
     return this.#copyOlder(channel, () => channel.reachMessage(messageId))
@@ -185,7 +191,7 @@ export class NodeClient {
       for (let from = Number.POSITIVE_INFINITY; !(await reach()) && channel.run.from < from; ) {
         from = channel.run.from
         const older = Math.min(missing(), copiedAtOnce)
-        await this.sync.caughtUp([{ scope, older, births: [] }])
+        await this.sync.bring([{ scope, older, births: [] }])
       }
     })
     this.#copying.set(
@@ -199,7 +205,7 @@ export class NodeClient {
   async copySingle(channel: ChannelCopy, births: readonly number[]) {
     const missing = await channel.reachSingle(births)
     const scope = channelScope(channel.community.id, channel.channelId)
-    if (missing.length > 0) await this.sync.caughtUp([{ scope, older: 0, births: missing }])
+    if (missing.length > 0) await this.sync.bring([{ scope, older: 0, births: missing }])
   }
 
   async #once<T>(asked: string, ask: (id: string) => Promise<T>) {

@@ -43,6 +43,8 @@ interface Effect {
   readonly changed: readonly ChangedRow[]
   readonly communities: ReadonlySet<string>
   readonly arrived: readonly Arrived[]
+  /** Those and what was there before this page followed the node. */
+  readonly newer: readonly Arrived[]
 }
 
 export class NodeCopy {
@@ -131,8 +133,6 @@ export class NodeCopy {
     this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(nameLength), key: value })))
     for (const { key, value } of marks) this.mark(key.slice(`${this.#folder}mark/`.length), value)
     this.latest = latest ?? 0
-    const unread = [...this.channels.values()].filter((one) => one.run.newest > this.unreadFrom(one))
-    await Promise.all(unread.map((one) => one.reachBirth(this.unreadFrom(one))))
   }
 
   async take({ closed, scopes, latest, complete, keys }: News): Promise<Effect> {
@@ -142,6 +142,7 @@ export class NodeCopy {
     const changed: ChangedRow[] = []
     const communities = new Set<string>()
     const arrived: Arrived[] = []
+    const newer: Arrived[] = []
     for (const scope of closed) {
       erased.push(...this.#forget(scope))
       this.communities.delete(scope)
@@ -168,13 +169,16 @@ export class NodeCopy {
         )
         stored.push(...taken.stored, put(`${this.#folder}run/${nameOf(scope)}`, Run, copy.run))
         if (taken.arrived.length > 0) copy.letGo(this.unreadFrom(copy))
-        for (const said of taken.arrived) if (before > 0 && said.born > before) arrived.push({ channel: copy, said })
+        for (const said of taken.arrived) {
+          newer.push({ channel: copy, said })
+          if (before > 0 && said.born > before) arrived.push({ channel: copy, said })
+        }
       }
       if (scope !== this.device.accountId) communities.add(communityId)
     }
     if (complete) this.latest = latest
     this.#keep(stored, erased, complete)
-    return { changed, communities, arrived }
+    return { changed, communities, arrived, newer }
   }
 
   /** Nobody waits for the disk: the node has everything that is lost with it. */

@@ -25,6 +25,7 @@ import { nameIn } from './records/people'
 import { SealedFiles } from './sealed_files'
 import { Signals } from './signals'
 import type { Store } from './store'
+import { Unread } from './unread'
 
 export interface CommunityPlace {
   readonly node: NodeClient
@@ -50,6 +51,7 @@ export class Session extends Owner {
   readonly outbox: Outbox
   readonly presence: Presence
   readonly signals = new Signals()
+  readonly unread = new Unread(this)
   readonly kept: KeptFiles
   readonly files: SealedFiles
   readonly portraits = new Portraits(this)
@@ -253,6 +255,7 @@ export class Session extends Owner {
     })
     this.nodes.set(address, node)
     await copy.load()
+    await this.unread.load(node)
     node.sync.run()
     return node
   }
@@ -268,7 +271,8 @@ export class Session extends Owner {
     const { copy } = node
     const ahead = news.now - Date.now()
     node.clockAhead = Math.abs(ahead) > 60_000 ? ahead : 0
-    const { changed, communities, arrived } = await copy.take(news)
+    const { changed, communities, arrived, newer } = await copy.take(news)
+    this.unread.take(node, newer)
     this.arrived.push(...arrived.filter((one) => !this.#isKnown(one, copy)))
     if (this.presence.take(copy.address, news.statuses)) this.events.emit('status')
     await this.signals.take(node, news.signals)
@@ -298,8 +302,9 @@ export class Session extends Owner {
 
   /** Ends when the copy of a community has everything up to now; fails without the node. */
   async sync(communityId: string) {
-    // whoever asks because of an event finds everything here already
-    if (!this.#upToDate.delete(communityId)) await (this.nodeOf(communityId) ?? this.home).sync.caughtUp()
+    const { sync } = this.nodeOf(communityId) ?? this.home
+    // whoever asks because of an event finds everything here already, or hears of more in a moment
+    if (!this.#upToDate.delete(communityId) && !sync.isBehind) await sync.caughtUp()
   }
 
   /** A key in which somebody sealed rubbish for this device is replaced at once: nobody waits until it writes. */

@@ -21,6 +21,8 @@ interface Listener {
 }
 
 interface Waiting {
+  /** Ends only when there is nothing more to come. */
+  readonly whole: boolean
   /** The number of the answer that is waited for. */
   readonly answer: number
   readonly done: () => void
@@ -64,16 +66,27 @@ export class Sync {
     return this.#complete
   }
 
+  /** After a long absence the rest comes behind what somebody looks at. */
+  get isBehind() {
+    return this.#taken > 0 && !this.#complete
+  }
+
   /** Ends when the copy has everything up to now, what was wanted beyond it too; fails without the node. */
   async caughtUp(wanted: readonly Wanted[] = []) {
     this.#wake()
     await this.reached(await this.connections.call(this.copy.address, hurry, { wanted }))
   }
 
+  /** Ends when the copy has what is wanted, however much else is still to come. */
+  async bring(wanted: readonly Wanted[]) {
+    this.#wake()
+    await this.reached(await this.connections.call(this.copy.address, hurry, { wanted }), false)
+  }
+
   /** Ends when the copy has taken an answer. */
-  async reached(answer: number) {
-    if (this.#complete && this.#taken >= answer) return
-    await new Promise<void>((done, fail) => this.#waiting.push({ answer, done, fail }))
+  async reached(answer: number, whole = true) {
+    if (this.#taken >= answer && (this.#complete || !whole)) return
+    await new Promise<void>((done, fail) => this.#waiting.push({ answer, whole, done, fail }))
   }
 
   async #follow(link: Link) {
@@ -88,10 +101,11 @@ export class Sync {
       this.#taken++
       this.#pause = firstPauseMs
       this.#complete = answer.complete
-      if (!answer.complete) continue
+      const isOver = (one: Waiting) => one.answer <= this.#taken && (answer.complete || !one.whole)
       const waiting = this.#waiting
-      this.#waiting = waiting.filter((one) => one.answer > this.#taken)
-      for (const one of waiting) if (one.answer <= this.#taken) one.done()
+      this.#waiting = waiting.filter((one) => !isOver(one))
+      for (const one of waiting) if (isOver(one)) one.done()
+      if (!answer.complete) continue
       if (!returned) this.listener.returned()
       returned = true
     }

@@ -9,56 +9,27 @@ import {
   isPrivate,
   managesMessages,
   may,
-  mayInChannel,
   mayManageChannel,
   mayReadLog,
   presentRights,
   serverCanRead,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
-import type { Said } from '../../model/opened_message'
 import { type Channel, channel, invited, member } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
-import { initialsOf, mentionedIn, nameIn } from '../../page/records/people'
+import { initialsOf, nameIn } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
 import { away, isAwayChannel } from '../away/model'
 import { declined } from '../conversations/model'
 import { pin } from '../pins/model'
-
-/** Whether a message calls the user: by name, with everybody, or as an answer. */
-export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, { authorId, content }: Said) => {
-  if (authorId === me) return false
-  const mentioned = mentionedIn(content.text)
-  const everybody =
-    mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone)
-  return everybody || mentioned.includes(me) || content.replyAuthorId === me
-}
-
-/** In a thread that was looked into only what came since is new; what calls the person there waits for that. */
-const readUpTo = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) => {
-  const seen = said.threadId === '' ? undefined : copy.threadMarks(channel).get(said.threadId)
-  if (seen === undefined) return copy.readUpTo(channel)
-  return callsMe(session, channel, said) ? seen : Math.max(seen, copy.readUpTo(channel))
-}
-
-export const isUnread = (session: Session, node: NodeClient, channel: ChannelCopy, said: Said) =>
-  said.born > readUpTo(session, node, channel, said) &&
-  said.authorId !== session.me &&
-  !said.withdrawn &&
-  !session.isBlocked(said.authorId)
-
-/** Newest first. */
-export const unreadIn = (session: Session, node: NodeClient, channel: ChannelCopy) =>
-  [...channel.after(node.copy.unreadFrom(channel))].filter((said) => isUnread(session, node, channel, said))
 
 const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, place: Channel): ChannelView => {
   const { community, channelId } = channel
   const { me } = session
   const rights = presentRights(community, channelId, me, session.now(community.id))
   const has = (right: number) => (rights & right) !== 0
-  const unread = unreadIn(session, node, channel)
-  const calls = unread.filter((said) => callsMe(session, channel, said))
+  const { unread, calls, callingThread } = session.unread.of(node, channel)
   return {
     channelId,
     name: place.name,
@@ -69,8 +40,8 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     slowModeSeconds: place.slowModeSeconds,
     slowModeApplies: place.slowModeSeconds > 0 && !managesMessages(community, me),
     canManage: mayManageChannel(community, channelId, me),
-    unreadCount: unread.length,
-    mentionCount: calls.length,
+    unreadCount: unread,
+    mentionCount: calls,
     isVoice: place.isVoice,
     topic: place.topic,
     categoryId: place.categoryId,
@@ -84,7 +55,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     unused22: false,
     serverCanRead: serverCanRead(community, channelId),
     kind: place.kind,
-    callingThread: calls.findLast(({ threadId }) => threadId !== '')?.threadId ?? '',
+    callingThread,
   }
 }
 

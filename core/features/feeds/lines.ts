@@ -14,8 +14,8 @@ import { fingerprint } from '../../page/fingerprint'
 import { attachedViews, quotedKind } from '../../page/records/attached'
 import { colorIn, mentionedIn, nameIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { callsMe } from '../../page/unread'
 import { pin } from '../pins/model'
-import { callsMe } from './communities'
 
 export interface BuiltLine {
   readonly bytes: Uint8Array

@@ -10,8 +10,9 @@ import { fingerprint } from '../../page/fingerprint'
 import { toldText } from '../../page/records/attached'
 import { nameIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { callsMe, isUnread } from '../../page/unread'
 import { newestBefore } from '../../protocol/node_operations'
-import { callsMe, communityName, communityView, inOrder, isUnread } from './communities'
+import { communityName, communityView, inOrder } from './communities'
 import { type BuiltLine, linesOf } from './lines'
 import { memberViews, moderationView } from './members'
 
@@ -47,6 +48,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     async ({ communityId, channelId, limit, token }, session) => {
       const { node, channel } = session.channel(communityId, channelId)
       const count = limit ?? Number.POSITIVE_INFINITY
+      await session.inTime(communityId, node.bringFirst(channel))
       await session.inTime(communityId, node.copyBack(channel, count))
       const said = channel.latest(count)
       const answered = said.map(({ content }) => content.replyBorn)

@@ -9,8 +9,8 @@ import { threadMark } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
+import { callsMe, unreadIn } from '../../page/unread'
 import { keepThreadMark } from '../../protocol/node_operations'
-import { callsMe, unreadIn } from '../feeds/communities'
 
 /** Seen at once here; on the other devices when the node knows. */
 const mark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {

@@ -1,0 +1,56 @@
+/**
+ * Checks signatures beside the window. Chromium does it on the thread that asks, whatever is awaited: after a long absence
+ * there are a hundred thousand, and the window would stand still for seconds.
+ */
+import type { SignatureQuestion } from '../model/keys'
+
+const workerCount = 2
+const mostTogether = 250
+
+interface Asked extends SignatureQuestion {
+  readonly answer: (isSigned: boolean) => void
+}
+
+class Checker {
+  readonly #worker = new Worker(new URL('./signature_worker.ts', import.meta.url), { type: 'module' })
+  readonly #asked = new Map<number, readonly Asked[]>()
+  #next = 0
+
+  constructor() {
+    this.#worker.onmessage = ({ data }: MessageEvent<{ number: number; answers: readonly boolean[] }>) => {
+      const asked = this.#asked.get(data.number) ?? []
+      this.#asked.delete(data.number)
+      for (const [i, { answer }] of asked.entries()) answer(data.answers[i] ?? false)
+    }
+  }
+
+  get waiting() {
+    return this.#asked.size
+  }
+
+  ask(asked: readonly Asked[]) {
+    const number = this.#next++
+    this.#asked.set(number, asked)
+    const questions = asked.map(({ publicKey, signed, signature }) => ({ publicKey, signed, signature }))
+    this.#worker.postMessage({ number, questions })
+  }
+}
+
+/** What is asked at the same moment travels together. */
+export const signatureChecker = () => {
+  const checkers = Array.from({ length: workerCount }, () => new Checker())
+  let waiting: Asked[] = []
+  const send = () => {
+    const all = waiting
+    waiting = []
+    for (let i = 0; i < all.length; i += mostTogether) {
+      const [first, second = first] = checkers
+      const idlest = first && second && second.waiting < first.waiting ? second : first
+      idlest?.ask(all.slice(i, i + mostTogether))
+    }
+  }
+  return (question: SignatureQuestion) =>
+    new Promise<boolean>((answer) => {
+      if (waiting.push({ ...question, answer }) === 1) queueMicrotask(send)
+    })
+}

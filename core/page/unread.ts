@@ -1,0 +1,140 @@
+/**
+ * How much is unread in each channel. It is counted as messages arrive and kept, so that a start with a hundred thousand of
+ * them reads none.
+ */
+import { text, u32, u64, type Value } from '../../src/core_bridge/wire'
+import { ChannelRight, mayInChannel } from '../model/community'
+import { field, growing } from '../model/growing'
+import { channelScope } from '../model/kind'
+import type { Said } from '../model/opened_message'
+import type { ChannelCopy } from './channel_copy'
+import type { NodeClient } from './node_client'
+import type { Arrived } from './node_copy'
+import { mentionedIn } from './records/people'
+import type { Session } from './session'
+import { put, under } from './store'
+
+const Tally = growing({
+  /** The birth up to which the person had read. */
+  readUpTo: field(1, u64),
+  /** The birth of the newest message counted. */
+  upTo: field(2, u64),
+  unread: field(3, u32),
+  /** Those that call the person. */
+  calls: field(4, u32),
+  /** The thread in which somebody called first. */
+  callingThread: field(5, text),
+})
+type Tally = Value<typeof Tally>
+
+/** Whether a message calls the user: by name, with everybody, or as an answer. */
+export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, { authorId, content }: Said) => {
+  if (authorId === me) return false
+  const mentioned = mentionedIn(content.text)
+  const everybody =
+    mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone)
+  return everybody || mentioned.includes(me) || content.replyAuthorId === me
+}
+
+/** In a thread that was looked into only what came since is new; what calls the person there waits for that. */
+const readUpTo = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) => {
+  const seen = said.threadId === '' ? undefined : copy.threadMarks(channel).get(said.threadId)
+  if (seen === undefined) return copy.readUpTo(channel)
+  return callsMe(session, channel, said) ? seen : Math.max(seen, copy.readUpTo(channel))
+}
+
+export const isUnread = (session: Session, node: NodeClient, channel: ChannelCopy, said: Said) =>
+  said.born > readUpTo(session, node, channel, said) &&
+  said.authorId !== session.me &&
+  !said.withdrawn &&
+  !session.isBlocked(said.authorId)
+
+/** Newest first. */
+export const unreadIn = (session: Session, node: NodeClient, channel: ChannelCopy) =>
+  [...channel.after(node.copy.unreadFrom(channel))].filter((said) => isUnread(session, node, channel, said))
+
+const scopeOf = ({ community, channelId }: ChannelCopy) => channelScope(community.id, channelId)
+
+/** Of messages that are given newest first. */
+const firstThread = (calls: readonly Said[]) => calls.findLast(({ threadId }) => threadId !== '')?.threadId ?? ''
+
+export class Unread {
+  /** By the node's address and the channel's scope. */
+  readonly #tallies = new Map<string, Tally>()
+
+  constructor(private readonly session: Session) {}
+
+  /** With the node's copy loaded: what wasn't counted is read now. */
+  async load(node: NodeClient) {
+    const folder = this.#folder(node)
+    for (const { key, value } of await this.session.store.range(under(folder), Tally)) {
+      this.#tallies.set(key, value)
+    }
+    const uncounted = [...node.copy.channels.values()].filter(
+      (channel) => channel.run.newest > node.copy.unreadFrom(channel) && !this.#counted(node, channel),
+    )
+    await Promise.all(uncounted.map((channel) => channel.reachBirth(node.copy.unreadFrom(channel))))
+  }
+
+  of(node: NodeClient, channel: ChannelCopy): Omit<Tally, 'readUpTo' | 'upTo'> {
+    const from = node.copy.unreadFrom(channel)
+    if (channel.run.newest <= from) return { unread: 0, calls: 0, callingThread: '' }
+    if (!channel.holdsAllAfter(from)) {
+      const counted = this.#counted(node, channel)
+      if (counted) return counted
+      // another device has read a part of it
+      const read = channel.reachBirth(from)
+      read.then(() => this.session.events.emit(channel.community.id)).catch(() => {})
+    }
+    const unread = unreadIn(this.session, node, channel)
+    const calls = unread.filter((said) => callsMe(this.session, channel, said))
+    return { unread: unread.length, calls: calls.length, callingThread: firstThread(calls) }
+  }
+
+  /** Counts what has just come. */
+  take(node: NodeClient, arrived: readonly Arrived[]) {
+    const channels = new Map<ChannelCopy, Said[]>()
+    for (const { channel, said } of arrived) {
+      const known = channels.get(channel)
+      if (known) known.push(said)
+      else channels.set(channel, [said])
+    }
+    const kept = [...channels].map(([channel, said]) => {
+      const tally = this.#with(node, channel, said)
+      const key = this.#folder(node) + scopeOf(channel)
+      this.#tallies.set(key, tally)
+      return put(key, Tally, tally)
+    })
+    // without it the next start counts again
+    if (kept.length > 0) this.session.store.write(kept).catch(() => {})
+  }
+
+  #with(node: NodeClient, channel: ChannelCopy, said: readonly Said[]): Tally {
+    const readUpTo = node.copy.readUpTo(channel)
+    const upTo = channel.run.newest
+    const first = said[0]?.born ?? 0
+    const known = this.#tallies.get(this.#folder(node) + scopeOf(channel))
+    const goesOn = known?.readUpTo === readUpTo && known.upTo < first && !channel.holdsAllAfter(readUpTo)
+    if (!goesOn || node.copy.threadMarks(channel).size > 0) return { readUpTo, upTo, ...this.of(node, channel) }
+    const unread = said.filter((one) => isUnread(this.session, node, channel, one))
+    const calls = unread.filter((one) => callsMe(this.session, channel, one))
+    return {
+      readUpTo,
+      upTo,
+      unread: known.unread + unread.length,
+      calls: known.calls + calls.length,
+      callingThread: known.callingThread || firstThread(calls.reverse()),
+    }
+  }
+
+  #counted(node: NodeClient, channel: ChannelCopy) {
+    const tally = this.#tallies.get(this.#folder(node) + scopeOf(channel))
+    const isRight = tally?.readUpTo === node.copy.readUpTo(channel) && tally.upTo === channel.run.newest
+    // what waits in threads is counted one by one
+    return isRight && node.copy.threadMarks(channel).size === 0 ? tally : undefined
+  }
+
+  #folder(node: NodeClient) {
+    return `unread/${encodeURIComponent(node.copy.address)}/`
+  }
+}
