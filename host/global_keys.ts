@@ -9,11 +9,14 @@ export interface KeyPress {
 }
 
 const mostWaiting = 100
-/** Where there is no display the library either ends its process or stands still. */
+/** Where the display doesn't answer, the library either ends its process or stands still. */
 const patienceMs = 10_000
 
-/** There programs hear no keys but their own; only old ones could still be listened to. */
-const isWayland = () => process.env.XDG_SESSION_TYPE === 'wayland' || Boolean(process.env.WAYLAND_DISPLAY)
+/** On Linux only X11 tells programs of keys that are meant for others. */
+const canHear = () => {
+  const { DISPLAY, WAYLAND_DISPLAY, XDG_SESSION_TYPE } = process.env
+  return process.platform !== 'linux' || Boolean(DISPLAY && !WAYLAND_DISPLAY && XDG_SESSION_TYPE !== 'wayland')
+}
 
 export class GlobalKeys {
   readonly #presses = new Mailbox<KeyPress>(mostWaiting)
@@ -25,7 +28,7 @@ export class GlobalKeys {
   /** Hears these keys instead of those before, until the page has gone; false where this system doesn't let it. */
   async bind(keys: readonly string[], pageGone: AbortSignal) {
     this.#stop()
-    if (keys.length === 0 || pageGone.aborted || isWayland()) return false
+    if (keys.length === 0 || pageGone.aborted || !canHear()) return false
     const listener = fork(this.program, keys, { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
     this.#listener = listener
     const stop = () => listener.kill()

@@ -10,6 +10,9 @@ export const linkMailbox = () => new Mailbox<string>(mostWaiting)
 
 /** Gives a link to the program that is already running; false when that has no window to show it in. */
 export const handOverLink = async (address: string, link: string) => {
-  const answer = await fetch(new URL('link', address), { method: 'POST', body: link })
-  return answer.status === 200
+  try {
+    return (await fetch(new URL('link', address), { method: 'POST', body: link })).ok
+  } catch {
+    return false // it ends just now
+  }
 }

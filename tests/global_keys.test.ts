@@ -38,8 +38,8 @@ test.runIf(canRun('Xvfb', 'xdotool'))(
   },
 )
 
-test('without a display the program goes on without them', async () => {
-  vi.stubEnv('DISPLAY', '')
+test('without a display that answers the program goes on without them', async () => {
+  vi.stubEnv('DISPLAY', ':9999')
   vi.stubEnv('WAYLAND_DISPLAY', '')
   expect(await keys.bind(['KeyB'], new AbortController().signal)).toBe(process.platform !== 'linux')
 })
