@@ -41,8 +41,8 @@ export class Speakers {
   async chooseDevice(name: string) {
     this.#device = name
     const deviceId = await deviceIdOf('audiooutput', name)
-    // the sound breaks off for a moment even where nothing changes
-    if (deviceId !== this.context.sinkId) await this.context.setSinkId(deviceId).catch(() => this.#goOnUnheard())
+    // a device that comes back has the id that it had, though another one plays; the system's choice follows by itself
+    if (deviceId || this.context.sinkId) await this.#play(deviceId).catch(() => this.#goOnUnheard())
   }
 
   /** Plays a short sound once. */
@@ -62,6 +62,12 @@ export class Speakers {
 
   /** Where a device fails the sound still has to flow: the microphone's does too. */
   #goOnUnheard() {
-    return this.context.setSinkId({ type: 'none' })
+    return this.#play({ type: 'none' })
+  }
+
+  async #play(device: string | { readonly type: 'none' }) {
+    await this.context.setSinkId(device)
+    // an unplugged device has stopped it
+    await this.context.resume()
   }
 }
