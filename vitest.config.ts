@@ -27,6 +27,8 @@ const importedLibraries = () => {
 
 export default defineConfig({
   test: {
+    // beside most tests runs a node or a browser that needs as much
+    maxWorkers: '50%',
     projects: [
       {
         test: {

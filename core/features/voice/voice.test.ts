@@ -35,7 +35,7 @@ test('everybody sees who talks where, and how', async () => {
   await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
   await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
   await expect.poll(() => namesIn(eve, communityId, lounge)).toEqual(['Ada', 'Ben'])
-  expect(eve.events).toContain(`voice:${communityId}`)
+  await expect.poll(() => eve.events).toContain(`voice:${communityId}`)
   await expect.poll(() => status(ada)).toMatchObject({ inVoice: true, channelId: lounge, connecting: false })
   await ben.ask(core.voiceSetDeafened, { deafened: true })
   await expect
