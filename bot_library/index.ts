@@ -79,7 +79,13 @@ export class Bot {
     const { id } = await openProfile(profile)
     const signer = await Signer.from(joined(signSecret))
     const receiver = await Receiver.from(joined(sealSecret))
-    const connections = new Connections({ deviceId, signer, profile, onNewerProfile: () => {} })
+    const connections = new Connections({
+      deviceId,
+      signer,
+      profile,
+      onNewerProfile: () => {},
+      isRemovedBy: async () => true,
+    })
     // refused here, a wrong credential is told to whoever starts the program
     await connections.to(node)
     const device = { accountId: id, deviceId, signer, receiver }

@@ -8,10 +8,11 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { CoreError } from '../src/core_bridge/native_core'
 import type { Keychain } from './keychain'
-import { seal, unseal } from './seal'
+import { seal, sealedSurplus, unseal } from './seal'
 import { readFileIfThere, replaceFile } from './system/files'
 
 const keyLength = 32
+const copyLength = keyLength + sealedSurplus
 /** How long people wait for a key that may lie behind a prompt, before they read what is the matter. */
 const readPatienceMs = 30_000
 /** How long a new key waits for the keychain before it goes into the file. */
@@ -63,10 +64,12 @@ export class DeviceKey {
   }
 
   async unlock(secret: Uint8Array) {
-    if (!existsSync(this.#copyPath)) throw new CoreError('there is no locked key copy')
+    const copy = existsSync(this.#copyPath) ? readFileSync(this.#copyPath) : undefined
+    // a disk that was full leaves half of one
+    if (copy?.length !== copyLength) throw new CoreError('there is no locked key copy')
     let key: Uint8Array
     try {
-      key = unseal(secret, 'device.key', readFileSync(this.#copyPath))
+      key = unseal(secret, 'device.key', copy)
     } catch {
       throw new CoreError("These words don't unlock the account on this computer.")
     }

@@ -3,6 +3,8 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 
 const nonceLength = 12
 const tagLength = 16
+/** By how much what is sealed grows. */
+export const sealedSurplus = nonceLength + tagLength
 
 export const seal = (key: Uint8Array, name: string, value: Uint8Array) => {
   const nonce = randomBytes(nonceLength)

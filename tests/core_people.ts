@@ -201,9 +201,14 @@ export class Person {
 
   /** The same person on another device, with the account's words. */
   async onNewDevice() {
-    const other = new Person(this.name, this.node, this.folders)
+    const other = this.withNewDevice()
     await other.open((await this.ask(core.recoveryWords)).join(' '))
     return other
+  }
+
+  /** A device on which nobody has an account yet. */
+  withNewDevice() {
+    return new Person(this.name, this.node, this.folders)
   }
 
   get id() {
@@ -212,6 +217,20 @@ export class Person {
 
   /** Opens the page: the first time the account is created, or brought back from its words. */
   async open(recoveryWords?: string) {
+    this.start()
+    const start = { dataDirectory: '', serverAddress: this.node }
+    this.account = recoveryWords
+      ? (await this.ask(core.restoreAccount, { ...start, recoveryWords })).account
+      : await this.ask(core.startAccount, { ...start, name: this.name })
+  }
+
+  /** Opens the page for somebody who has a code from another device. */
+  async link(code: string) {
+    this.start()
+    this.account = (await this.ask(core.linkAccount, { dataDirectory: '', serverAddress: this.node, code })).account
+  }
+
+  private start() {
     this.#store = new DeviceStore(this.folder)
     const table = hostOperations({ dataDirectory: this.folder, store: this.#store })
     const neverGone = new AbortController().signal
@@ -226,10 +245,6 @@ export class Person {
     this.#core.listen(core.eventStream.number, (message) => {
       this.events.push(decode(text, message.subarray(1)))
     })
-    const start = { dataDirectory: '', serverAddress: this.node }
-    this.account = recoveryWords
-      ? (await this.ask(core.restoreAccount, { ...start, recoveryWords })).account
-      : await this.ask(core.startAccount, { ...start, name: this.name })
   }
 
   /** Closes the page, whatever it was doing: nothing more is sent or stored. */

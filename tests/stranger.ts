@@ -36,7 +36,7 @@ export const connectionsOf = async (
 ) => {
   const about = { homeServer, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
   const profile = await signProfile(owner, { accountKey: owner.publicKey, number, name: 'Eve', devices, ...about })
-  return new Connections({ deviceId: listed.id, signer, profile, onNewerProfile })
+  return new Connections({ deviceId: listed.id, signer, profile, onNewerProfile, isRemovedBy: async () => true })
 }
 
 interface Place {

@@ -1,7 +1,7 @@
 /** Everything that the page does for an open account. */
 import { OperationTable } from '../../src/core_bridge/serve'
 import type { Session } from '../page/session'
-import { serveAccount } from './account/page'
+import { attendAccount, serveAccount } from './account/page'
 import { serveAway } from './away/page'
 import { attendBots, serveBots } from './bots/page'
 import { callsOf } from './calls/calls'
@@ -9,6 +9,8 @@ import { serveCalls } from './calls/page'
 import { serveChannels } from './channels/page'
 import { serveConnection } from './connection/page'
 import { serveConversations } from './conversations/page'
+import { historyOf } from './devices/history'
+import { serveDevices } from './devices/page'
 import { serveEmoji } from './emoji/page'
 import { serveEvents } from './events/page'
 import { serveFeeds } from './feeds/page'
@@ -44,6 +46,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveChannels,
   serveConnection,
   serveConversations,
+  serveDevices,
   serveEmoji,
   serveEvents,
   serveFeeds,
@@ -70,7 +73,14 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */
-const attending: readonly ((session: Session) => void)[] = [attendBots, voiceOf, soundboardOf, callsOf]
+const attending: readonly ((session: Session) => void)[] = [
+  attendAccount,
+  attendBots,
+  voiceOf,
+  soundboardOf,
+  callsOf,
+  historyOf,
+]
 
 export const sessionOperations = () => {
   const table = new OperationTable<Session>()

@@ -4,6 +4,7 @@ import { serveAway } from './away/node'
 import { serveBots } from './bots/node'
 import { serveChannels } from './channels/node'
 import { serveConversations } from './conversations/node'
+import { serveDevices } from './devices/node'
 import { serveEmoji } from './emoji/node'
 import { serveTransfers } from './files/node'
 import { serveGifs } from './gifs/node'
@@ -27,6 +28,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveAway,
   serveChannels,
   serveConversations,
+  serveDevices,
   serveEmoji,
   serveGifs,
   serveInvitations,

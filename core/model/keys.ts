@@ -40,6 +40,13 @@ export const derive = async (secret: Bytes, purpose: string): Promise<Bytes> => 
   return new Uint8Array(await subtle.deriveBits(how, key, 256))
 }
 
+/** 32 bytes from something that people type, so slowly that nobody tries them all. */
+export const stretch = async (typed: string, salt: Bytes): Promise<Bytes> => {
+  const key = await subtle.importKey('raw', utf8.encode(typed), 'PBKDF2', false, ['deriveBits'])
+  const how = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: 600_000 }
+  return new Uint8Array(await subtle.deriveBits(how, key, 256))
+}
+
 /** Importing a key takes as long as using it: those that are at hand stay imported. */
 const imported = (take: (bytes: Bytes) => Promise<CryptoKey>) => {
   const known = new WeakMap<Uint8Array, Promise<CryptoKey>>()

@@ -281,6 +281,9 @@ export const textContent = (text: string): Content => ({ ...noContent, text })
 
 // Rows that a node keeps for itself.
 
+/** What an account's device seals the recovery words with; the row is named after the device. */
+export const wordsSecret = kind(120, 'office', growing({ secret: field(1, bytes) }))
+
 /** A key of a large channel, sealed to the groups of its readers. The row is named after the key. */
 export const groupedKey = kind(85, 'office', growing(key))
 

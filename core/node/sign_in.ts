@@ -1,9 +1,10 @@
 /** How devices sign in, and how their accounts' profiles reach the communities they are in. */
 import { CoreError } from '../../src/core_bridge/native_core'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
+import { officeScope } from '../model/kind'
 import { goesOn, type KnownProfile, openProfile, withContent } from '../model/profile'
-import { botAccount, membership, profile } from '../model/rows'
-import { findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
+import { botAccount, membership, profile, wordsSecret } from '../model/rows'
+import { deviceRemoved, findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 
 export const serveSignIn = (node: HomeNode) => {
@@ -21,6 +22,9 @@ export const serveSignIn = (node: HomeNode) => {
     if (known && !goesOn(known.profile, offered.profile)) throw new CoreError('no account document')
     accounts.put(id, offered)
     for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
+    for (const device of offered.profile.devices) {
+      if (device.removedAt !== undefined) rows.remove(officeScope(id), wordsSecret, device.id)
+    }
     return offered
   }
 
@@ -34,7 +38,7 @@ export const serveSignIn = (node: HomeNode) => {
     node.dismissRemoved(id, newest.profile)
     const device = newest.profile.devices.find((candidate) => candidate.id === deviceId)
     if (!device) throw new CoreError('device not in account document')
-    if (device.removedAt !== undefined) throw new CoreError('DEVICE_REMOVED: this device was removed from the account')
+    if (device.removedAt !== undefined) throw new CoreError(deviceRemoved)
     if (!(await isSigned(device.signKey, signInPurpose(node.address), challenge, signature))) {
       throw new CoreError('bad login signature')
     }

@@ -2,26 +2,22 @@
 import type { AccountView } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { bool, bytes, fields, text, type Value } from '../../src/core_bridge/wire'
-import { randomId } from '../model/ids'
-import { type Bytes, joined, Receiver, randomBytes, Signer } from '../model/keys'
-import {
-  accountIdOf,
-  type Device as ListedDevice,
-  openProfile,
-  type Profile,
-  SignedProfile,
-  signProfile,
-} from '../model/profile'
+import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
+import { accountIdOf, activeDevices, openProfile, type Profile, SignedProfile, signProfile } from '../model/profile'
 import type { Device } from '../model/sealing'
-import { findProfile } from '../protocol/node_operations'
+import { findProfile, findWordsSecret, keepWordsSecret } from '../protocol/node_operations'
 import { Connections, openLink } from './connections'
-import { accountSigner, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
+import { type NewDevice, newDevice, withDevice } from './own_device'
+import { accountSigner, entropyLength, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
 import { put, type Store } from './store'
 
 const StoredAccount = fields({
   id: text,
   homeServer: text,
-  /** What the recovery words say. */
+  /**
+   * What the recovery words say. Once they are written down they lie here sealed, with a secret that the home node gives to
+   * this device alone and drops when it is removed: a removed device can't list itself again.
+   */
   entropy: bytes,
   wordsShown: bool,
   deviceId: text,
@@ -32,29 +28,26 @@ const StoredAccount = fields({
 type StoredAccount = Value<typeof StoredAccount>
 
 const accountKey = 'account'
-
-/** A name for this device in the list of devices. */
-const deviceName = () => {
-  const system = /Windows|Mac OS|Android|Linux/.exec(navigator.userAgent)?.[0] ?? ''
-  return system === 'Mac OS' ? 'macOS' : system
-}
+const wordsPurpose = 'velwyn recovery words'
 
 const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
   signer: await Signer.from(joined(signSecret)),
   receiver: await Receiver.from(joined(sealSecret)),
 })
 
-const newDevice = async () => {
-  const signSecret = randomBytes(32)
-  const sealSecret = randomBytes(32)
-  const device: ListedDevice = {
-    id: randomId(),
-    name: deviceName(),
-    signKey: (await Signer.from(signSecret)).publicKey,
-    sealKey: (await Receiver.from(sealSecret)).publicKey,
-    addedAt: Date.now(),
+const idOf = async (entropy: Bytes) => accountIdOf((await accountSigner(entropy)).publicKey)
+
+/** What the account of some words says of itself at its home node. */
+const findAccount = async (homeServer: string, entropy: Bytes) => {
+  const accountId = await idOf(entropy)
+  const link = await openLink(homeServer)
+  const found = await link.call(findProfile, { accountId }).finally(() => link.close())
+  if (!found) {
+    throw new CoreError(
+      `No account with these words on ${homeServer}. Check the words, and that this is your home node.`,
+    )
   }
-  return { device, signSecret, sealSecret }
+  return (await openProfile(found)).profile
 }
 
 /** An open account: who it is, and its way to the nodes. */
@@ -62,6 +55,7 @@ export class Account {
   readonly connections: Connections
   /** Signs and opens what its person writes and reads. */
   readonly device: Device
+  #sealingWords: Promise<void> | undefined
 
   private constructor(
     private readonly store: Store,
@@ -78,66 +72,76 @@ export class Account {
         return newest()
       },
       onNewerProfile: (profile) => this.takeProfile(profile),
+      isRemovedBy: async (profile) => {
+        await this.takeProfile(profile)
+        return this.isRemoved
+      },
     })
   }
 
   static async create(store: Store, homeServer: string, name: string) {
     const entropy = newEntropy()
     const owner = await accountSigner(entropy)
-    return Account.#join(store, entropy, {
-      accountKey: owner.publicKey,
-      number: 0,
-      name,
-      homeServer,
-      createdAt: Date.now(),
-      picture: '',
-      banner: '',
-      about: '',
-      color: undefined,
-      devices: [],
-    })
+    return Account.#join(
+      store,
+      entropy,
+      {
+        accountKey: owner.publicKey,
+        number: 0,
+        name,
+        homeServer,
+        createdAt: Date.now(),
+        picture: '',
+        banner: '',
+        about: '',
+        color: undefined,
+        devices: [],
+      },
+      await newDevice(),
+    )
   }
 
   /** Adds this device to the account that the words belong to. */
-  static async restore(store: Store, homeServer: string, words: string): Promise<Account> {
-    const entropy = entropyOf(words)
-    const { publicKey } = await accountSigner(entropy)
-    const accountId = await accountIdOf(publicKey)
-    const link = await openLink(homeServer)
-    const found = await link.call(findProfile, { accountId }).finally(() => link.close())
-    if (!found) {
-      throw new CoreError(
-        `No account with these words on ${homeServer}. Check the words, and that this is your home node.`,
-      )
-    }
-    const { profile } = await openProfile(found)
+  static async restore(store: Store, homeServer: string, words: string) {
+    return Account.enter(store, homeServer, entropyOf(words), await newDevice())
+  }
+
+  /** Adds a device, whose keys others may know already. */
+  static async enter(store: Store, homeServer: string, entropy: Bytes, device: NewDevice): Promise<Account> {
+    const profile = await findAccount(homeServer, entropy)
     try {
-      return await Account.#join(store, entropy, profile, { wordsShown: true })
+      return await Account.#join(store, entropy, profile, device, { wordsShown: true })
     } catch (error) {
       if (!isRefusal(error, 'device not in account document')) throw error
       // another device of the account was quicker: its list has to be read first
-      return Account.restore(store, homeServer, words)
+      return Account.enter(store, homeServer, entropy, device)
     }
   }
 
   /** Signs a profile that lists this device too, and keeps the account once its node has taken it. */
-  static async #join(store: Store, entropy: Bytes, before: Profile, { wordsShown = false } = {}) {
-    const { device, signSecret, sealSecret } = await newDevice()
-    const profile = { ...before, number: before.number + 1, devices: [...before.devices, device] }
+  static async #join(store: Store, entropy: Bytes, before: Profile, device: NewDevice, { wordsShown = false } = {}) {
+    const { listed, signSecret, sealSecret } = device
+    const profile = { ...withDevice(before, listed), number: before.number + 1 }
     const owner = await accountSigner(entropy)
     const stored: StoredAccount = {
       id: await accountIdOf(owner.publicKey),
       homeServer: before.homeServer,
       entropy,
       wordsShown,
-      deviceId: device.id,
+      deviceId: listed.id,
       signSecret,
       sealSecret,
       profile: await signProfile(owner, profile),
     }
     const account = new Account(store, stored, profile, await keysOf(stored))
-    await account.connections.to(stored.homeServer)
-    await store.write([put(accountKey, StoredAccount, stored)])
+    try {
+      await account.connections.to(stored.homeServer)
+      await account.sealWords()
+      await account.#save({})
+    } catch (error) {
+      account.connections.dispose()
+      throw error
+    }
     await store.keepLockedCopy(await lockedCopySecret(entropy))
     return account
   }
@@ -150,9 +154,20 @@ export class Account {
     return new Account(store, stored, profile, await keysOf(stored))
   }
 
-  /** Opens a store whose key is lost, with the copy that the words open. */
-  static async unlock(store: Store, words: string) {
-    await store.unlock(await lockedCopySecret(entropyOf(words)))
+  /**
+   * Opens a store whose key is lost, with the copy that the words open. Where there is none the account is brought back from
+   * its home node, and the store, which nobody can open any more, begins anew.
+   */
+  static async unlock(store: Store, homeServer: string, words: string) {
+    const entropy = entropyOf(words)
+    try {
+      await store.unlock(await lockedCopySecret(entropy))
+    } catch (error) {
+      if (!isRefusal(error, 'there is no locked key copy')) throw error
+      await findAccount(homeServer, entropy)
+      await store.erase()
+      return Account.enter(store, homeServer, entropy, await newDevice())
+    }
     return Account.open(store)
   }
 
@@ -161,12 +176,44 @@ export class Account {
     return { id, name: this.profile.name, serverAddress: homeServer, wordsShown }
   }
 
-  get entropy() {
-    return this.stored.entropy
+  /** Another device took this one off the account. */
+  get isRemoved() {
+    return this.profile.devices.some(({ id, removedAt }) => id === this.stored.deviceId && removedAt !== undefined)
+  }
+
+  get devices() {
+    return activeDevices(this.profile)
+  }
+
+  /** What the recovery words say. When they are written down it needs the home node. */
+  async entropy(): Promise<Bytes> {
+    const { entropy, homeServer } = this.stored
+    if (entropy.length === entropyLength) return joined(entropy)
+    const secret = await this.connections.ask(homeServer, findWordsSecret, {})
+    return unseal(joined(secret), entropy, wordsPurpose)
   }
 
   async markWordsShown() {
     await this.#save({ wordsShown: true })
+    // without the home node they are sealed when it is back
+    await this.sealWords().catch(() => {})
+  }
+
+  /** Seals the words as soon as the person has them. */
+  sealWords() {
+    // a second secret would leave what is sealed with the first one closed for ever
+    this.#sealingWords ??= this.#sealWords().finally(() => {
+      this.#sealingWords = undefined
+    })
+    return this.#sealingWords
+  }
+
+  async #sealWords() {
+    const { entropy, homeServer, wordsShown } = this.stored
+    if (!wordsShown || entropy.length !== entropyLength) return
+    const secret = randomBytes(32)
+    await this.connections.ask(homeServer, keepWordsSecret, { secret })
+    await this.#save({ entropy: await seal(secret, entropy, wordsPurpose) })
   }
 
   get picture() {
@@ -174,12 +221,33 @@ export class Account {
   }
 
   /** Changes what the account says about itself, once its home node has taken it. */
-  async present(changes: Partial<Pick<Profile, 'name' | 'picture'>>) {
-    const { homeServer, entropy } = this.stored
-    const owner = await accountSigner(joined(entropy))
+  present(changes: Partial<Pick<Profile, 'name' | 'picture'>>) {
+    return this.#sign((profile) => ({ ...profile, ...changes }))
+  }
+
+  /** Takes a device off the account: the home node learns it first, the others as soon as they are reached. */
+  removeDevice(deviceId: string) {
+    return this.#sign((profile) => ({
+      ...profile,
+      devices: profile.devices.map((device) =>
+        device.id === deviceId && device.removedAt === undefined ? { ...device, removedAt: Date.now() } : device,
+      ),
+    }))
+  }
+
+  /** Whether recovery words that somebody typed are those of this account. */
+  async demandOwn(entropy: Bytes) {
+    if ((await idOf(entropy)) !== this.stored.id) {
+      throw new CoreError("These words don't unlock the account on this computer.")
+    }
+  }
+
+  async #sign(change: (profile: Profile) => Profile) {
+    const { homeServer } = this.stored
+    const owner = await accountSigner(await this.entropy())
     let signed: SignedProfile
     do {
-      const profile = { ...this.profile, ...changes, number: this.profile.number + 1 }
+      const profile = { ...change(this.profile), number: this.profile.number + 1 }
       signed = await signProfile(owner, profile)
       // where another device was quicker, the answer is what it has changed
       await this.connections.renew(homeServer, signed)

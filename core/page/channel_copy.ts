@@ -213,14 +213,27 @@ export class ChannelCopy {
   /** Looks through all that was copied, newest first, until so many messages are found. */
   async search(wanted: (said: Said) => boolean, most: number) {
     const found: Said[] = []
-    const from = this.#saidKey(this.run.from)
-    for (let to = this.#saidKey(Number.MAX_SAFE_INTEGER); found.length < most; ) {
-      const some = await this.store.range({ from, to }, Said, { limit: searchedAtOnce, backwards: true })
-      found.push(...some.flatMap(({ value }) => (wanted(value) ? value : [])))
-      to = some.at(-1)?.key ?? from
-      if (some.length < searchedAtOnce) break
+    for await (const some of this.stored()) {
+      found.push(...some.filter(wanted))
+      if (found.length >= most) break
     }
     return found.slice(0, most)
+  }
+
+  /** All that was copied, newest first, some at a time. */
+  async *stored(): AsyncGenerator<readonly Said[]> {
+    const from = this.#saidKey(this.run.from)
+    for (let to = this.#saidKey(Number.MAX_SAFE_INTEGER); ; ) {
+      const some = await this.store.range({ from, to }, Said, { limit: searchedAtOnce, backwards: true })
+      yield some.map(({ value }) => value)
+      to = some.at(-1)?.key ?? from
+      if (some.length < searchedAtOnce) return
+    }
+  }
+
+  /** How many messages were copied between two births, both included, and what they take. */
+  size(from = this.run.from, upTo = this.run.newest) {
+    return this.store.measure({ from: this.#saidKey(from), to: this.#saidKey(upTo + 1) })
   }
 
   #next<T>(work: () => Promise<T>): Promise<T> {

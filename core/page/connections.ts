@@ -1,13 +1,21 @@
 /** The page's signed-in links to home nodes: one each, made when it is needed and again after it broke. */
 import { ConnectionLost, errorReply, Link, type RemoteOperation } from '../../src/core_bridge/link'
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import { randomId } from '../model/ids'
 import { type Signer, sameBytes } from '../model/keys'
-import type { SignedProfile } from '../model/profile'
-import { hello, passOn, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
+import { accountIdOf, readProfile, type SignedProfile } from '../model/profile'
+import {
+  deviceRemoved,
+  findProfile,
+  hello,
+  passOn,
+  protocolVersion,
+  signIn,
+  signInPurpose,
+} from '../protocol/node_operations'
 
 /** An operation of a feature, whether the application or the page itself asks for it. */
 export type Asked<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
@@ -22,6 +30,8 @@ interface Identity {
   readonly profile: SignedProfile
   /** The node holds a newer profile than this device; what is said next waits until it is taken. */
   onNewerProfile(profile: SignedProfile): unknown
+  /** Whether the account has removed this device, by what it signed itself: a node could say so of any. */
+  isRemovedBy(profile: SignedProfile): Promise<boolean>
 }
 
 /** A node's address in its normal form. */
@@ -116,8 +126,17 @@ export class Connections extends Owner {
     const { challenge, version } = await link.call(hello, { version: protocolVersion })
     if (version !== protocolVersion) throw new CoreError(version < protocolVersion ? nodeIsOlder : pageIsOlder)
     const signature = await signer.sign(signInPurpose(address), challenge)
-    const newer = await link.call(signIn, { profile, deviceId, signature })
+    const newer = await link.call(signIn, { profile, deviceId, signature }).catch((error) => this.#refused(link, error))
     if (newer) await this.identity.onNewerProfile(newer)
+  }
+
+  async #refused(link: Link, error: unknown): Promise<never> {
+    if (isRefusal(error, deviceRemoved)) {
+      const accountId = await accountIdOf(readProfile(this.identity.profile).accountKey)
+      const proof = await link.call(findProfile, { accountId })
+      if (!proof || !(await this.identity.isRemovedBy(proof))) throw new ConnectionLost('the connection is gone')
+    }
+    throw error
   }
 
   async #open(address: string, forget: () => void) {

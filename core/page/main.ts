@@ -6,6 +6,8 @@ import { contentHash, operationName } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
 import { showInConsole, traceFault } from '../../src/core_bridge/trace'
 import { text } from '../../src/core_bridge/wire'
+import { comeBack, joinByCode } from '../features/devices/joining'
+import { readLinkText } from '../features/devices/link_code'
 import { attend, sessionOperations } from '../features/in_page'
 import { checkSignaturesBy } from '../model/keys'
 import { Account } from './account'
@@ -49,8 +51,19 @@ class PageCore {
       account: await this.#enter((store) => Account.restore(store, serverAddress, recoveryWords)),
       warnings: [],
     }))
-    table.serve(core.unlockAccount, async ({ recoveryWords }) => ({
-      account: await this.#enter((store) => Account.unlock(store, recoveryWords)),
+    table.serve(core.linkAccount, async ({ serverAddress, code }) => ({
+      account: await this.#enter((store) => joinByCode(store, serverAddress, code)),
+      warnings: [],
+    }))
+    table.serve(core.parseWords, ({ scannedText }) => readLinkText(scannedText))
+    table.serve(core.readdDevice, async ({ recoveryWords }) => {
+      const removed = this.#session
+      if (!removed) throw new CoreError('not signed in')
+      await this.#enter((store) => comeBack(removed, store, recoveryWords))
+      return []
+    })
+    table.serve(core.unlockAccount, async ({ serverAddress, recoveryWords }) => ({
+      account: await this.#enter((store) => Account.unlock(store, serverAddress, recoveryWords)),
       warnings: [],
     }))
     table.serve(core.getSetting, async ({ key }) => (await this.#store.read(`setting:${key}`, text)) ?? '')

@@ -184,16 +184,30 @@ export class NodeClient {
     return this.#copyOlder(channel, () => channel.reachMessage(messageId))
   }
 
+  /** Copies some more on the way back to a birth; false when the copy begins there, or the channel does. */
+  async copyTowards(channel: ChannelCopy, birth: number, older: number) {
+    const { from } = channel.run
+    if (from <= birth) return false
+    await this.#inTurn(channel, () => this.#copySome(channel, older))
+    return channel.run.from < from
+  }
+
   /** Some at a time; ends early where the channel does. */
   #copyOlder(channel: ChannelCopy, reach: () => Promise<boolean>, missing = () => copiedAtOnce) {
-    const copying = (this.#copying.get(channel) ?? Promise.resolve()).then(async () => {
-      const scope = channelScope(channel.community.id, channel.channelId)
+    return this.#inTurn(channel, async () => {
       for (let from = Number.POSITIVE_INFINITY; !(await reach()) && channel.run.from < from; ) {
         from = channel.run.from
-        const older = Math.min(missing(), copiedAtOnce)
-        await this.sync.bring([{ scope, older, births: [] }])
+        await this.#copySome(channel, Math.min(missing(), copiedAtOnce))
       }
     })
+  }
+
+  #copySome({ community, channelId }: ChannelCopy, older: number) {
+    return this.sync.bring([{ scope: channelScope(community.id, channelId), older, births: [] }])
+  }
+
+  #inTurn(channel: ChannelCopy, copy: () => Promise<void>) {
+    const copying = (this.#copying.get(channel) ?? Promise.resolve()).then(copy)
     this.#copying.set(
       channel,
       copying.catch(() => {}),

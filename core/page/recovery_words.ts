@@ -4,7 +4,8 @@ import { wordlist } from '@scure/bip39/wordlists/english.js'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { type Bytes, derive, joined, randomBytes, Signer } from '../model/keys'
 
-export const newEntropy = () => randomBytes(16)
+export const entropyLength = 16
+export const newEntropy = () => randomBytes(entropyLength)
 
 export const wordsOf = (entropy: Uint8Array): readonly string[] => entropyToMnemonic(entropy, wordlist).split(' ')
 

@@ -64,6 +64,7 @@ export class Session extends Owner {
   readonly #upToDate = new Set<string>()
   /** Communities that nodes told of without being those that keep them. */
   readonly #refused = new Set<string>()
+  readonly #waitingForHome: (() => void)[] = []
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
@@ -251,6 +252,7 @@ export class Session extends Owner {
         for (const channel of copy.channels.values()) channel.forgetSought()
         node.tellReadMarks()
         this.sendWaiting()
+        if (node === this.home) for (const act of this.#waitingForHome) act()
       },
     })
     this.nodes.set(address, node)
@@ -298,6 +300,11 @@ export class Session extends Owner {
     const listener = (node: NodeClient, { scope, id, value }: ChangedRow) =>
       act({ node, scope, id, value: value && decode(kind.codec, value) })
     this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
+  }
+
+  /** Acts whenever the home node can be reached again, the first time too. */
+  onHomeReturned(act: () => void) {
+    this.#waitingForHome.push(act)
   }
 
   /** Ends when the copy of a community has everything up to now; fails without the node. */

@@ -49,6 +49,9 @@ export const signIn = nodeOperation(
   optional(SignedProfile),
 )
 
+/** How a device learns that its account removed it. */
+export const deviceRemoved = 'DEVICE_REMOVED: this device was removed from the account'
+
 /** The profile of an account at home here, for restoring it from its words. */
 export const findProfile = nodeOperation(1003, 'findProfile', { accountId: field(1, text) }, optional(SignedProfile))
 
@@ -311,3 +314,7 @@ export const keepEntered = nodeOperation(
 
 /** Remembers that the account deals with another node. */
 export const dealWith = nodeOperation(1027, 'dealWith', { address: field(1, text) }, nothing)
+
+/** Keeps the secret with which a device seals its account's recovery words, at the account's home node, for it alone. */
+export const keepWordsSecret = nodeOperation(1300, 'keepWordsSecret', { secret: field(1, bytes) }, nothing)
+export const findWordsSecret = nodeOperation(1301, 'findWordsSecret', {}, bytes)

@@ -29,15 +29,17 @@ export const passOn = (
   { deviceId, sealedWith, keys }: Value<typeof passKeysOn.args>,
   { accountId }: SignedIn,
 ) => {
+  // it gets the keys before it is listed, so that its first copy has everything
+  demand(isId(deviceId), 'bad device key')
   const profile = accounts.find(accountId)?.profile
-  demand(profile !== undefined && activeDevices(profile).some(({ id }) => id === deviceId), 'bad device key')
+  const active = new Set(profile && activeDevices(profile).map(({ id }) => id))
   for (const { id, communityId, box } of keys) {
     demand(isId(id) && box.length <= largestBox, 'bad key')
     // the keys of large channels lie with the community; what names their maker goes along
     const grouped = groupedKeys.find(communityId, id, () => true)?.key
     const known = rows.read(accountId, sealedKey, id) ??
       (grouped && { ...grouped, boxes: [] }) ?? { ...noKey, communityId }
-    const others = known.passedOn.filter(({ holder }) => holder !== deviceId)
+    const others = known.passedOn.filter(({ holder }) => holder !== deviceId && active.has(holder))
     rows.put(accountId, sealedKey, id, { ...known, passedOn: [...others, { holder: deviceId, sealedWith, box }] })
   }
 }

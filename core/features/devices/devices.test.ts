@@ -1,0 +1,136 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { DeviceStore } from '../../../host/device_store'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+import { officeScope } from '../../model/kind'
+import { wordsSecret } from '../../model/rows'
+import { entropyOf } from '../../page/recovery_words'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+/** Waits until somebody has come with the code, as the dialog does. */
+const waitForNewcomer = async (person: Person) => {
+  while (!(await person.ask(core.waitLink)));
+}
+
+const yes = { withHistory: true, withFiles: false, deviceName: 'Linux' }
+
+test('a device added with a code has the messages from before, also when it was closed while it copied', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const many = Array.from({ length: 250 }, (_, i) => `message ${i}`)
+  for (const text of many) await room.say(ben, text)
+  expect(await room.texts(anna)).toHaveLength(100)
+  await anna.ask(core.linesUpdate, { ...room, limit: 400, token: '' })
+
+  const { code } = await anna.ask(core.startLink)
+  const laptop = anna.withNewDevice()
+  const linked = laptop.link(code.toLowerCase().replaceAll('-', ' '))
+  await waitForNewcomer(anna)
+  expect(await anna.ask(core.historyOffer)).toMatchObject({ available: true, messageCount: 250 })
+  await anna.ask(core.approveDevice, yes)
+  await linked
+  expect(await anna.ask(core.devices)).toMatchObject([
+    { name: 'Linux', isThisDevice: true },
+    { name: 'Linux 2', isThisDevice: false },
+  ])
+
+  laptop.close()
+  await laptop.open()
+  const progress = (person: Person) => person.ask(core.historyProgress)
+  const done = { state: 'done', done: 250, total: 250 }
+  await expect.poll(() => progress(laptop), { timeout: 20_000 }).toMatchObject({ ...done, direction: 'receive' })
+  await expect.poll(() => progress(anna)).toMatchObject({ ...done, direction: 'send' })
+  await laptop.ask(core.dismissHistoryBanner)
+  expect(await progress(laptop)).toMatchObject({ direction: '' })
+  await node.kill()
+  expect(await laptop.ask(core.linesUpdate, { ...room, limit: 400, token: '' })).toMatchObject({
+    lines: many.map((text) => ({ text })),
+  })
+  await node.start()
+})
+
+test('two devices with one code, or no yes, add nobody', async () => {
+  const anna = await Person.create('Anna', node)
+  const { code, qr } = await anna.ask(core.startLink)
+  expect(await anna.ask(core.parseWords, { scannedText: qr })).toEqual([anna.account.serverAddress, code])
+  await expect(anna.ask(core.parseWords, { scannedText: 'https://velwyn.example' })).rejects.toThrow('not a Velwyn')
+  const [laptop, thief] = [anna.withNewDevice(), anna.withNewDevice()]
+  const first = expect(laptop.link(code)).rejects.toThrow('another device is using this code')
+  await waitForNewcomer(anna)
+  await expect(thief.link(code)).rejects.toThrow('another device is using this code')
+  await first
+  await expect(anna.ask(core.approveDevice, yes)).rejects.toThrow('another device is using this code')
+
+  const next = await anna.ask(core.startLink)
+  const refused = expect(anna.withNewDevice().link(next.code)).rejects.toThrow('no such code, or it expired')
+  await waitForNewcomer(anna)
+  await anna.ask(core.cancelLink)
+  await refused
+  laptop.close()
+  await expect(laptop.link('R3VD-8NWC')).rejects.toThrow('A code has 12 letters and digits')
+  expect(await anna.ask(core.devices)).toHaveLength(1)
+})
+
+test('a removed device reads nothing new and has no recovery words; typed again they bring it back', async () => {
+  const elsewhere = await node.other()
+  const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
+  await anna.ask(core.confirmRecoveryWords)
+  const words = (await anna.ask(core.recoveryWords)).join(' ')
+  const laptop = await anna.onNewDevice()
+  const room = await Room.create(ben)
+  await room.bring(ben, anna)
+  await room.say(ben, 'for both')
+  expect(await room.texts(laptop)).toEqual(['for both'])
+
+  const laptopId = (await anna.ask(core.devices)).find(({ isThisDevice }) => !isThisDevice)?.id ?? ''
+  await anna.ask(core.removeDevice, { deviceId: laptopId })
+  await expect(laptop.ask(core.sync)).rejects.toThrow('DEVICE_REMOVED')
+  await expect(laptop.ask(core.recoveryWords)).rejects.toThrow('DEVICE_REMOVED')
+  await expect(laptop.ask(core.syncCommunity, room)).rejects.toThrow('DEVICE_REMOVED')
+  await room.say(ben, 'for one')
+  expect(await room.texts(anna)).toEqual(['for both', 'for one'])
+
+  laptop.close()
+  const store = new DeviceStore(laptop.folder)
+  const [account] = await store.read(['account'])
+  store.close()
+  expect(Buffer.from(account ?? []).includes(Buffer.from(entropyOf(words)))).toBe(false)
+  expect(await node.alter((rows) => rows.read(officeScope(anna.id), wordsSecret, laptopId))).toBeUndefined()
+
+  await laptop.open()
+  await expect(laptop.ask(core.sync)).rejects.toThrow('DEVICE_REMOVED')
+  const others = (await ben.ask(core.recoveryWords)).join(' ')
+  await expect(laptop.ask(core.readdDevice, { recoveryWords: others })).rejects.toThrow("These words don't unlock")
+  await laptop.ask(core.readdDevice, { recoveryWords: words })
+  await room.say(ben, 'for both again')
+  expect(await room.texts(laptop)).toEqual(['for both', 'for both again'])
+  expect(await laptop.ask(core.recoveryWords)).toEqual(words.split(' '))
+  await elsewhere.end()
+})
+
+test('where the key of the store and its locked copy are lost, the words bring the account back from its node', async () => {
+  const anna = await Person.create('Anna', node)
+  const words = (await anna.ask(core.recoveryWords)).join(' ')
+  const room = await Room.create(anna)
+  const unlock = { dataDirectory: '', serverAddress: node.address }
+  anna.close()
+  rmSync(join(anna.folder, 'device.key'))
+  writeFileSync(join(anna.folder, 'device.key.locked'), 'half')
+  await expect(anna.open()).rejects.toThrow('KEY_UNAVAILABLE')
+  const unknown = 'abandon '.repeat(11)
+  await expect(anna.ask(core.unlockAccount, { ...unlock, recoveryWords: `${unknown}about` })).rejects.toThrow(
+    'No account',
+  )
+  expect(await anna.ask(core.unlockAccount, { ...unlock, recoveryWords: words })).toMatchObject({
+    account: { id: anna.id },
+  })
+  expect(await anna.community(room.communityId)).toMatchObject({ name: 'Garden' })
+})

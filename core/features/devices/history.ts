@@ -1,0 +1,219 @@
+/**
+ * Message history for a new device. The nodes have the messages; what the new device lacks are keys, which the old one gives
+ * it before it comes. Then it copies as far back as the old one's copies reach, and tells both how far it is.
+ */
+import type { HistoryProgressView } from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { text } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import { placeOf } from '../../model/kind'
+import type { Device } from '../../model/profile'
+import type { Session } from '../../page/session'
+import { put } from '../../page/store'
+import { giveKeys } from './keys'
+import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
+
+/** So many messages at a time: a large community doesn't keep others from being told. */
+const copiedAtOnce = 200
+const dismissedKey = 'history-dismissed'
+const tellEveryMs = 1000
+const retryMs = 5000
+
+interface Offer {
+  readonly channels: readonly ChannelHistory[]
+  readonly messageCount: number
+  readonly messageBytes: number
+  readonly pictureBytes: number
+}
+
+const none: HistoryProgressView = { direction: '', state: 'done', done: 0, total: 0, deviceName: '', error: '' }
+
+class History {
+  #dismissed = ''
+  #copying = false
+  /** What this page knows of its own work before the node has told it. */
+  #done = 0
+
+  constructor(private readonly session: Session) {
+    session.store.read(dismissedKey, text).then(
+      (name = '') => {
+        this.#dismissed ||= name
+      },
+      () => {},
+    )
+    session.onChanged(historyCopy, ({ id }) => id === this.#me && this.receive())
+    // what was broken off goes on
+    session.onHomeReturned(() => this.receive())
+  }
+
+  get #me() {
+    return this.session.account.device.deviceId
+  }
+
+  get progress(): HistoryProgressView {
+    const known = this.#latest
+    if (!known || this.#nameOf(known) === this.#dismissed) return none
+    const [deviceId, { state, done, total, fromName, error }] = known
+    const receives = deviceId === this.#me
+    return {
+      direction: receives ? 'receive' : 'send',
+      state,
+      done: receives ? Math.max(done, this.#done) : done,
+      total,
+      deviceName: receives ? fromName : '',
+      error,
+    }
+  }
+
+  /** What can go to a new device: everything of nodes that are there. */
+  async offer(): Promise<Offer> {
+    const channels: ChannelHistory[] = []
+    let messageBytes = 0
+    for (const { copy, sync } of this.session.nodes.values()) {
+      if (!sync.isCurrent) continue
+      for (const [scope, channel] of copy.channels) {
+        const { count, bytes } = await channel.size()
+        if (count === 0) continue
+        channels.push({ scope, from: channel.run.from, upTo: channel.run.newest, count })
+        messageBytes += bytes
+      }
+    }
+    const messageCount = channels.reduce((sum, { count }) => sum + count, 0)
+    const { picture } = await this.session.kept.sizes()
+    return { channels, messageCount, messageBytes, pictureBytes: picture }
+  }
+
+  /** Gives a device that is about to come the keys, and notes what it is to copy. */
+  async give(device: Device, fromName: string, withPictures: boolean) {
+    const { nodes, home, account } = this.session
+    const { channels, messageCount, pictureBytes } = await this.offer()
+    const present = [...nodes.values()].filter(({ sync }) => sync.isCurrent)
+    for (const { copy } of present) await giveKeys(copy, account.connections, device)
+    const copy: HistoryCopy = {
+      from: this.#me,
+      fromName,
+      state: 'waiting',
+      done: 0,
+      total: messageCount,
+      error: '',
+      channels,
+      pictureBytes: withPictures ? pictureBytes : 0,
+      startedAt: Date.now(),
+    }
+    await home.change(offerHistory, { deviceId: device.id, copy })
+  }
+
+  async cancel() {
+    const [deviceId, copy] = this.#latest ?? []
+    if (!deviceId || !copy || !isActive(copy)) return
+    await this.#tell(deviceId, { ...copy, state: 'cancelled' })
+  }
+
+  dismiss() {
+    const known = this.#latest
+    if (!known) return
+    this.#dismissed = this.#nameOf(known)
+    this.session.store.write([put(dismissedKey, text, this.#dismissed)]).catch(() => {})
+  }
+
+  /** Copies what this device was promised, where it stopped. */
+  async receive() {
+    if (this.#copying || !this.#isWanted) return
+    this.#copying = true
+    try {
+      await this.#copyAll()
+    } catch (error) {
+      // a node that is away comes back; what was copied stays
+      if (!(error instanceof ConnectionLost)) throw error
+      this.session.after(retryMs, () => this.receive())
+    } finally {
+      this.#copying = false
+    }
+  }
+
+  get #own() {
+    return this.session.home.copy.own.get(historyCopy, this.#me)
+  }
+
+  get #isWanted() {
+    const copy = this.#own
+    return copy !== undefined && isActive(copy)
+  }
+
+  /** The copy that concerns this device and began last. */
+  get #latest() {
+    const concerned = [...this.session.home.copy.own.all(historyCopy)].filter(
+      ([deviceId, { from }]) => deviceId === this.#me || from === this.#me,
+    )
+    return concerned.sort(([, a], [, b]) => b.startedAt - a.startedAt)[0]
+  }
+
+  #nameOf([deviceId, { startedAt }]: readonly [string, HistoryCopy]) {
+    return `${deviceId} ${startedAt}`
+  }
+
+  async #copyAll() {
+    const { session } = this
+    await session.home.sync.caughtUp()
+    const wanted = this.#own
+    if (!wanted) return
+    this.#done = 0
+    let toldAt = 0
+    for (const wantedChannel of wanted.channels) {
+      const found = await this.#find(wantedChannel.scope)
+      // left or deleted since
+      if (!found) continue
+      const { node, channel } = found
+      for (let upTo = wantedChannel.upTo; ; ) {
+        const { from } = channel.run
+        this.#done += (await channel.size(Math.max(from, wantedChannel.from), upTo)).count
+        upTo = from - 1
+        if (Date.now() - toldAt > tellEveryMs) {
+          toldAt = Date.now()
+          await this.#tell(this.#me, { ...wanted, state: 'running', done: this.#done })
+        }
+        if (!this.#isWanted) return
+        if (!(await node.copyTowards(channel, wantedChannel.from, copiedAtOnce))) break
+      }
+    }
+    await this.#copyPictures(wanted)
+    if (this.#isWanted) await this.#tell(this.#me, { ...wanted, state: 'done', done: this.#done })
+  }
+
+  /** A channel whose node has told of it; other nodes may take longer. */
+  async #find(scope: string) {
+    const { communityId } = placeOf(scope)
+    const find = () => {
+      const node = this.session.nodeOf(communityId)
+      const channel = node?.copy.channels.get(scope)
+      return node && channel && { node, channel }
+    }
+    if (!find()) await Promise.all([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
+    return find()
+  }
+
+  /** The newest ones first, as many as the other device had. */
+  async #copyPictures({ channels, pictureBytes }: HistoryCopy) {
+    const { kept, files } = this.session
+    for (const { scope } of channels) {
+      const found = await this.#find(scope)
+      if (!found) continue
+      const { node, channel } = found
+      const place = { communityId: channel.community.id, channelId: channel.channelId }
+      for await (const some of channel.stored()) {
+        for (const { id: messageId, content } of some) {
+          if (!content.picture) continue
+          if ((await kept.sizes()).picture >= pictureBytes || !this.#isWanted) return
+          // one that has gone from its node is missed by nobody
+          await files.open(node, { ...place, messageId }, content.picture, 'picture').catch(() => {})
+        }
+      }
+    }
+  }
+
+  #tell(deviceId: string, { state, done, error }: HistoryCopy) {
+    return this.session.home.change(tellHistory, { deviceId, state, done, error })
+  }
+}
+
+export const historyOf = part((session: Session) => new History(session))

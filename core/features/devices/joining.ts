@@ -1,0 +1,33 @@
+/** The ways by which this device comes to an account that has others: with a link code, or back after it was removed. */
+
+import { Account } from '../../page/account'
+import { newDevice } from '../../page/own_device'
+import { entropyOf } from '../../page/recovery_words'
+import type { Session } from '../../page/session'
+import type { Store } from '../../page/store'
+import { giveKeys } from './keys'
+import { askToJoin } from './linking'
+
+export const joinByCode = async (store: Store, homeServer: string, code: string) => {
+  const device = await newDevice()
+  const entropy = await askToJoin(homeServer, code, device.listed)
+  return Account.enter(store, homeServer, entropy, device)
+}
+
+/**
+ * A removed device comes back as another one, since its former keys may be in wrong hands. What it had copied stays, and it
+ * can still read what it could read before.
+ */
+export const comeBack = async (removed: Session, store: Store, words: string) => {
+  const entropy = entropyOf(words)
+  await removed.account.demandOwn(entropy)
+  // nothing of the former device is at work when the new one comes
+  removed.dispose()
+  const device = await newDevice()
+  const account = await Account.enter(store, removed.account.view.serverAddress, entropy, device)
+  for (const { copy } of removed.nodes.values()) {
+    // the keys at a node that is away are lacking only for what wasn't copied yet
+    await giveKeys(copy, account.connections, device.listed).catch(() => {})
+  }
+  return account
+}

@@ -1,0 +1,102 @@
+/**
+ * Where a new device and one of the account's meet: boxes in the node's memory, named by codes that it never learns. What lies
+ * in them is sealed; the node can stop a link and nothing else.
+ */
+import { type Bytes, joined, sameBytes } from '../../model/keys'
+import { demand, refuse } from '../../node/rules'
+import { linkLastsMs, mostLeft, waitMs } from './model'
+
+const mostBoxes = 1000
+
+interface Box {
+  readonly accountId: string
+  readonly until: number
+  newcomer: Bytes | undefined
+  welcome: Bytes | undefined
+  /** Two devices came with the same code: one of them is a thief's. */
+  isContested: boolean
+  /** Whoever waits for something to happen. */
+  readonly waiting: Set<() => void>
+}
+
+export class LinkBoxes {
+  readonly #boxes = new Map<string, Box>()
+
+  /** An account shows one code at a time. */
+  open(name: string, accountId: string) {
+    const now = Date.now()
+    for (const [known, box] of this.#boxes) if (box.accountId === accountId || box.until < now) this.#close(known, box)
+    demand(this.#boxes.size < mostBoxes, 'too many device links open; try again soon')
+    demand(!this.#boxes.has(name), 'another device is using this code; start again with a new code')
+    const empty = { newcomer: undefined, welcome: undefined, isContested: false, waiting: new Set<() => void>() }
+    this.#boxes.set(name, { accountId, until: now + linkLastsMs, ...empty })
+  }
+
+  close(name: string, accountId: string) {
+    const box = this.#boxes.get(name)
+    if (box?.accountId === accountId) this.#close(name, box)
+  }
+
+  /** What the new device left, as soon as there is something. */
+  async newcomer(name: string, accountId: string) {
+    const box = this.#own(name, accountId)
+    if (!box.newcomer) await this.#change(box)
+    return this.#own(name, accountId).newcomer
+  }
+
+  welcome(name: string, accountId: string, welcome: Uint8Array) {
+    const box = this.#own(name, accountId)
+    demand(box.newcomer !== undefined, 'no device is waiting')
+    box.welcome = joined(welcome)
+    this.#tell(box)
+  }
+
+  /** From somebody whom nobody knows: what they leave is small, and stays as it is. */
+  async leave(name: string, newcomer: Uint8Array) {
+    demand(newcomer.length <= mostLeft, 'bad device key')
+    const box = this.#find(name)
+    if (!box.newcomer) {
+      box.newcomer = joined(newcomer)
+      this.#tell(box)
+    } else if (!sameBytes(box.newcomer, newcomer)) {
+      box.isContested = true
+      this.#tell(box)
+    }
+    if (!box.welcome && !box.isContested) await this.#change(box)
+    return this.#find(name).welcome
+  }
+
+  #own(name: string, accountId: string) {
+    const box = this.#find(name)
+    demand(box.accountId === accountId, 'no such code, or it expired')
+    return box
+  }
+
+  #find(name: string): Box {
+    const box = this.#boxes.get(name)
+    if (!box || box.until < Date.now()) return refuse('no such code, or it expired')
+    demand(!box.isContested, 'another device is using this code; start again with a new code')
+    return box
+  }
+
+  #close(name: string, box: Box) {
+    this.#boxes.delete(name)
+    this.#tell(box)
+  }
+
+  #tell({ waiting }: Box) {
+    for (const wake of waiting) wake()
+  }
+
+  async #change({ waiting }: Box) {
+    await new Promise<void>((resolve) => {
+      const wake = () => {
+        clearTimeout(timer)
+        waiting.delete(wake)
+        resolve()
+      }
+      const timer = setTimeout(wake, waitMs)
+      waiting.add(wake)
+    })
+  }
+}

@@ -1,0 +1,102 @@
+/**
+ * Brings a new device to the account. It leaves its public keys in a box that the code names; after the person's yes the old
+ * one answers with the recovery words, for which both the code and the new device's one-time key are needed.
+ */
+import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
+import { decode, encode, type Value } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import { type Bytes, derive, joined, Receiver, randomBytes, seal, unseal } from '../../model/keys'
+import type { Device } from '../../model/profile'
+import { openLink } from '../../page/connections'
+import type { Session } from '../../page/session'
+import { linkText, newCode, secretsOf } from './link_code'
+import { closeLinkBox, findNewcomer, leaveInLinkBox, Newcomer, openLinkBox, Welcome, welcomeNewcomer } from './model'
+
+/** What only the two devices can know, which both have the code as well. */
+const agreed = async (key: Bytes, once: Receiver, other: Uint8Array) =>
+  derive(joined(key, await once.agree(other)), 'velwyn link words')
+
+/** The new device's side: waits for the account's yes and answers what its recovery words say. */
+export const askToJoin = async (homeServer: string, typedCode: string, device: Device): Promise<Bytes> => {
+  const { box, key } = await secretsOf(typedCode)
+  const once = await Receiver.from(randomBytes(32))
+  const newcomer = await seal(key, encode(Newcomer, { device, once: once.publicKey }), 'newcomer')
+  const link = await openLink(homeServer)
+  try {
+    let sealed: Uint8Array | undefined
+    while (!sealed) sealed = await link.call(leaveInLinkBox, { box, newcomer })
+    const welcome = decode(Welcome, await unseal(key, sealed, 'welcome'))
+    return await unseal(await agreed(key, once, welcome.once), welcome.words)
+  } catch (error) {
+    if (isRefusal(error, "can't open the sealed box")) throw new CoreError(mismatch)
+    throw error
+  } finally {
+    link.close()
+  }
+}
+
+const mismatch = "The codes didn't match. Start again with a new code."
+
+interface OpenLink {
+  readonly box: string
+  readonly key: Bytes
+  newcomer: Value<typeof Newcomer> | undefined
+}
+
+/** The old device's side: one code at a time. */
+class Linking {
+  #open: OpenLink | undefined
+
+  constructor(private readonly session: Session) {}
+
+  async start() {
+    const code = newCode()
+    const { box, key } = await secretsOf(code)
+    const { home, account } = this.session
+    await home.read(openLinkBox, { box })
+    this.#open = { box, key, newcomer: undefined }
+    return { code, qr: linkText(account.view.serverAddress, code) }
+  }
+
+  /** Whether somebody has come with the code. */
+  async wait() {
+    const open = this.#present
+    const sealed = await this.session.home.read(findNewcomer, { box: open.box })
+    if (!sealed) return false
+    const opened = await unseal(open.key, sealed, 'newcomer').catch(() => {
+      throw new CoreError(mismatch)
+    })
+    open.newcomer = decode(Newcomer, opened)
+    return true
+  }
+
+  /** Lets the newcomer in, once `prepare` has made everything ready for it. */
+  async approve(prepare: (device: Device) => Promise<void>) {
+    const { box, key } = this.#present
+    // somebody else may have come with the same code meanwhile
+    await this.wait()
+    const { newcomer } = this.#present
+    if (!newcomer) throw new CoreError('no device is waiting')
+    const { account, home } = this.session
+    const entropy = await account.entropy()
+    await prepare(newcomer.device)
+    const once = await Receiver.from(randomBytes(32))
+    const words = await seal(await agreed(key, once, newcomer.once), entropy)
+    const welcome = await seal(key, encode(Welcome, { once: once.publicKey, words }), 'welcome')
+    await home.read(welcomeNewcomer, { box, welcome })
+    this.#open = undefined
+  }
+
+  async cancel() {
+    const open = this.#open
+    this.#open = undefined
+    if (open) await this.session.home.read(closeLinkBox, { box: open.box })
+  }
+
+  get #present() {
+    if (!this.#open) throw new CoreError('no device link is open')
+    return this.#open
+  }
+}
+
+export const linkingOf = part((session: Session) => new Linking(session))

@@ -1,0 +1,59 @@
+/** What a home node does for an account's devices: it keeps their secrets, lets a new one in, and tells how far a copy is. */
+import { isId } from '../../model/ids'
+import { officeScope } from '../../model/kind'
+import { activeDevices } from '../../model/profile'
+import { wordsSecret } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import { demand, refuse } from '../../node/rules'
+import { findWordsSecret, keepWordsSecret } from '../../protocol/node_operations'
+import { LinkBoxes } from './link_boxes'
+import {
+  closeLinkBox,
+  findNewcomer,
+  historyCopy,
+  isActive,
+  leaveInLinkBox,
+  offerHistory,
+  openLinkBox,
+  tellHistory,
+  welcomeNewcomer,
+} from './model'
+
+export const serveDevices = (node: HomeNode) => {
+  const { accounts, rows, table } = node
+  const boxes = new LinkBoxes()
+
+  node.change(keepWordsSecret, ({ secret }, { accountId, deviceId }) => {
+    demand(secret.length === 32, 'bad key')
+    rows.put(officeScope(accountId), wordsSecret, deviceId, { secret })
+  })
+  node.read(
+    findWordsSecret,
+    (_args, { accountId, deviceId }) =>
+      rows.read(officeScope(accountId), wordsSecret, deviceId)?.secret ??
+      refuse('this account has no recovery secret to share'),
+  )
+
+  node.read(openLinkBox, ({ box }, { accountId }) => {
+    demand(isId(box), 'not a Velwyn link code')
+    boxes.open(box, accountId)
+  })
+  node.read(findNewcomer, ({ box }, { accountId }) => boxes.newcomer(box, accountId))
+  node.read(welcomeNewcomer, ({ box, welcome }, { accountId }) => boxes.welcome(box, accountId, welcome))
+  node.read(closeLinkBox, ({ box }, { accountId }) => boxes.close(box, accountId))
+  table.serve(leaveInLinkBox, ({ box, newcomer }) => boxes.leave(box, newcomer))
+
+  node.change(offerHistory, ({ deviceId, copy }, { accountId }) => {
+    demand(isId(deviceId), 'bad device key')
+    // copies to devices that have gone since
+    const active = new Set(
+      activeDevices(accounts.find(accountId)?.profile ?? refuse('no account document')).map(({ id }) => id),
+    )
+    for (const [id] of rows.list(accountId, historyCopy)) if (!active.has(id)) rows.remove(accountId, historyCopy, id)
+    rows.put(accountId, historyCopy, deviceId, copy)
+  })
+  node.change(tellHistory, ({ deviceId, ...told }, { accountId }) => {
+    const copy = rows.read(accountId, historyCopy, deviceId) ?? refuse('no such history transfer, or it expired')
+    if (isActive(copy)) rows.put(accountId, historyCopy, deviceId, { ...copy, ...told })
+  })
+}

@@ -1,0 +1,35 @@
+/** The account's devices: adding one with the message history, and removing one. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import type { Session } from '../../page/session'
+import { historyOf } from './history'
+import { linkingOf } from './linking'
+
+export const serveDevices = (table: OperationTable<Session>) => {
+  table.serve(core.devices, async (_args, { account }) => {
+    // another device may have changed the list; without the home node it is the one that this device knows
+    await account.connections.renew(account.view.serverAddress).catch(() => {})
+    return account.devices.map(({ id, name }) => ({ id, name, isThisDevice: id === account.device.deviceId }))
+  })
+  table.serve(core.removeDevice, async ({ deviceId }, { account }) => {
+    await account.removeDevice(deviceId)
+    return []
+  })
+
+  table.serve(core.startLink, (_args, session) => linkingOf(session).start())
+  table.serve(core.waitLink, (_args, session) => linkingOf(session).wait())
+  table.serve(core.cancelLink, (_args, session) => linkingOf(session).cancel())
+  table.serve(core.approveDevice, ({ withHistory, withFiles, deviceName }, session) =>
+    linkingOf(session).approve(async (device) => {
+      if (withHistory) await historyOf(session).give(device, deviceName, withFiles)
+    }),
+  )
+
+  table.serve(core.historyOffer, async (_args, session) => {
+    const { messageCount, messageBytes, pictureBytes } = await historyOf(session).offer()
+    return { available: true, messageCount, messageBytes, fileBytes: pictureBytes }
+  })
+  table.serve(core.historyProgress, (_args, session) => historyOf(session).progress)
+  table.serve(core.cancelHistory, (_args, session) => historyOf(session).cancel())
+  table.serve(core.dismissHistoryBanner, (_args, session) => historyOf(session).dismiss())
+}

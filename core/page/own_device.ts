@@ -1,0 +1,32 @@
+/** A new device of an account: its keys, and its name among the others. */
+import { deviceName } from '../../src/platform/device_name'
+import { randomId } from '../model/ids'
+import { type Bytes, Receiver, randomBytes, Signer } from '../model/keys'
+import { activeDevices, type Device, type Profile } from '../model/profile'
+
+export interface NewDevice {
+  readonly listed: Device
+  readonly signSecret: Bytes
+  readonly sealSecret: Bytes
+}
+
+export const newDevice = async (): Promise<NewDevice> => {
+  const signSecret = randomBytes(32)
+  const sealSecret = randomBytes(32)
+  const listed = {
+    id: randomId(),
+    name: deviceName(),
+    signKey: (await Signer.from(signSecret)).publicKey,
+    sealKey: (await Receiver.from(sealSecret)).publicKey,
+    addedAt: Date.now(),
+  }
+  return { listed, signSecret, sealSecret }
+}
+
+/** Lists a device with the others; whoever removes one by its name removes no other. */
+export const withDevice = (profile: Profile, device: Device): Profile => {
+  const taken = new Set(activeDevices(profile).map(({ name }) => name))
+  let name = device.name
+  for (let number = 2; taken.has(name); number++) name = `${device.name} ${number}`.trim()
+  return { ...profile, devices: [...profile.devices, { ...device, name }] }
+}
