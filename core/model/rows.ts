@@ -41,6 +41,9 @@ export const Invitation = growing({
   node: field(2, text),
   inviterId: field(3, text),
   inviterName: field(4, text),
+  /** Names of some who are there already. */
+  present: field(5, text),
+  until: field(6, u64),
 })
 export type Invitation = Value<typeof Invitation>
 export const invitation = kind(3, 'account', Invitation, { concernsAll: true })

@@ -298,7 +298,14 @@ export const startGroup = nodeOperation(
 export const leaveInvitation = nodeOperation(
   1025,
   'leaveInvitation',
-  { accountId: field(1, text), communityId: field(2, text), kind: field(3, CommunityKind), node: field(4, text) },
+  {
+    accountId: field(1, text),
+    communityId: field(2, text),
+    kind: field(3, CommunityKind),
+    node: field(4, text),
+    /** Names of some who are there already. */
+    present: field(5, text),
+  },
   nothing,
 )
 

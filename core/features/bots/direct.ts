@@ -3,6 +3,7 @@ import type { Community } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { blocked, channel, invitation, member, textContent } from '../../model/rows'
 import { openDirect } from '../conversations/node'
+import { invitationsLastMs } from '../invitations/model'
 import type { BotEvent } from './language/world'
 import { memoryScope, pending } from './model'
 import type { ServerBot } from './server_bot'
@@ -31,7 +32,14 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
     if (waits && isAwaited) people.join(conversationId, memberId)
     else if (waits && !rows.read(memberId, invitation, conversationId)) {
       const inviterName = accounts.find(bot.id)?.profile.name ?? ''
-      const invited = { kind: 'direct' as const, node: node.address, inviterId: bot.id, inviterName }
+      const invited = {
+        kind: 'direct' as const,
+        node: node.address,
+        inviterId: bot.id,
+        inviterName,
+        present: '',
+        until: Date.now() + invitationsLastMs,
+      }
       rows.put(memberId, invitation, conversationId, invited)
     }
     return conversationId

@@ -17,6 +17,7 @@ import {
   keepEntered,
   leaveInvitation,
 } from '../../protocol/node_operations'
+import { invitationsLastMs } from './model'
 
 const invitationKinds = new Set(['community', 'direct', 'group'])
 /** That one account deals with. */
@@ -29,6 +30,7 @@ const mostInvitations = 100
 /** A group's worth. */
 const invitationsAMinute = 60
 const longestAddress = 200
+const longestPresent = 300
 
 export const serveInvitations = (node: HomeNode) => {
   const { rows, communities, people, accounts, rates } = node
@@ -66,7 +68,7 @@ export const serveInvitations = (node: HomeNode) => {
     people.join(communityId, accountId)
   })
 
-  node.change(leaveInvitation, ({ accountId, communityId, kind, node: address }, who) => {
+  node.change(leaveInvitation, ({ accountId, communityId, kind, node: address, present }, who) => {
     const isSound = isId(communityId) && invitationKinds.has(kind) && address.length <= longestAddress
     demand(isSound, 'not an invite')
     const tooMany = 'too many invites and friend requests; wait a minute'
@@ -74,11 +76,16 @@ export const serveInvitations = (node: HomeNode) => {
     demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
     // who is blocked isn't told
     if (rows.read(accountId, blocked, who.accountId)) return
-    const waiting = rows.stored(accountId, invitation)
+    const now = Date.now()
+    for (const [id, { until }] of rows.list(accountId, invitation)) {
+      if (until < now) rows.remove(accountId, invitation, id)
+    }
+    const waiting = rows.list(accountId, invitation)
     demand(waiting.length < mostInvitations, 'their inbox is full')
-    if (waiting.some(({ id }) => id === communityId)) return
+    if (waiting.some(([id]) => id === communityId)) return
     const inviterName = accounts.find(who.accountId)?.profile.name ?? ''
-    rows.put(accountId, invitation, communityId, { kind, node: address, inviterId: who.accountId, inviterName })
+    const from = { inviterId: who.accountId, inviterName, present: present.slice(0, longestPresent) }
+    rows.put(accountId, invitation, communityId, { kind, node: address, ...from, until: now + invitationsLastMs })
   })
 
   node.change(dropInvitation, ({ communityId }, { accountId }) => rows.remove(accountId, invitation, communityId))

@@ -59,9 +59,22 @@ const acquaintance = (session: Session, userId: string): Person => {
   throw new CoreError("That account isn't known here yet.")
 }
 
+/** Of those who are there already an invitation names so many. */
+const mostNamed = 5
+
 /** The node that invites tells the person through their own. */
-const tell = ({ id, known }: Person, session: Session, communityId: string, kind: string, node: string) =>
-  session.visit(known.profile.homeServer, leaveInvitation, { accountId: id, communityId, kind, node })
+const tell = ({ id, known }: Person, session: Session, communityId: string, kind: string, node: string) => {
+  const community = session.nodeOf(communityId)?.copy.communities.get(communityId)
+  const others = [...(community?.all(member).keys() ?? [])].filter((userId) => userId !== session.me)
+  const present =
+    kind === 'direct'
+      ? ''
+      : others
+          .slice(0, mostNamed)
+          .map((userId) => session.nameOf(communityId, userId))
+          .join(', ')
+  return session.visit(known.profile.homeServer, leaveInvitation, { accountId: id, communityId, kind, node, present })
+}
 
 /** Both find the same node for their conversation: the home of the one whose id comes first. */
 const openDirect = async (session: Session, person: Person) => {
@@ -90,13 +103,15 @@ export const serveInvitations = (table: OperationTable<Session>) => {
 
   table.serve(core.checkInvites, (_args, session) => {
     const { home } = session
-    return [...home.copy.own.all(invitation)].flatMap(([communityId, { kind, node, inviterId, inviterName }]) => {
+    return [...home.copy.own.all(invitation)].flatMap(([communityId, found]) => {
+      const { kind, node, inviterId, inviterName, present, until } = found
+      if (until < session.now(communityId)) return []
       if (session.nodeOf(communityId)) {
         // they came in by another way
         home.change(dropInvitation, { communityId }).catch(() => {})
         return []
       }
-      return { id: numberOf(communityId), inviterId, inviterName, serverAddress: node, kind }
+      return { id: numberOf(communityId), inviterId, inviterName, serverAddress: node, kind, present, until }
     })
   })
 

@@ -1,6 +1,6 @@
 /** Ways into communities and conversations: invitations and links. */
 import { asyncOperation } from '../operations'
-import { list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 import { CommunityKind } from './communities'
 
 export const InviteView = record('InviteView', {
@@ -9,6 +9,8 @@ export const InviteView = record('InviteView', {
   inviterName: text, // the inviter's name
   serverAddress: text, // address of the server that holds the community
   kind: CommunityKind,
+  present: text, // names of some who are there already; may be empty
+  until: u64, // when the invitation ends, milliseconds since 1970
 })
 export type InviteView = Value<typeof InviteView>
 

@@ -81,7 +81,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       {channel.isVoice && <ChannelTablesMark home={home} channelId={channelId} />}
       {muted && <MutedMark />}
       {note && <span className={style.note}>{note}</span>}
-      {!selected && <UnreadBadge count={unreadCount} mentions={mentionCount} />}
+      <UnreadBadge count={unreadCount} mentions={mentionCount} />
     </button>
   )
 })

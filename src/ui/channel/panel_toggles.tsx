@@ -8,19 +8,28 @@ import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
+import { UnreadBadge } from '../parts/unread_badge'
+import style from './panel_toggles.module.css'
 
 /** Folds the channel panel away and brings it back; on narrow screens it opens the drawer with it. */
 export const ChannelsToggle = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
   const shown = !layout.isNarrow && !home.panels.channelsFolded
+  const { unread, mentions } = home.data.waiting
   return (
     <IconAction
       data-key="fold-channels"
       label={l.channelListTitle}
+      className={style.toggle}
       aria-pressed={shown}
       onClick={() => home.panels.toggleChannels()}
     >
       {shown ? <OpenPanelIcon /> : <ClosedPanelIcon />}
+      {!shown && (
+        <span className={style.badge}>
+          <UnreadBadge dataKey="waiting" count={unread} mentions={mentions} />
+        </span>
+      )}
     </IconAction>
   )
 })

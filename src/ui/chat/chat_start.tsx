@@ -3,7 +3,7 @@ import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
-import { newCommunity, openInvites } from '../community/ways_in'
+import { joinByLink, newCommunity, openInvites } from '../community/ways_in'
 import type { HomeScreenState } from '../home/home_screen_state'
 import style from './chat_start.module.css'
 import { PlaceGone } from './place_gone'
@@ -18,6 +18,9 @@ const Welcome = observer(({ home }: { readonly home: HomeScreenState }) => {
       <div className={style.actions}>
         <Button data-key="welcome-new" variant="contained" onClick={() => newCommunity(home)}>
           {l.communityCreate}
+        </Button>
+        <Button data-key="welcome-join" variant="outlined" onClick={() => joinByLink(home)}>
+          {l.communityAddByLink}
         </Button>
         <Button data-key="welcome-invites" variant="outlined" onClick={() => openInvites(home)}>
           {length === 0 ? l.invitesCheck : l.invitesCount(length)}

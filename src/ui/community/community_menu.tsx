@@ -10,6 +10,7 @@ import { newCategoryAction } from '../channel/channel_categories'
 import { emojiAction } from '../emoji/emoji_action'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
+import { leaveConversationAction } from '../people/leave_conversation'
 import { notifyAction } from './community_notify'
 import { pictureAction } from './community_picture'
 import { deleteAction } from './delete_community'
@@ -29,6 +30,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     storageAction(community),
     moveAction(home, community),
     leaveAction(home, community),
+    leaveConversationAction(home, community),
     deleteAction(home, community),
   )
 }

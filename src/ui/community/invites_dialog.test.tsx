@@ -7,7 +7,14 @@ import { showInvitesDialog } from './invites_dialog'
 test('every invitation says what it is for; accepting one answers its number', async () => {
   connectFakeCore({ avatar: undefined })
   draw(<main />)
-  const invitation = { id: 7, inviterId: 'ada', inviterName: 'Ada', serverAddress: 'https://north.example:80/' }
+  const invitation = {
+    id: 7,
+    inviterId: 'ada',
+    inviterName: 'Ada',
+    present: '',
+    until: 0,
+    serverAddress: 'https://north.example:80/',
+  }
   const accepted = showInvitesDialog([
     { ...invitation, kind: 'community' },
     { ...invitation, id: 9, kind: 'direct' },

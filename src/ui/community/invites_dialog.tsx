@@ -2,6 +2,7 @@
 import Button from '@mui/material/Button'
 import type { InviteView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
+import { formatDate } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'
@@ -50,6 +51,10 @@ const InvitesDialog = ({ invites, close }: InvitesDialogProps) => {
                 <div className={style.words} id={`invite-words-${invite.id}`}>
                   <strong className={style.title}>{title}</strong>
                   <span className={style.detail}>{detail}</span>
+                  {invite.present !== '' && (
+                    <span className={style.detail}>{l.inviteAlreadyThere(invite.present)}</span>
+                  )}
+                  <span className={style.detail}>{l.inviteOpenUntil(formatDate(invite.until, l))}</span>
                 </div>
                 <Button
                   variant="contained"

@@ -1,5 +1,6 @@
 /** What the core knows of the person's communities, and of the members and rights of the open one. */
-import { observableRef } from 'mobx'
+import { computed, observableRef } from 'mobx'
+import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mutes'
 import * as core from '../../core_bridge/core'
 import { Feed } from './feed'
 import { HomePart } from './home_part'
@@ -29,6 +30,26 @@ export class HomeData extends HomePart {
     if (!moved || this.ended) return
     await history.markRead()
     await this.#readCommunities()
+  }
+
+  /** What waits behind the list of channels where that is out of sight; muted places stay quiet. */
+  @computed get waiting() {
+    const channels = this.communities.flatMap(({ communityId, kind, channels }) =>
+      channels
+        .filter(
+          ({ channelId }) =>
+            !isMuted(communityMuteKey(communityId)) && !isMuted(channelMuteKey(communityId, channelId)),
+        )
+        .map(({ unreadCount, mentionCount }) => ({
+          unread: unreadCount,
+          mentions: kind === 'community' ? mentionCount : unreadCount,
+        })),
+    )
+    const { length } = this.home.sync.invites
+    return channels.reduce(
+      (sum, { unread, mentions }) => ({ unread: sum.unread + unread, mentions: sum.mentions + mentions }),
+      { unread: length, mentions: length },
+    )
   }
 
   /** A person's name, as far as the open community knows it. */
