@@ -311,9 +311,12 @@ export const LogEntry = growing({
 export type LogEntry = Value<typeof LogEntry>
 export const logEntry = kind(82, 'office', LogEntry)
 
-const InviteLink = growing({
+export const InviteLink = growing({
   communityId: field(1, text),
   by: field(2, text),
   until: field(3, u64),
+  /** The node to which its community has moved. */
+  movedTo: field(4, text),
 })
+export type InviteLink = Value<typeof InviteLink>
 export const inviteLink = kind(83, 'office', InviteLink)

@@ -162,8 +162,8 @@ export const fitPicture = async (content: Uint8Array, needs: PictureNeeds): Prom
     content.length <= needs.mostBytes &&
     (!needs.square || width === height)
   const isChecked = !mayMove || !needs.longest
-  // photos may be stored lying on their side
-  if (fits && isChecked && kind !== 'jpeg' && !hasMetadata(content)) return { content, width, height }
+  // photos may be stored lying on their side, and a BMP is many times as large as it need be
+  if (fits && isChecked && kind !== 'jpeg' && kind !== 'bmp' && !hasMetadata(content)) return { content, width, height }
   if (!canBeDecoded(header)) throw new CoreError(needs.tooBig)
   const moving = mayMove ? await fitMoving(content, header, needs) : undefined
   return moving ?? fitStill(content, needs)

@@ -7,12 +7,14 @@ import { founderOf, profile, readMark } from '../model/rows'
 import { readPiece } from '../protocol/file_operations'
 import {
   bringFile,
+  bringLinks,
   bringRows,
   comeAfter,
   expectCommunity,
   leaveBehind,
   listBelongings,
   moveAway,
+  takeLinks,
   takeRows,
 } from '../protocol/moving_operations'
 import type { NodeClient } from './node_client'
@@ -55,6 +57,8 @@ export const move = async (from: NodeClient, to: NodeClient, community: Communit
     for (const scope of scopes) {
       carriedUpTo.set(scope, await carryRows(from, to, communityId, scope, carriedUpTo.get(scope)))
     }
+    // those who were sent a link still find the way
+    await to.change(bringLinks, { communityId, links: await from.read(takeLinks, { communityId }) })
     if (await from.change(moveAway, { communityId, address: to.copy.address, upTo: latest })) return
   }
   throw new CoreError('roster kept changing; gave up')

@@ -23,8 +23,10 @@ export class Presence {
     }
     for (const { userId, status } of statuses) {
       if ((known.get(userId) ?? '') === status) continue
-      if (status === '') known.delete(userId)
-      else known.set(userId, status)
+      if (status === '') {
+        known.delete(userId)
+        for (const typing of this.#typing.values()) typing.delete(userId)
+      } else known.set(userId, status)
       isNews = true
     }
     return isNews

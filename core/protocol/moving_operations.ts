@@ -17,7 +17,7 @@ import {
 } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
 import { SignedProfile } from '../model/profile'
-import { About } from '../model/rows'
+import { About, InviteLink } from '../model/rows'
 import { nodeOperation } from './node_operation'
 
 /** What a node says of a community that it keeps no longer, or not yet. */
@@ -76,6 +76,21 @@ export const bringRows = nodeOperation(
   { communityId: field(1, text), scope: field(2, text), rows: field(3, list(CarriedRow)) },
   nothing,
 )
+
+const Links = list(fields({ code: text, link: InviteLink }))
+
+/** The invite links that lead into a community. */
+export const takeLinks = nodeOperation(1097, 'takeLinks', { communityId: field(1, text) }, Links)
+
+export const bringLinks = nodeOperation(
+  1098,
+  'bringLinks',
+  { communityId: field(1, text), links: field(2, Links) },
+  nothing,
+)
+
+/** The node to which an invite link leads by now; empty where it leads no further. */
+export const followLink = nodeOperation(1099, 'followLink', { code: field(1, text) }, text)
 
 export const bringFile = nodeOperation(
   1064,

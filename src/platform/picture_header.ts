@@ -4,7 +4,7 @@
  */
 
 export interface PictureHeader {
-  readonly kind: 'png' | 'jpeg' | 'webp' | 'gif'
+  readonly kind: 'png' | 'jpeg' | 'webp' | 'gif' | 'bmp'
   readonly width: number
   readonly height: number
   readonly mayMove: boolean
@@ -58,11 +58,21 @@ const readJpeg = (data: DataView): PictureHeader => {
   return { kind: 'jpeg', width: data.getUint16(at + 7), height: data.getUint16(at + 5), mayMove: false }
 }
 
+/** Its height is negative where its first line is the upper one. */
+const readBmp = (data: DataView): PictureHeader => ({
+  kind: 'bmp',
+  width: data.getInt32(18, true),
+  height: Math.abs(data.getInt32(22, true)),
+  mayMove: false,
+})
+
 const read = (data: DataView) => {
   if (data.getUint32(0) === 0x89504e47 && startsWith(data, 12, 'IHDR')) return readPng(data)
   if (startsWith(data, 0, 'GIF8')) return readGif(data)
   if (startsWith(data, 0, 'RIFF') && startsWith(data, 8, 'WEBPVP8')) return readWebp(data)
   if (data.getUint16(0) === 0xffd8) return readJpeg(data)
+  // older forms have a shorter header
+  if (startsWith(data, 0, 'BM') && data.getUint32(14, true) >= 40) return readBmp(data)
   return undefined
 }
 

@@ -212,8 +212,9 @@ export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above
           key={banner.id}
           open
           {...barOf(banner.seconds, () => closeBanner(above))}
-          // in the corner it covers no title
+          // in the corner, under the headers, it covers no title and no button of theirs
           anchorOrigin={{ vertical: 'top', horizontal: 'right' }}
+          className={style.banner}
         >
           {banner.content}
         </Snackbar>

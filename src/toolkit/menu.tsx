@@ -73,5 +73,5 @@ export const showMenu = async (at: Point | Element, actions: readonly Action[], 
           {entriesOf(actions, close)}
         </Menu>
       ))
-  chosen?.run()
+  await chosen?.run()
 }

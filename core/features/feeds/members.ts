@@ -11,7 +11,8 @@ export const memberViews = (session: Session, community: Community): readonly Me
     .map(([userId, { roleIds, timeoutUntil, botKind }]) => {
       const { me } = session
       const mayDo = (permission: Parameters<typeof may>[2]) => mayActOn(community, me, userId, permission)
-      const isOwner = community.isOwner(userId)
+      // two people who talk to each other are equals
+      const isOwner = community.isOwner(userId) && community.about?.kind !== 'direct'
       return {
         userId,
         name: nameIn(community, userId),

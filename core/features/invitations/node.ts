@@ -42,14 +42,20 @@ export const serveInvitations = (node: HomeNode) => {
     const tooMany = 'you can make 20 invite links a day; try again tomorrow'
     rates.demand(`${who.accountId} links to ${communityId}`, linksADay, dayMs, tooMany)
     const code = randomId()
-    rows.put(linksScope, inviteLink, code, { communityId, by: who.accountId, until: Date.now() + validDays * dayMs })
+    rows.put(linksScope, inviteLink, code, {
+      communityId,
+      by: who.accountId,
+      until: Date.now() + validDays * dayMs,
+      movedTo: '',
+    })
     return `${node.address}/join#${code}`
   })
 
   node.change(joinByCode, ({ code }, { accountId }) => {
     const link = rows.read(linksScope, inviteLink, code)
     const community = link && communities.find(link.communityId)
-    if (!community || link.until < Date.now()) return refuse("this invite link doesn't exist or has expired")
+    if (!community || link.movedTo !== '' || link.until < Date.now())
+      return refuse("this invite link doesn't exist or has expired")
     people.join(community.id, accountId)
     return community.id
   })

@@ -11,6 +11,7 @@ import { nodeAddress, openLink } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
+import { followLink } from '../../protocol/moving_operations'
 import {
   dropInvitation,
   findProfile,
@@ -59,6 +60,8 @@ const acquaintance = (session: Session, userId: string): Person => {
   throw new CoreError("That account isn't known here yet.")
 }
 
+const mostMoves = 10
+
 /** Of those who are there already an invitation names so many. */
 const mostNamed = 5
 
@@ -98,6 +101,17 @@ const readLink = (typed: string) => {
   return { address: nodeAddress(link.origin), code }
 }
 
+/** A community may have moved since its link was made, more than once. */
+const followTo = async (session: Session, first: string, code: string) => {
+  let node = await session.deal(first)
+  for (let moves = 0; moves < mostMoves; moves++) {
+    const address = await node.read(followLink, { code })
+    if (address === '') break
+    node = await session.deal(nodeAddress(address))
+  }
+  return node
+}
+
 export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
@@ -135,7 +149,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
 
   table.serve(core.joinLink, async ({ joinAddress }, session) => {
     const { address, code } = readLink(joinAddress)
-    const node = await session.deal(address)
+    const node = await followTo(session, address, code)
     const communityId = await node.change(joinByCode, { code })
     await session.enter(node, communityId)
     return communityId

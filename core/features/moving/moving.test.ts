@@ -158,3 +158,13 @@ test('only its owner moves a community, and only to somewhere else', async () =>
   await ben.ask(core.sync)
   expect(await ben.ask(core.nodeLatencies)).toEqual([{ address: node.address, latencyMs: expect.any(Number) }])
 })
+
+test('an invite link made before a move leads to where the community is', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  const joinAddress = await anna.ask(core.createInvite, { communityId: room.communityId, validDays: 7 })
+  await move(anna, room, far)
+  expect(await ben.ask(core.joinLink, { joinAddress })).toBe(room.communityId)
+  await room.say(anna, 'Welcome')
+  expect(await room.texts(ben)).toEqual(['Welcome'])
+})

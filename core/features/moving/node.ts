@@ -1,8 +1,9 @@
 /** Communities that leave for another node, and those that arrive from one. */
 
 import { decode } from '../../../src/core_bridge/wire'
-import { checkRow, kindOf, officeScope, placeOf } from '../../model/kind'
-import { about, Message, member, membership, message, profile, readMark, reply } from '../../model/rows'
+import { isId } from '../../model/ids'
+import { checkRow, kindOf, linksScope, officeScope, placeOf } from '../../model/kind'
+import { about, inviteLink, Message, member, membership, message, profile, readMark, reply } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
@@ -10,14 +11,17 @@ import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
 import { beginUpload } from '../../node/upload'
 import {
   bringFile,
+  bringLinks,
   bringRows,
   type CarriedRow,
   comeAfter,
   expectCommunity,
+  followLink,
   hasMoved,
   leaveBehind,
   listBelongings,
   moveAway,
+  takeLinks,
   takeRows,
 } from '../../protocol/moving_operations'
 
@@ -25,6 +29,7 @@ const bytesAtOnce = 512 * 1024
 /** A message with its largest box fits. */
 const largestRow = 100 * 1024
 const largestFile = 6 * 1024 ** 2
+const mostLinks = 10_000
 /** Births keep their numbers. No node counts a million changes a second: whoever claims more would use the numbers up. */
 const highestBirth = () => Date.now() * 1000
 
@@ -38,6 +43,11 @@ export const serveMoving = (node: HomeNode) => {
 
   const isOf = (communityId: string, scope: string) =>
     placeOf(scope).communityId === communityId || scope === officeScope(communityId)
+
+  const linksTo = (communityId: string) =>
+    rows
+      .list(linksScope, inviteLink)
+      .flatMap(([code, link]) => (link.communityId === communityId ? { code, link } : []))
 
   const demandOwned = (communityId: string, { accountId }: SignedIn) => {
     const community = communities.find(communityId)
@@ -88,7 +98,27 @@ export const serveMoving = (node: HomeNode) => {
     if (known.keptBy === address) return true
     if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
     rows.put(communityId, about, communityId, { ...known, keptBy: address })
+    for (const { code, link } of linksTo(communityId))
+      rows.put(linksScope, inviteLink, code, { ...link, movedTo: address })
     return true
+  })
+
+  node.read(takeLinks, ({ communityId }, who) => {
+    demandOwned(communityId, who)
+    return linksTo(communityId)
+  })
+
+  node.read(followLink, ({ code }) => rows.read(linksScope, inviteLink, code)?.movedTo ?? '')
+
+  node.change(bringLinks, ({ communityId, links }, who) => {
+    expected(communityId, who)
+    demand(links.length <= mostLinks, 'too large')
+    for (const { code, link } of links) {
+      const known = rows.read(linksScope, inviteLink, code)
+      // nobody takes over a link to somewhere else
+      demand(isId(code) && (known?.communityId ?? communityId) === communityId, 'bad community')
+      rows.put(linksScope, inviteLink, code, { ...link, communityId, movedTo: '' })
+    }
   })
 
   node.change(leaveBehind, ({ communityId }, { accountId }) => {

@@ -48,19 +48,26 @@ test('files are taken up to the limit, also when two heaps come at once; the fir
   await expect.element(page.getByTestId('attach-file')).toHaveAttribute('aria-disabled', 'true')
 })
 
-test('a single picture goes as one whatever its name, a second one and what is no picture as files', async () => {
-  startChat([line('a')])
+test('pictures go as such whatever their names, each in a message of its own; what is none goes as a file', async () => {
+  let queued = 0
+  const { fake } = startChat([line('a')], { queueMessage: () => `q${++queued}`, sendQueued: undefined })
   await expect.element(composer()).toHaveFocus()
   const picture = await drawPicture(40, 20)
   await give('drop', fileOf('no picture.png'))
   await expect.poll(attachedNames).toEqual(['no picture.png'])
   await give('drop', fileOf('holiday', picture))
   await expect.element(page.getByTestId('attached-picture')).toBeVisible()
-  give('paste', fileOf('second.png', picture))
-  await expect.poll(attachedNames).toEqual(['no picture.png', 'second.png'])
-  await page.getByTestId('attachment-remove').click()
-  await expect.element(page.getByTestId('attached-picture')).not.toBeInTheDocument()
+  give('paste', fileOf('second.png', picture), fileOf('third.png', picture))
+  await expect.element(page.getByTestId('attached-picture')).toHaveLength(3)
+  await page.getByTestId('attachment-remove').first().click()
+  await expect.element(page.getByTestId('attached-picture')).toHaveLength(2)
   await expect.element(composer()).toHaveFocus()
+  await userEvent.keyboard('Look{Enter}')
+  await expect.poll(() => fake.asked('queueMessage')).toHaveLength(2)
+  expect(fake.asked('queueMessage')).toMatchObject([
+    { text: 'Look', picture: expect.any(Uint8Array), files: [{ name: 'no picture.png' }] },
+    { text: '', picture: expect.any(Uint8Array), files: [] },
+  ])
 })
 
 test('whoever sends something sees it, also from further up', async () => {

@@ -9,10 +9,15 @@ import { type MeasuredPicture, measurePicture } from '../parts/sized_picture'
 /** Cameras make no larger ones. */
 const mostPictureBytes = 64 * 1024 * 1024
 
+/** Taken at once; who has more of them sends an archive. */
+const mostPictures = 10
+
 export interface Attached {
   readonly picture?: MeasuredPicture
   readonly gif?: core.GifItemView
   readonly files: readonly core.NewFileView[]
+  /** Pictures that follow it, each a message of its own. */
+  readonly more?: readonly MeasuredPicture[]
 }
 
 const nothing: Attached = { files: [] }
@@ -41,30 +46,39 @@ export class Attachments {
 
   /** There is one picture or one GIF: the last one chosen. */
   attachGif(gif: core.GifItemView) {
-    this.attached = { files: this.attached.files, gif }
+    this.attached = { ...this.attached, picture: undefined, gif }
   }
 
   async attachPicture(file: File) {
     const picture = await readPicture(file)
-    if (picture) this.attached = { files: this.attached.files, picture }
+    if (picture) this.attached = { ...this.attached, gif: undefined, picture }
     else showNotice(tr.errNotAReadableImage)
   }
 
-  removePicture() {
-    this.attached = { files: this.attached.files }
+  /** The next one takes its place. */
+  removePicture(removed = this.attached.picture) {
+    const { picture, more = [], files } = this.attached
+    const [first, ...others] = [picture, ...more].filter((one) => one !== undefined && one !== removed)
+    this.attached = { files, picture: first, more: others.flatMap((one) => one ?? []) }
   }
 
   removeFile(file: core.NewFileView) {
     this.attached = { ...this.attached, files: this.attached.files.filter((other) => other !== file) }
   }
 
-  /** What was dropped or pasted: a single picture goes as one, everything else as files. */
+  /** What was dropped or pasted: pictures go as such, whatever their names, everything else as files. */
   async attach(files: readonly File[]) {
-    const [first, ...others] = files
-    const { picture, gif } = this.attached
-    const single = first && others.length === 0 && !picture && !gif ? await readPicture(first) : undefined
-    if (single) this.attached = { files: this.attached.files, picture: single }
-    else await this.attachFiles(files)
+    const pictures: MeasuredPicture[] = []
+    const others: File[] = []
+    for (const file of files) {
+      const picture = pictures.length < mostPictures ? await readPicture(file) : undefined
+      if (picture) pictures.push(picture)
+      else others.push(file)
+    }
+    const { picture, gif, more = [] } = this.attached
+    const [first, ...following] = picture || gif ? [picture, ...more, ...pictures] : pictures
+    this.attached = { ...this.attached, picture: first, more: following.flatMap((one) => one ?? []) }
+    if (others.length > 0) await this.attachFiles(others)
   }
 
   /** Takes what there is room for; of what it refuses, the first reason is said. */

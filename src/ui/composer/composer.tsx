@@ -26,7 +26,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const { draft } = composer
   if (!draft) return null
   const { replyTo, link, attachments } = draft
-  const { picture, gif, files } = attachments.attached
+  const { picture, gif, files, more = [] } = attachments.attached
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const disabled = !canSend || (encrypted && !hasKeys)
   const ReaderIcon = encrypted ? LockIcon : OpenIcon
@@ -45,6 +45,14 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
           onRemove={() => leaveOut(() => attachments.removePicture())}
         />
       )}
+      {more.map((picture, index) => (
+        <AttachmentPreview
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may be there twice
+          key={index}
+          picture={picture.bytes}
+          onRemove={() => leaveOut(() => attachments.removePicture(picture))}
+        />
+      ))}
       {files.length > 0 && (
         <FileAttachments files={files} onRemove={(file) => leaveOut(() => attachments.removeFile(file))} />
       )}

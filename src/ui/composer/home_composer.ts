@@ -11,6 +11,21 @@ import { confirm } from '../parts/confirmation'
 import { Draft } from './composer_draft'
 import { ComposerText } from './composer_text'
 
+/** A message takes one picture: the others follow it. */
+const inMessages = (whole: Unsent): readonly Unsent[] => {
+  const { more = [], ...attached } = whole.attached
+  const { channel } = whole
+  const written = { text: '', mentionIds: new Map() }
+  const following = more.map((picture) => ({
+    channel,
+    text: '',
+    written,
+    stored: '',
+    attached: { picture, files: [] },
+  }))
+  return [{ ...whole, attached }, ...following]
+}
+
 export class HomeComposer extends HomePart {
   readonly #drafts = new Map<string, Draft>()
   /** What is being answered in threads, by channel and message. */
@@ -83,7 +98,7 @@ export class HomeComposer extends HomePart {
     const { history, outbox } = this.home
     history.toNewest()
     // the field is empty and the message stands in the list at the same moment
-    await runInAction(() => outbox.send(draft.takeMessage(text)))
+    await runInAction(() => Promise.all(inMessages(draft.takeMessage(text)).map((message) => outbox.send(message))))
   }
 
   /** The core has the message, wherever the person is by now. */

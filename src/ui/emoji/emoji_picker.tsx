@@ -1,5 +1,6 @@
 /** A panel of emoji in groups. In a community its own ones come first. */
 import CommunityIcon from '@mui/icons-material/StarBorderRounded'
+import Popover from '@mui/material/Popover'
 import Tab from '@mui/material/Tab'
 import Tabs from '@mui/material/Tabs'
 import { observer } from 'mobx-react-lite'
@@ -7,7 +8,10 @@ import { useState } from 'react'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { moveInGrid } from '../../toolkit/grid_keys'
-import { showDialog } from '../../toolkit/launchers'
+import { launch, showDialog } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { motionOf } from '../../toolkit/motion'
+import type { Point } from '../../toolkit/point'
 import { CommunityEmojiGrid } from './community_emoji_grid'
 import { CommunityEmojis } from './community_emojis'
 import style from './emoji_picker.module.css'
@@ -72,9 +76,22 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
   )
 })
 
-/** Asks for one emoji in a dialog; nothing when the person chose none. */
-export const showEmojiPicker = (communityId?: string) =>
-  showDialog<string>((close) => <EmojiPicker communityId={communityId} onPick={close} />, {
-    floating: true,
-    label: tr.composerEmoji,
-  })
+/** Asks for one emoji at a point of the window, or in a dialog where there is little room; nothing when none was chosen. */
+export const showEmojiPicker = (communityId?: string, at?: Point) =>
+  at && !layout.isNarrow
+    ? launch<string>((close, open, gone) => (
+        <Popover
+          open={open}
+          onClose={() => close()}
+          anchorReference="anchorPosition"
+          anchorPosition={{ left: at.x, top: at.y }}
+          transitionDuration={motionOf('menu')}
+          slotProps={{ transition: { onExited: gone }, paper: { 'aria-label': tr.composerEmoji } }}
+        >
+          <EmojiPicker communityId={communityId} onPick={close} />
+        </Popover>
+      ))
+    : showDialog<string>((close) => <EmojiPicker communityId={communityId} onPick={close} />, {
+        floating: true,
+        label: tr.composerEmoji,
+      })

@@ -4,6 +4,7 @@ import { useRef } from 'react'
 import type { LineView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { IconAction } from '../parts/icon_action'
+import { whileMarked } from './marked_message'
 import style from './message_action_bar.module.css'
 import { messageActions } from './message_actions'
 import type { MessageContext } from './message_context'
@@ -34,7 +35,12 @@ export const ActionBar = ({ line, context }: ActionBarProps) => {
     <div className={style.place}>
       <div ref={bar} role="toolbar" aria-label={l.messageMore} className={style.bar}>
         {[...actions, more].map(({ key, label, icon, run }) => (
-          <IconAction key={key} data-key={`bar-${key}`} label={label} onClick={run}>
+          <IconAction
+            key={key}
+            data-key={`bar-${key}`}
+            label={label}
+            onClick={({ currentTarget }) => whileMarked(currentTarget, run)}
+          >
             {icon}
           </IconAction>
         ))}

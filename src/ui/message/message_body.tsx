@@ -49,31 +49,33 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
           sending={sending}
         />
       ))}
-      {text !== '' && (
-        <FormattedText
-          text={text}
-          emojiOf={emojiOf}
-          mentions={line.mentions}
-          highlightEveryone={line.mentionsEveryone}
-          ownId={me}
-        />
-      )}
+      <div className={style.said}>
+        {text !== '' && (
+          <FormattedText
+            text={text}
+            emojiOf={emojiOf}
+            mentions={line.mentions}
+            highlightEveryone={line.mentionsEveryone}
+            ownId={me}
+          />
+        )}
+        {(isEdited || line.pinned) && (
+          <div className={style.marks}>
+            {isEdited && (
+              <span title={line.editedAt > 0 ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}>
+                {l.messageEditedMark}
+              </span>
+            )}
+            {line.pinned && (
+              <span>
+                <PinIcon />
+                {l.pinnedMark}
+              </span>
+            )}
+          </div>
+        )}
+      </div>
       {line.newcomers !== '' && <p className={style.notice}>{l.messageReadByNewcomers(line.newcomers)}</p>}
-      {(isEdited || line.pinned) && (
-        <div className={style.marks}>
-          {isEdited && (
-            <span title={line.editedAt > 0 ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}>
-              {l.messageEditedMark}
-            </span>
-          )}
-          {line.pinned && (
-            <span>
-              <PinIcon />
-              {l.pinnedMark}
-            </span>
-          )}
-        </div>
-      )}
       {linkCard && <LinkCard {...message} card={linkCard} />}
       {poll && <PollCard {...message} poll={poll} onVoted={context.refresh} />}
       {reactions.length > 0 && (

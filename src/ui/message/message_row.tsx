@@ -8,6 +8,7 @@ import { BotTag } from '../bots/bot_tag'
 import { tonedNameColor } from '../palette'
 import { Avatar } from '../parts/avatar'
 import { DaySeparator } from './day_separator'
+import { whileMarked } from './marked_message'
 import { ActionBar } from './message_action_bar'
 import { MessageBody } from './message_body'
 import type { MessageContext } from './message_context'
@@ -67,7 +68,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
   const { authorId, authorName, sentAt } = line
   const openMenu = (event: MouseEvent | KeyboardEvent, at: Point) => {
     event.preventDefault()
-    showMessageMenu(line, context, at)
+    whileMarked(event.currentTarget, () => showMessageMenu(line, context, at))
   }
   const reactsTo = {
     onPointerEnter: () => setHovered(!layout.isNarrow),

@@ -17,10 +17,12 @@ export type PickReaction = () => string | Promise<string | undefined>
 
 interface QuickReactionRowProps {
   readonly communityId: string | undefined
+  /** Where the choice of all others opens. */
+  readonly at?: Point
   readonly onChoose: (pick: PickReaction) => void
 }
 
-export const QuickReactionRow = ({ communityId, onChoose }: QuickReactionRowProps) => {
+export const QuickReactionRow = ({ communityId, at, onChoose }: QuickReactionRowProps) => {
   const l = useL()
   return (
     <div role="toolbar" aria-label={l.reactionAdd} className={style.row} onKeyDown={moveInGrid}>
@@ -40,7 +42,7 @@ export const QuickReactionRow = ({ communityId, onChoose }: QuickReactionRowProp
         size="medium"
         data-key="reactions-more"
         label={l.reactionsMore}
-        onClick={() => onChoose(() => showEmojiPicker(communityId))}
+        onClick={() => onChoose(() => showEmojiPicker(communityId, at))}
       >
         <AddReactionIcon />
       </IconAction>
@@ -59,7 +61,7 @@ export const pickReaction = async (at: Point, communityId?: string) => {
       transitionDuration={motionOf('menu')}
       slotProps={{ transition: { onExited: gone } }}
     >
-      <QuickReactionRow communityId={communityId} onChoose={close} />
+      <QuickReactionRow communityId={communityId} at={at} onChoose={close} />
     </Popover>
   ))
   return pick?.()

@@ -115,7 +115,7 @@ export const Pictures = {
   },
 }
 
-export const pictureTypes = 'image/png,image/jpeg,image/webp,image/gif'
+export const pictureTypes = 'image/png,image/jpeg,image/webp,image/gif,image/bmp'
 
 /** Lets the person choose a picture; nothing when they choose none. */
 export const pickImageBytes = async () => {
