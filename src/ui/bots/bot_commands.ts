@@ -1,5 +1,5 @@
 /** What the bots of the open community can be asked for. */
-import { observableRef } from 'mobx'
+import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
@@ -7,6 +7,12 @@ import { HomePart } from '../home/home_part'
 
 export class BotCommands extends HomePart {
   @observableRef accessor known: readonly core.CommandView[] = []
+
+  /** Nobody answers a command in a channel that no bot of the server reads. */
+  @computed get offered() {
+    const channel = this.home.place.currentChannel
+    return !channel?.encrypted || channel.serverCanRead ? this.known : []
+  }
 
   override start() {
     this.react(

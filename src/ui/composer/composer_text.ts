@@ -121,7 +121,7 @@ export class ComposerText {
   #suggest(typed: Typed): readonly Suggestion[] {
     const { data, botCommands } = this.home
     this.#query = commandQueryAt(typed)
-    if (this.#query) return commandSuggestions(this.#query.query, botCommands.known)
+    if (this.#query) return commandSuggestions(this.#query.query, botCommands.offered)
     this.#query = mentionQueryAt(typed)
     if (this.#query) return mentionSuggestions(this.#query.query, data.members, this.#mayMentionEveryone)
     this.#query = emojiQueryAt(typed)

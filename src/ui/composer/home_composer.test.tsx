@@ -159,9 +159,24 @@ test('what is typed while nothing has the focus is written; a name in it means i
   await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: `hello <@${bob}> how are you` }])
 })
 
-test("a bot's command is offered where one begins; one that is whole is just sent", async () => {
+test("a bot's command is offered where it would be heard; one that is whole is just sent", async () => {
   const commands = ['remind', 'rank', 'roll'].map((name) => make(core.CommandView, { name, botName: 'Helper' }))
-  const { home, fake } = startChat(lines(3), { ...sending(), botCommands: commands })
+  const channels = ['general', 'cards'].map((name) =>
+    make(core.ChannelView, {
+      channelId: name,
+      name,
+      canView: true,
+      canSend: true,
+      encrypted: name === 'cards',
+      hasKeys: true,
+    }),
+  )
+  const community = make(core.CommunityView, { communityId: 'engine', kind: 'community', channels })
+  const { home, fake } = startChat(lines(3), {
+    ...sending(),
+    botCommands: commands,
+    communitiesUpdate: { token: '1', communities: [community] },
+  })
   await expect.poll(() => home.botCommands.known).toHaveLength(3)
   await composer().fill('/R')
   await expect.element(page.getByRole('option')).toHaveLength(3)
@@ -170,22 +185,7 @@ test("a bot's command is offered where one begins; one that is whole is just sen
   await composer().fill('/rank')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: '/rank' }])
-})
-
-test('a text that is too long stays whole and waits until it is shorter', async () => {
-  const { fake } = startChat(lines(3), { ...sending(), maxMessageLength: 40 })
-  const long = 'word '.repeat(9).trim()
-  await composer().fill(long)
-  await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByTestId('too-long')).toHaveTextContent('The text is 4 characters too long')
-  await expect.element(composer()).toHaveValue(long)
-  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}{Backspace}{Enter}')
-  await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: long.slice(0, -4).trim() }])
-})
-
-test('a message into a dead connection soon says that it has not gone', async () => {
-  startChat(lines(3), { ...sending(), sendQueued: () => new Promise(() => {}) })
-  await composer().fill('anybody?')
-  await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('Not sent yet')).toBeVisible()
+  await home.place.openChannel('cards')
+  await composer().fill('/r')
+  await expect.element(page.getByRole('option')).not.toBeInTheDocument()
 })

@@ -1,0 +1,44 @@
+/** What it costs a node when ten bots read along and look for words. */
+import { Content, textContent } from '../../core/model/rows'
+import { write } from '../../core/protocol/node_operations'
+import * as core from '../../src/core_bridge/core'
+import { encode } from '../../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../../tests/core_people'
+import { Stranger } from '../../tests/stranger'
+
+const messages = 2000
+const atOnce = 50
+
+const rules = `name "Filter"
+about ""
+when a message is posted
+  if the text contains "casino" or the text matches "*free*money*" or the text has a link
+    delete the message`
+
+const node = await TestNode.start()
+const [anna] = await Person.gather(node, 'Anna')
+
+/** How many messages a second the node takes in a channel. */
+const pace = async (bots: number) => {
+  const room = await Room.create(anna, { encrypted: false })
+  const { communityId } = room
+  for (let i = 0; i < bots; i++) {
+    const botId = await anna.ask(core.createNodeBot, { communityId, rules })
+    await anna.ask(core.saveBot, { communityId, botId, rules, running: true })
+  }
+  const writer = await Stranger.to(node.address)
+  await writer.join(await anna.ask(core.createInvite, { communityId, validDays: 1 }))
+  await writer.look()
+  const content = encode(Content, textContent('A message of usual length, as people write them.'))
+  const writings = await Promise.all(Array.from({ length: messages }, () => writer.seal(room, content)))
+  const start = performance.now()
+  for (let i = 0; i < messages; i += atOnce) {
+    await Promise.all(writings.slice(i, i + atOnce).map((writing) => writer.links.call(node.address, write, writing)))
+  }
+  return messages / (performance.now() - start)
+}
+
+await pace(0)
+const [none, ten] = [await pace(0), await pace(10)]
+console.log(`  messages a second with ten filters listening, against none: ${(ten / none).toFixed(2)}`)
+await node.end()
