@@ -23,6 +23,10 @@ const nameOf = (key: Uint8Array) => createHash('sha256').update(key).digest('hex
 
 const within = <T>(ms: number, answer: Promise<T>) => Promise.race([answer, wait(ms, undefined, { ref: false })])
 
+const keyFile = 'device.key'
+const lockedFile = 'device.key.locked'
+export const keyFiles = [keyFile, lockedFile]
+
 export class DeviceKey {
   /** Holds the key, or the name under which the keychain has it. */
   readonly #path: string
@@ -38,8 +42,8 @@ export class DeviceKey {
     /** Whether something lies in the store that another key wouldn't open. */
     private readonly isNeeded: () => boolean,
   ) {
-    this.#path = join(dataDirectory, 'device.key')
-    this.#copyPath = join(dataDirectory, 'device.key.locked')
+    this.#path = join(dataDirectory, keyFile)
+    this.#copyPath = join(dataDirectory, lockedFile)
   }
 
   async get() {

@@ -1,7 +1,8 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import Database from 'better-sqlite3'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeviceStore } from './device_store'
 import type { Keychain } from './keychain'
 
@@ -128,4 +129,20 @@ test('a prompt that nobody answers holds no new account up; its answer counts wh
   answer()
   await expect.poll(() => store.key.place()).toBe('keychain')
   expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
+})
+
+test('data of an earlier form is set aside whole, and the start says where', async () => {
+  await store.write([put('account', 'Anna')], [])
+  store.close()
+  const database = new Database(join(folder, 'store.db'))
+  database.pragma('user_version = 1')
+  database.close()
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {})
+  store = new DeviceStore(folder)
+  expect(store.hasAccount).toBe(false)
+  expect(store.setAsideIn).toBe(join(folder, 'earlier'))
+  expect(log).toHaveBeenCalledWith(expect.stringContaining(join(folder, 'earlier')))
+  const earlier = new Database(join(folder, 'earlier/store.db'), { readonly: true })
+  expect(earlier.prepare('SELECT key FROM entries').pluck().all()).toEqual(['account'])
+  earlier.close()
 })

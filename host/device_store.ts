@@ -7,12 +7,15 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { CoreError } from '../src/core_bridge/native_core'
 import { diskFull, type KeyRange, type StoredChange, type StoredValue } from '../src/platform/host_operations'
-import { DeviceKey } from './device_key'
+import { DeviceKey, keyFiles } from './device_key'
 import { type Keychain, noKeychain } from './keychain'
 import { seal, unseal } from './seal'
 import { isDiskFull, Reserve } from './system/reserve'
+import { databaseFiles, setAside } from './system/set_aside'
 
-const schemaVersion = 1
+const schemaVersion = 2
+/** Older ones belong to accounts that no node knows any more. */
+const firstReadable = 2
 const emptyPagesKept = 5000
 /** So many at once need less room than the reserve has. */
 const pagesGivenBackAtOnce = 500
@@ -25,7 +28,11 @@ const open = (deviceKey: Uint8Array, key: string, sealed: Buffer) => {
   }
 }
 
+const storeFile = 'store.db'
+
 export class DeviceStore {
+  /** Where data of an earlier form went at this start. */
+  setAsideIn: string | undefined
   readonly #directory: string
   readonly #reserve: Reserve
   #database: Database.Database
@@ -129,11 +136,16 @@ export class DeviceStore {
     return new DeviceKey(this.#directory, this.keychain, () => this.hasAccount)
   }
 
-  #openDatabase() {
-    const database = new Database(join(this.#directory, 'store.db'))
+  #openDatabase(): Database.Database {
+    const database = new Database(join(this.#directory, storeFile))
     // one host a directory, also when two start at the same moment
     database.pragma('locking_mode = EXCLUSIVE')
     const version = database.pragma('user_version', { simple: true }) as number
+    if (version > 0 && version < firstReadable) {
+      database.close()
+      this.setAsideIn = setAside(this.#directory, [...databaseFiles(storeFile), ...keyFiles])
+      return this.#openDatabase()
+    }
     if (version > schemaVersion) {
       throw new Error(`The data in ${this.#directory} was written by a newer Velwyn. Update Velwyn to open it.`)
     }

@@ -78,6 +78,7 @@ await runProgram(async () => {
       ),
       dataDirectory: directory,
       accountStored: store.hasAccount,
+      setAsideIn: store.setAsideIn,
       builtInHomeServer: homeNode,
       version: VERSION,
       files: {

@@ -1,17 +1,12 @@
 /** The home node's SQLite file. What is committed is on the disk. */
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import { databaseFiles, setAside } from '../../host/system/set_aside'
 
 /** What brings a file from each version of its schema to the next; the first makes an empty one. */
 const steps = [
-  `CREATE TABLE accounts (
-    id TEXT PRIMARY KEY,
-    profile BLOB NOT NULL,
-    number INTEGER NOT NULL,
-    seen INTEGER NOT NULL
-  ) WITHOUT ROWID;`,
-
-  `CREATE TABLE scopes (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE);
+  `CREATE TABLE accounts (id TEXT PRIMARY KEY, profile BLOB NOT NULL) WITHOUT ROWID;
+  CREATE TABLE scopes (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE);
   CREATE TABLE rows (
     scope INTEGER NOT NULL,
     kind INTEGER NOT NULL,
@@ -26,9 +21,8 @@ const steps = [
   CREATE INDEX rows_by_change ON rows (scope, changed);
   CREATE TABLE latest (change INTEGER NOT NULL);
   INSERT INTO latest VALUES (0);
-  CREATE TABLE answers (id TEXT PRIMARY KEY, reply BLOB NOT NULL, at INTEGER NOT NULL) WITHOUT ROWID;`,
-
-  `CREATE TABLE files (
+  CREATE TABLE answers (id TEXT PRIMARY KEY, reply BLOB NOT NULL, at INTEGER NOT NULL) WITHOUT ROWID;
+  CREATE TABLE files (
     number INTEGER PRIMARY KEY,
     id TEXT NOT NULL,
     community TEXT NOT NULL,
@@ -46,9 +40,10 @@ const steps = [
     oldest_first INTEGER NOT NULL,
     keep_days INTEGER NOT NULL
   ) WITHOUT ROWID;`,
-
-  'ALTER TABLE accounts DROP COLUMN number; ALTER TABLE accounts DROP COLUMN seen;',
 ]
+
+/** The first steps that counted from 1 made files whose ids, signatures and keys nobody reads any more. */
+const firstVersion = 100
 
 export type NodeDatabase = Database.Database
 
@@ -65,15 +60,23 @@ export const takeDirectory = (directory: string) => {
   return true
 }
 
+const databaseFile = 'node.db'
+
 export const openDatabase = (directory: string): NodeDatabase => {
-  const database = new Database(join(directory, 'node.db'))
+  const database = new Database(join(directory, databaseFile))
+  const version = database.pragma('user_version', { simple: true }) as number
+  if (version > 0 && version < firstVersion) {
+    database.close()
+    setAside(directory, databaseFiles(databaseFile))
+    return openDatabase(directory)
+  }
   database.pragma('journal_mode = WAL')
   database.pragma('synchronous = FULL')
-  const version = database.pragma('user_version', { simple: true }) as number
-  if (version > steps.length) throw new Error(`the data in ${directory} was written by a newer node`)
+  const taken = Math.max(0, version - firstVersion)
+  if (taken > steps.length) throw new Error(`the data in ${directory} was written by a newer node`)
   database.transaction(() => {
-    for (const step of steps.slice(version)) database.exec(step)
-    database.pragma(`user_version = ${steps.length}`)
+    for (const step of steps.slice(taken)) database.exec(step)
+    database.pragma(`user_version = ${firstVersion + steps.length}`)
   })()
   return database
 }

@@ -5,6 +5,8 @@ export interface StartData {
   readonly environment: Readonly<Record<string, string>>
   readonly dataDirectory: string
   readonly accountStored: boolean
+  /** Where data of an earlier form went at this start. */
+  readonly setAsideIn?: string
   /** Address of this machine's home node. */
   readonly builtInHomeServer: string
   readonly version: string

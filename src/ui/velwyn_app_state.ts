@@ -8,7 +8,7 @@ import { tr } from '../l10n/locales'
 import { environmentValue, startData } from '../platform/start_data'
 import { attempt } from '../toolkit/attempt'
 import { FormState } from '../toolkit/form_state'
-import { closeLayers } from '../toolkit/launchers'
+import { closeLayers, showNotice } from '../toolkit/launchers'
 import { setReduceMotion } from '../toolkit/motion'
 import { applyPalette, paletteFor } from './palette'
 import { appearance } from './settings/appearance_prefs'
@@ -42,6 +42,14 @@ export class VelwynAppState extends FormState {
     this.react(() => LanguageChoice.instance.messages, handTextsToCore, { fireImmediately: true })
     this.react(() => paletteFor(appearance.theme), applyPalette)
     this.react(() => [appearance.reduceMotion, appearance.textScale] as const, applyComfort, { fireImmediately: true })
+    const { setAsideIn } = startData()
+    if (setAsideIn) {
+      this.react(
+        () => this.showLanguageScreen,
+        (choosing) => choosing || showNotice(tr.dataSetAside(setAsideIn)),
+        { fireImmediately: true },
+      )
+    }
     if (this.accountStored) this.openExisting()
   }
 
