@@ -15,8 +15,6 @@ import { findHomeNode, keepHomeNode } from './system/node_process'
 import { Reserve } from './system/reserve'
 import { runProgram, StartProblem } from './system/start_problem'
 
-const reserveEveryMs = 60_000
-
 const programs = import.meta.dirname
 const built = join(programs, '..')
 
@@ -91,7 +89,7 @@ await runProgram(async () => {
   await server.start()
   const reserve = new Reserve(directory)
   reserve.spend(() => announceServing(directory, server.address, server.port))
-  setInterval(() => reserve.keep(), reserveEveryMs)
+  reserve.watch()
   keepHomeNode(nodeProgram)
 
   const stop = () => {

@@ -1,7 +1,7 @@
 /** Parts of a desktop that tests bring along: tests of what this machine can't run are left out. */
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -44,4 +44,29 @@ export const openSoundSystem = async () => {
     rmSync(folder, { recursive: true, force: true })
   }
   return { environment, close }
+}
+
+/** A small disk that a test can fill; only the superuser can have one. */
+export const openDisk = (megabytes: number) => {
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-disk-'))
+  try {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${megabytes}m`, 'tmpfs', folder], { stdio: 'ignore' })
+  } catch {
+    rmdirSync(folder)
+    return undefined
+  }
+  const fill = () => {
+    for (let size = 1024 ** 2, i = 0; size >= 4096; i++) {
+      try {
+        writeFileSync(join(folder, `filler${i}`), Buffer.alloc(size))
+      } catch {
+        size /= 2
+      }
+    }
+  }
+  const close = () => {
+    execFileSync('umount', ['-l', folder])
+    rmdirSync(folder)
+  }
+  return { folder, fill, close }
 }

@@ -1,8 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Reserve } from '../../host/system/reserve'
 import { CoreError } from '../../src/core_bridge/native_core'
+import { openDisk } from '../../tests/machine'
 import { about, noAbout } from '../model/rows'
 import { type NodeDatabase, openDatabase } from './database'
 import { HomeNode } from './home_node'
@@ -59,4 +61,33 @@ test('on a full disk nothing is half there, and the node goes on when there is r
   await node.changes.make(() => found('old', long))
   expect(nameOf('old')).toBe(long)
   expect(told).toEqual(['old', 'old'])
+})
+
+const disk = openDisk(64)
+afterAll(() => disk?.close())
+
+test.runIf(disk)('a node whose disk is full starts again, and takes small changes', async () => {
+  const { folder: onDisk = '', fill = () => {} } = disk ?? {}
+  const reserve = new Reserve(onDisk)
+  const start = () => {
+    database.close()
+    database = reserve.spend(() => openDatabase(onDisk))
+    node = new HomeNode(database, 'http://127.0.0.1:1')
+  }
+  start()
+  await node.changes.make(() => found('old'))
+  reserve.keep()
+  database.close()
+  fill()
+
+  start()
+  await node.changes.make(() => found('old', 'renamed'))
+  expect(nameOf('old')).toBe('renamed')
+
+  reserve.keep()
+  fill()
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await expect(node.changes.make(() => found('old', 'x'.repeat(50_000_000)))).rejects.toThrow('internal error')
+  expect(nameOf('old')).toBe('renamed')
+  log.mockRestore()
 })

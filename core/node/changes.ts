@@ -2,7 +2,9 @@
  * Changes of the node's rows. Those that arrive together share a commit, and nobody hears of any before all are on the disk.
  * A refused one leaves the others alone.
  */
+import { dirname } from 'node:path'
 import Database from 'better-sqlite3'
+import { Reserve } from '../../host/system/reserve'
 import { CoreError } from '../../src/core_bridge/native_core'
 import type { NodeDatabase } from './database'
 import type { Rows, Written } from './rows'
@@ -31,12 +33,14 @@ interface Listener {
 export class Changes {
   #waiting: Waiting[] = []
   #written: Written[] = []
+  readonly #reserve: Reserve
 
   constructor(
     private readonly database: NodeDatabase,
     private readonly rows: Rows,
     private readonly listener: Listener,
   ) {
+    this.#reserve = new Reserve(dirname(database.name))
     rows.onWrite = (row) => {
       this.#written.push(row)
       listener.written(row)
@@ -74,12 +78,14 @@ export class Changes {
       })()
     } catch (error) {
       this.#undo(0, before)
+      // texts and deletions are small; files are refused long before
+      if (this.#reserve.makesRoomAfter(error)) return this.#makeAll(changes)
       const told = toldAs(error)
       return changes.map((change) => () => change.fail(told))
     }
   }
 
-  #make(change: Waiting) {
+  #make(change: Waiting): () => void {
     const written = this.#written.length
     const before = this.rows.latest
     try {
@@ -89,6 +95,7 @@ export class Changes {
       // a full disk takes back everything
       if (!this.database.inTransaction) throw error
       this.#undo(written, before)
+      if (this.#reserve.makesRoomAfter(error)) return this.#make(change)
       return () => change.fail(toldAs(error))
     }
   }

@@ -18,6 +18,7 @@ import { Files } from './files'
 import { GroupedKeys } from './grouped_keys'
 import { MediaRelay } from './media_relay'
 import { News } from './news'
+import { nowAndAgain } from './now_and_again'
 import { People } from './people'
 import { Presence } from './presence'
 import { dayMs, minuteMs, Rates } from './rates'
@@ -110,9 +111,7 @@ export class HomeNode {
     serveSignIn(this)
     serveSignals(this)
     const forget = database.prepare('DELETE FROM answers WHERE at < ?')
-    const forgetOld = () => forget.run(Date.now() - answersKeptMs)
-    forgetOld()
-    setInterval(forgetOld, dayMs).unref()
+    nowAndAgain(dayMs, () => forget.run(Date.now() - answersKeptMs))
   }
 
   /** Serves an operation that changes something: within a commit, and once however often it is sent with the same id. */

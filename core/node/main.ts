@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { announceServing, whoAnswers } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
 import { nodeDirectory } from '../../host/system/node_process'
+import { Reserve } from '../../host/system/reserve'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
 import { showCalls } from '../../src/core_bridge/trace'
 import { serveFeatures } from '../features/on_node'
@@ -46,10 +47,13 @@ await runProgram(async () => {
   showCalls(process.env.VELWYN_LOG)
   const settings = settingsFrom(process.env)
   const address = settings.publicAddress || `http://127.0.0.1:${port}`
-  const node = new HomeNode(openDatabase(directory), address, settings)
+  const reserve = new Reserve(directory)
+  reserve.watch()
+  const database = reserve.spend(() => openDatabase(directory))
+  const node = new HomeNode(database, address, settings)
   serveFeatures(node)
   server.serve(node, httpPaths)
-  announceServing(directory, address, port)
+  reserve.spend(() => announceServing(directory, address, port))
   if (stays) console.log(`The home node is at ${address}`)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))

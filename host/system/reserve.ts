@@ -7,11 +7,14 @@ import { existsSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs
 import { join } from 'node:path'
 
 const size = 8 * 1024 ** 2
+const takenBackEveryMs = 60_000
 /** Taken only where others are left as much again and more. */
 const leftToOthers = 4 * size
 
-export const isDiskFull = (error: unknown) =>
-  error instanceof Error && 'code' in error && ['ENOSPC', 'EDQUOT', 'SQLITE_FULL'].includes(String(error.code))
+/** What Node.js and SQLite call it; the last is what a database says that can't even be opened. */
+const diskFullCodes = new Set<unknown>(['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'])
+
+export const isDiskFull = (error: unknown) => error instanceof Error && 'code' in error && diskFullCodes.has(error.code)
 
 export class Reserve {
   readonly #file: string
@@ -32,14 +35,24 @@ export class Reserve {
     }
   }
 
+  /** Sees to it for as long as the program runs. */
+  watch() {
+    setInterval(() => this.keep(), takenBackEveryMs).unref()
+  }
+
   /** Does what has to work on a full disk too. It is done a second time in the room of the reserve. */
   spend<T>(action: () => T): T {
     try {
       return action()
     } catch (error) {
-      if (!isDiskFull(error) || !this.#giveUp()) throw error
+      if (!this.makesRoomAfter(error)) throw error
       return action()
     }
+  }
+
+  /** Whether something that failed may work now: the disk was full, and the reserve is given up. */
+  makesRoomAfter(error: unknown) {
+    return isDiskFull(error) && this.#giveUp()
   }
 
   /** False where there was none. */

@@ -3,6 +3,7 @@ import { mostFileBytes } from '../../model/attached'
 import { ChannelRight, mayInChannel, presentRights } from '../../model/community'
 import { isId } from '../../model/ids'
 import type { HomeNode } from '../../node/home_node'
+import { nowAndAgain } from '../../node/now_and_again'
 import { dayMs, minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import { beginUpload } from '../../node/upload'
@@ -63,6 +64,5 @@ export const serveTransfers = (node: HomeNode) => {
     return { size: file.size, piece: files.read(file, from, pieceLength) }
   })
 
-  files.clean()
-  setInterval(() => files.clean(), hourMs).unref()
+  nowAndAgain(hourMs, () => files.clean())
 }
