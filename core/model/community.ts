@@ -20,6 +20,7 @@ import {
   member,
   type Overwrite,
   profile,
+  type Role,
   role,
 } from './rows'
 
@@ -165,6 +166,8 @@ export class Community extends RowSet {
 const rolesOf = (community: Community, { roleIds }: Member) =>
   [everyone, ...roleIds].flatMap((id) => community.get(role, String(id)) ?? [])
 
+const permissionsThrough = (roles: readonly Role[]) => roles.reduce((bits, { permissions }) => bits | permissions, 0)
+
 /** Nobody rules a direct conversation, and a group has no channels or roles to manage. */
 const ownersPermissions: Readonly<Record<string, number>> = {
   community: allPermissions,
@@ -176,7 +179,16 @@ export const permissionsOf = (community: Community, userId: string) => {
   if (!known) return 0
   const owners = community.isOwner(userId) ? ownersPermissions[community.about?.kind ?? ''] : undefined
   if (owners !== undefined) return owners
-  return rolesOf(community, known).reduce((bits, { permissions }) => bits | permissions, 0)
+  return permissionsThrough(rolesOf(community, known))
+}
+
+/** What somebody may do through one role alone. Whoever takes that from the role couldn't give it back. */
+export const onlyThrough = (community: Community, userId: string, roleId: number) => {
+  const known = community.get(member, userId)
+  if (!known || community.isOwner(userId)) return 0
+  const one = community.get(role, String(roleId))
+  const roles = rolesOf(community, known)
+  return permissionsThrough(roles) & ~permissionsThrough(roles.filter((other) => other !== one))
 }
 
 export const may = (community: Community, userId: string, permission: Permission) =>
@@ -197,7 +209,7 @@ export const mayActOn = (community: Community, userId: string, targetId: string,
   !community.isOwner(targetId) &&
   rankOf(community, userId) > rankOf(community, targetId)
 
-/** Slow mode doesn't hold them up, and they post announcements. */
+/** They post announcements. */
 export const managesMessages = (community: Community, userId: string) =>
   may(community, userId, 'manageMessages') || may(community, userId, 'manageChannels')
 
@@ -210,9 +222,13 @@ const belongs = ({ about }: Community, userId: string) =>
 /** Whatever such a member reads, whoever runs the node can read too. */
 const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
 
-/** What a member may do in a channel, without regard to a timeout. */
-export const channelRights = (community: Community, channelId: string, userId: string) => {
-  const place = community.get(channel, channelId)
+/** What a member may do in a channel, without regard to a timeout; also in one that is only thought of. */
+export const channelRights = (
+  community: Community,
+  channelId: string,
+  userId: string,
+  place = community.get(channel, channelId),
+) => {
   const known = community.get(member, userId)
   if (!place || !known || !belongs(community, userId)) return 0
   if (community.isOwner(userId) && community.about?.kind === 'community') return allInChannel
@@ -257,6 +273,29 @@ export const serverCanRead = (community: Community, channelId: string) =>
 
 export const mayInChannel = (community: Community, channelId: string, userId: string, right: number) =>
   (channelRights(community, channelId, userId) & right) !== 0
+
+/** Slow mode doesn't hold up whoever manages messages or channels, if only here. */
+export const isSparedSlowMode = (community: Community, channelId: string, userId: string) =>
+  managesMessages(community, userId) || mayInChannel(community, channelId, userId, ChannelRight.manageMessages)
+
+const isFor =
+  ({ kind, targetId }: Pick<Overwrite, 'kind' | 'targetId'>) =>
+  (other: Overwrite) =>
+    other.kind === kind && other.targetId === targetId
+
+export const overwriteFor = (place: Channel, target: Pick<Overwrite, 'kind' | 'targetId'>): Overwrite =>
+  place.overwrites.find(isFor(target)) ?? { kind: target.kind, targetId: target.targetId, allow: 0, deny: 0 }
+
+/** A channel with another overwrite for somebody; one that says nothing is none. */
+export const withOverwrite = (place: Channel, overwrite: Overwrite): Channel => {
+  const isSame = isFor(overwrite)
+  const others = place.overwrites.filter((other) => !isSame(other))
+  return { ...place, overwrites: overwrite.allow || overwrite.deny ? [...others, overwrite] : others }
+}
+
+/** What somebody would lose in a channel if it became another one: nobody takes from themselves what they can't give back. */
+export const lostThrough = (community: Community, channelId: string, userId: string, place: Channel) =>
+  channelRights(community, channelId, userId) & ~channelRights(community, channelId, userId, place)
 
 export const isInTimeout = (community: Community, userId: string, now: number) =>
   (community.get(member, userId)?.timeoutUntil ?? 0) > now && !community.isOwner(userId)

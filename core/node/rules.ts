@@ -1,6 +1,6 @@
 /** Refusals. They use the catalogue's English texts, so that people read them in their own language. */
 import { CoreError, type Refusal } from '../../src/core_bridge/native_core'
-import { type Community, may, type Permission } from '../model/community'
+import { type Community, isInTimeout, may, type Permission } from '../model/community'
 import { member } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { SignedIn } from './connection'
@@ -11,6 +11,7 @@ export const refuse = (message: Refusal): never => {
 
 const noPermission = "You don't have the permission for that."
 export const noChannel = 'That channel no longer exists.'
+export const inTimeout = "You're in a timeout in this community and can't write or react until it ends."
 
 export const demand = (allowed: boolean, otherwise: Refusal = noPermission) => {
   if (!allowed) refuse(otherwise)
@@ -34,6 +35,10 @@ export const managed = (communities: Known, communityId: string, who: SignedIn, 
   demand(may(community, who.accountId, permission))
   return community
 }
+
+/** Somebody in a timeout writes nothing that others see: no names, topics or pictures either. */
+export const demandVoice = (community: Community, { accountId }: Pick<SignedIn, 'accountId'>) =>
+  demand(!isInTimeout(community, accountId, Date.now()), inTimeout)
 
 /** A name without blanks around it, within its length. */
 export const checkedName = (name: string, most: number, refusal: Refusal) => {

@@ -7,7 +7,7 @@ import { largestSignal, type SignalKind, signalOf } from '../protocol/signals'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
 import { minuteMs } from './rates'
-import { demand, noChannel, refuse } from './rules'
+import { demand, inTimeout, noChannel, refuse } from './rules'
 
 const mostAtOnce = 500
 /** Somebody who drags a piece sends twenty a second. */
@@ -26,8 +26,7 @@ export const serveSignals = (node: HomeNode) => {
     if (channelId === undefined) return
     const rights = presentRights(community, channelId, accountId, Date.now())
     if (rights & right) return
-    const timeout = "You're in a timeout in this community and can't write or react until it ends."
-    refuse(isInTimeout(community, accountId, Date.now()) ? timeout : noChannel)
+    refuse(isInTimeout(community, accountId, Date.now()) ? inTimeout : noChannel)
   }
 
   node.serve(passSignals, ({ signals }, _connection, who) => {

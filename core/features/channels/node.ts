@@ -1,14 +1,22 @@
 /** Making and changing communities, their categories and channels. */
 
 import * as core from '../../../src/core_bridge/core'
-import { ChannelRight, categoriesInOrder, mayInChannel, mayManageChannel, privateTo } from '../../model/community'
+import {
+  ChannelRight,
+  categoriesInOrder,
+  channelRights,
+  mayInChannel,
+  mayManageChannel,
+  privateTo,
+  withOverwrite,
+} from '../../model/community'
 import { openChannelId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { type Channel, category, channel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
-import { longestCategoryName, longestTopic } from './model'
+import { checkedName, demand, demandVoice, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
+import { longestCategoryName, longestSlowMode, longestTopic } from './model'
 
 const channelName = (name: string) => checkedName(name, 100, 'A channel name is 1 to 100 characters.')
 const categoryName = (name: string) => checkedName(name, longestCategoryName, 'A category name is 1 to 40 characters.')
@@ -41,13 +49,14 @@ export const serveChannels = (node: HomeNode) => {
     privately: readonly number[] | undefined,
   ) => {
     const community = managed(communities, communityId, who, 'manageChannels')
+    demandVoice(community, who)
     const roleIds = privately && [...new Set(privately)]
     const areThere = roleIds?.every((id) => community.get(role, String(id)) !== undefined) ?? true
     demand(areThere, 'That role no longer exists.')
     demand(community.all(channel).size < mostChannels, 'too large')
     const channelId = wanted.encrypted === false ? openChannelId() : randomId()
     const places = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
-    rows.put(channelScope(communityId, channelId), channel, channelId, {
+    const made: Channel = {
       name: '',
       topic: '',
       kind: 'text',
@@ -59,7 +68,11 @@ export const serveChannels = (node: HomeNode) => {
       overwrites: roleIds ? privateTo(roleIds) : [],
       serverReaders: [],
       ...wanted,
-    })
+    }
+    // whoever makes a channel for other people's roles sees it too, or nobody could arrange it
+    const sees = (channelRights(community, channelId, who.accountId, made) & ChannelRight.view) !== 0
+    const own = { kind: 'member' as const, targetId: who.accountId, allow: ChannelRight.view, deny: 0 }
+    rows.put(channelScope(communityId, channelId), channel, channelId, sees ? made : withOverwrite(made, own))
     node.log(communityId, who.accountId, { action: 'channel_created', channelId })
     return channelId
   }
@@ -83,6 +96,7 @@ export const serveChannels = (node: HomeNode) => {
     const known = community.get(channel, channelId)
     if (!known || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
     demand(mayManageChannel(community, channelId, who.accountId))
+    demandVoice(community, who)
     rows.put(channelScope(communityId, channelId), channel, channelId, { ...known, ...changes })
   }
 
@@ -103,6 +117,7 @@ export const serveChannels = (node: HomeNode) => {
   })
 
   node.change(core.setSlowMode, ({ communityId, channelId, slowModeSeconds }, who) => {
+    demand(slowModeSeconds <= longestSlowMode, 'Slow mode is at most 6 hours.')
     changeChannel(communityId, channelId, who, { slowModeSeconds })
     node.log(communityId, who.accountId, { action: 'slow_mode', channelId, number: slowModeSeconds })
   })
@@ -131,6 +146,7 @@ export const serveChannels = (node: HomeNode) => {
 
   node.change(core.createCategory, ({ communityId, name }, who) => {
     const community = managed(communities, communityId, who, 'manageChannels')
+    demandVoice(community, who)
     const known = categoriesInOrder(community)
     demand(known.length < mostCategories, 'A community can have at most 50 categories.')
     const categoryId = Math.max(0, ...known.map(([id]) => Number(id))) + 1
@@ -142,6 +158,7 @@ export const serveChannels = (node: HomeNode) => {
 
   node.change(core.renameCategory, ({ communityId, categoryId, name }, who) => {
     const community = managed(communities, communityId, who, 'manageChannels')
+    demandVoice(community, who)
     const known = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
     rows.put(communityId, category, String(categoryId), { ...known, name: categoryName(name) })
     node.log(communityId, who.accountId, { action: 'layout' })

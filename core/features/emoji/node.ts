@@ -8,7 +8,7 @@ import { about } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { dayMs } from '../../node/rates'
-import { demand, managed, ownCommunity, refuse } from '../../node/rules'
+import { demand, demandVoice, managed, ownCommunity, refuse } from '../../node/rules'
 import { checkEmoji, emoji, isAlike, isEmojiName, mostOfAKind } from './model'
 
 const largestPicture = 256 * 1024
@@ -21,6 +21,7 @@ export const serveEmoji = (node: HomeNode) => {
     const community = ownCommunity(communities, communityId, who)
     const isCommunity = community.about?.kind === 'community'
     demand(isCommunity && may(community, who.accountId, 'manageEmoji'), "You can't manage this community's emoji.")
+    demandVoice(community, who)
     return community.all(emoji)
   }
 
@@ -57,8 +58,10 @@ export const serveEmoji = (node: HomeNode) => {
   })
 
   node.change(core.setCommunityIcon, ({ communityId, picture }, who) => {
-    const known = managed(communities, communityId, who, 'manageChannels').about ?? refuse('unknown community')
+    const community = managed(communities, communityId, who, 'manageChannels')
+    const known = community.about ?? refuse('unknown community')
     if (picture) {
+      demandVoice(community, who)
       demand(picture.length <= largestPicture, 'pictures are at most 256 KB')
       demand(readPictureHeader(picture) !== undefined, 'bad picture')
       const tooOften = 'you can change pictures 5 times a day; try again tomorrow'

@@ -1,6 +1,6 @@
 /** Members and roles of a community as the application shows them. */
 import type { MemberView, ModerationView } from '../../../src/core_bridge/core'
-import { type Community, may, mayActOn, permissionsOf, permsOf, rankOf } from '../../model/community'
+import { type Community, may, mayActOn, onlyThrough, permissionsOf, permsOf, rankOf } from '../../model/community'
 import { member, role } from '../../model/rows'
 import { colorIn, nameIn, rolesOf } from '../../page/records/people'
 import type { Session } from '../../page/session'
@@ -58,6 +58,7 @@ export const moderationView = ({ me }: Session, community: Community): Moderatio
         color,
         editable: below,
         canGive: below && rank > 0,
+        reliedOn: permsOf(onlyThrough(community, me, Number(id))),
       }
     }),
   }

@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { mayActOn } from '../../model/community'
 import { about, member } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { demand, ownCommunity, refuse } from '../../node/rules'
+import { demand, demandVoice, ownCommunity, refuse } from '../../node/rules'
 import { ownerOf } from '../../node/signatures'
 import { handOver } from '../../protocol/moving_operations'
 import { changeMember, giveRole, removeMember, timeOut } from './actions'
@@ -51,6 +51,7 @@ export const serveMembers = (node: HomeNode) => {
     const community = ownCommunity(communities, communityId, who)
     const allowed = userId === who.accountId || mayActOn(community, who.accountId, userId, 'manageRoles')
     demand(allowed, "You can't change this member's nickname.")
+    demandVoice(community, who)
     demand(nickname.length <= longestNickname, 'A nickname is at most 32 characters.')
     changeMember(node, { communityId, userId }, { nickname: nickname.trim() })
     node.log(communityId, who.accountId, { action: 'nick', memberId: userId })

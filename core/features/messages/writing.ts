@@ -3,7 +3,7 @@ import type { Refusal } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { isAttaching, mostFiles } from '../../model/attached'
-import { ChannelRight, isInTimeout, managesMessages, mayInChannel, presentRights } from '../../model/community'
+import { ChannelRight, isInTimeout, isSparedSlowMode, mayInChannel, presentRights } from '../../model/community'
 import { isId } from '../../model/ids'
 import { sameBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
@@ -12,7 +12,7 @@ import { ChannelKeys } from '../../node/channel_keys'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { durationText, minuteMs, SlowMode } from '../../node/rates'
-import { demand, noChannel, ownCommunity, refuse } from '../../node/rules'
+import { demand, inTimeout, noChannel, ownCommunity, refuse } from '../../node/rules'
 import type { NewKey, Writing } from '../../protocol/node_operations'
 import { unpin } from '../pins/pinning'
 import { mostReactions } from './model'
@@ -53,8 +53,7 @@ export const findMessage = ({ rows }: HomeNode, scope: string, id: string) => {
 const demandRight = ({ community, channelId }: Seen, { accountId }: SignedIn, right: number, refusal: Refusal) => {
   const now = Date.now()
   if (presentRights(community, channelId, accountId, now) & right) return
-  const timeout = "You're in a timeout in this community and can't write or react until it ends."
-  refuse(isInTimeout(community, accountId, now) ? timeout : refusal)
+  refuse(isInTimeout(community, accountId, now) ? inTimeout : refusal)
 }
 
 /** Checks what the node can read: the content of open channels. */
@@ -142,8 +141,8 @@ class Writings {
     return this.#keys.find(seenChannel(this.node, communityId, channelId, who).community, channelId, who)
   }
 
-  #checkSlowMode({ community, scope, place }: Seen, { accountId }: SignedIn, messageId: string) {
-    if (place.slowModeSeconds === 0 || managesMessages(community, accountId)) return
+  #checkSlowMode({ community, channelId, scope, place }: Seen, { accountId }: SignedIn, messageId: string) {
+    if (place.slowModeSeconds === 0 || isSparedSlowMode(community, channelId, accountId)) return
     const wait = this.#slowMode.take(`${scope}/${accountId}`, messageId, place.slowModeSeconds * 1000)
     demand(wait === 0, `slow mode is on; you can send again in ${durationText(wait)}`)
   }

@@ -1,28 +1,34 @@
 /** Roles, and what they and single members may do in one channel. */
-import * as core from '../../../src/core_bridge/core'
 import {
   ChannelRight,
   channelRights,
   everyone,
+  lostThrough,
   mayInChannel,
   mayManageChannel,
+  onlyThrough,
+  overwriteFor,
   permissionBits,
   permissionsOf,
   rankOf,
+  withOverwrite,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
-import { channel, member, type Overwrite, role } from '../../model/rows'
+import { channel, member, role } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
+import { checkedName, demand, demandVoice, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
+import { changeOverwrite, changeRole, mergedBits } from './model'
 
 /** The first role ranks here, each later one below. */
 const highestRank = 1000
+const wouldLoseIt = "You'd lose this permission too and couldn't get it back."
 
 export const serveRoles = (node: HomeNode) => {
   const { rows, communities } = node
 
-  node.change(core.saveRole, ({ communityId, roleId, name, perms, color }, who) => {
+  node.change(changeRole, ({ communityId, roleId, before, after }, who) => {
     const community = managed(communities, communityId, who, 'manageRoles')
+    demandVoice(community, who)
     const ownRank = rankOf(community, who.accountId)
     const all = [...community.all(role)]
     const known = roleId === undefined ? undefined : community.get(role, String(roleId))
@@ -32,41 +38,46 @@ export const serveRoles = (node: HomeNode) => {
       rank < ownRank && (known !== undefined || rank > 0),
       known ? undefined : 'There is no room below your own role for a new one.',
     )
-    const permissions = permissionBits(perms)
-    const given = permissions & ~(known?.permissions ?? 0)
+    const present = known ?? { name: '', permissions: 0, color: undefined }
+    const permissions = mergedBits(present.permissions, before.permissions, after.permissions)
+    const given = permissions & ~present.permissions
+    const taken = present.permissions & ~permissions
     demand((given & ~permissionsOf(community, who.accountId)) === 0)
     demand((given & permissionBits({ manageBots: true })) === 0 || community.isOwner(who.accountId))
     const id = roleId ?? Math.max(...all.map(([each]) => Number(each))) + 1
+    demand((taken & onlyThrough(community, who.accountId, id)) === 0, wouldLoseIt)
+    const name = known && after.name === before.name ? known.name : after.name
+    const color = after.color === before.color ? present.color : after.color
     const isEveryone = id === everyone
     rows.put(communityId, role, String(id), {
       name: isEveryone ? 'everyone' : checkedName(name, 64, 'Role names are 1 to 64 characters.'),
       rank,
       permissions,
-      color: isEveryone ? undefined : color,
+      color: isEveryone || color === undefined ? undefined : color & 0xffffff,
     })
     node.log(communityId, who.accountId, { action: known ? 'role_changed' : 'role_created', role: String(id) })
     return id
   })
 
-  node.change(core.setChannelOverwrite, ({ communityId, channelId, kind, targetId, allow, deny }, who) => {
+  node.change(changeOverwrite, ({ communityId, channelId, kind, targetId, before, after }, who) => {
     const community = ownCommunity(communities, communityId, who)
     const place = community.get(channel, channelId)
     if (!place || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
     demand(mayManageChannel(community, channelId, who.accountId))
-    demand(kind === 'role' || kind === 'member', 'bad overwrite kind')
     const known = kind === 'role' ? community.get(role, targetId) : community.get(member, targetId)
     const isGone = kind === 'role' ? 'That role no longer exists.' : 'not a member'
     // what is left of somebody who has gone can only be taken away
-    demand(known !== undefined || (allow | deny) === 0, isGone)
+    demand(known !== undefined || (after.allow | after.deny) === 0, isGone)
     const rank = kind === 'role' ? (community.get(role, targetId)?.rank ?? 0) : rankOf(community, targetId)
     demand(rank < rankOf(community, who.accountId))
-    const is = (overwrite: Overwrite) => overwrite.kind === kind && overwrite.targetId === targetId
-    const before = place.overwrites.find(is) ?? { allow: 0, deny: 0 }
-    const touched = (before.allow ^ allow) | (before.deny ^ deny)
+    const present = overwriteFor(place, { kind, targetId })
+    const allow = mergedBits(present.allow, before.allow, after.allow)
+    const deny = mergedBits(present.deny, before.deny, after.deny) & ~allow
+    const touched = (present.allow ^ allow) | (present.deny ^ deny)
     demand((touched & ~channelRights(community, channelId, who.accountId)) === 0)
-    const others = place.overwrites.filter((overwrite) => !is(overwrite))
-    const overwrites = allow || deny ? [...others, { kind, targetId, allow, deny: deny & ~allow }] : others
-    rows.put(channelScope(communityId, channelId), channel, channelId, { ...place, overwrites })
+    const changed = withOverwrite(place, { kind, targetId, allow, deny })
+    demand(lostThrough(community, channelId, who.accountId, changed) === 0, wouldLoseIt)
+    rows.put(channelScope(communityId, channelId), channel, channelId, changed)
     node.log(communityId, who.accountId, { action: 'overwrite', channelId })
   })
 }

@@ -1,11 +1,21 @@
 /** Roles and permissions as the page works them out from its copy. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { ChannelRight, type Community, channelRights, mayManageChannel, rankOf } from '../../model/community'
+import {
+  ChannelRight,
+  type Community,
+  channelRights,
+  lostThrough,
+  mayManageChannel,
+  overwriteFor,
+  permissionBits,
+  rankOf,
+  withOverwrite,
+} from '../../model/community'
 import { channel, member, type Overwrite, role } from '../../model/rows'
-import { forwardToCommunity } from '../../page/forward'
 import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { changeOverwrite, changeRole } from './model'
 
 /** As the permission editor names them, in its order. */
 const inText = {
@@ -26,7 +36,25 @@ const inVoice = {
   ...written,
 }
 
-const overwriteView = (session: Session, community: Community, { kind, targetId, allow, deny }: Overwrite) => {
+/** What the user would lose if a role were denied it. */
+const reliedOn = (
+  community: Community,
+  channelId: string,
+  userId: string,
+  { kind, targetId, allow, deny }: Overwrite,
+) => {
+  const place = community.get(channel, channelId)
+  if (!place || kind !== 'role') return 0
+  return Object.values(ChannelRight)
+    .filter((bit) => {
+      const denied = withOverwrite(place, { kind, targetId, allow: allow & ~bit, deny: deny | bit })
+      return lostThrough(community, channelId, userId, denied) !== 0
+    })
+    .reduce((bits, bit) => bits | bit, 0)
+}
+
+const overwriteView = (session: Session, community: Community, channelId: string, overwrite: Overwrite) => {
+  const { kind, targetId, allow, deny } = overwrite
   const known = kind === 'role' ? community.get(role, targetId) : undefined
   const rank = known?.rank ?? rankOf(community, targetId)
   return {
@@ -37,11 +65,25 @@ const overwriteView = (session: Session, community: Community, { kind, targetId,
     allow,
     deny,
     editable: rank < rankOf(community, session.me),
+    reliedOn: reliedOn(community, channelId, session.me, overwrite),
   }
 }
 
 export const serveRoles = (table: OperationTable<Session>) => {
-  forwardToCommunity(table, core.saveRole, core.setChannelOverwrite)
+  table.serve(core.saveRole, ({ communityId, roleId, name, perms, color }, session) => {
+    const { node, community } = session.community(communityId)
+    const known = roleId === undefined ? undefined : community.get(role, String(roleId))
+    const before = known ?? { name: '', permissions: 0 }
+    const after = { name, permissions: permissionBits(perms), color }
+    return node.change(changeRole, { communityId, roleId, before, after })
+  })
+
+  table.serve(core.setChannelOverwrite, ({ communityId, channelId, kind, targetId, allow, deny }, session) => {
+    const { node, community } = session.channel(communityId, channelId)
+    const place = community.get(channel, channelId)
+    const before = place ? overwriteFor(place, { kind, targetId }) : { allow: 0, deny: 0 }
+    return node.change(changeOverwrite, { communityId, channelId, kind, targetId, before, after: { allow, deny } })
+  })
 
   table.serve(core.channelPerms, ({ isVoice }) =>
     Object.entries(isVoice ? inVoice : inText).map(([name, bit]) => ({ name, bit })),
@@ -54,10 +96,10 @@ export const serveRoles = (table: OperationTable<Session>) => {
     const without = (kind: core.OverwriteKind, ids: Iterable<string>) =>
       [...ids]
         .filter((id) => !has(kind, id))
-        .map((targetId) => overwriteView(session, community, { kind, targetId, allow: 0, deny: 0 }))
+        .map((targetId) => overwriteView(session, community, channelId, { kind, targetId, allow: 0, deny: 0 }))
     const mayManage = mayManageChannel(community, channelId, session.me)
     return {
-      overwrites: saved.map((one) => overwriteView(session, community, one)),
+      overwrites: saved.map((one) => overwriteView(session, community, channelId, one)),
       otherRoles: without('role', community.all(role).keys()),
       otherMembers: without('member', community.all(member).keys()),
       waitsForUpdates: false,

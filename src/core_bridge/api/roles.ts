@@ -28,6 +28,7 @@ export const RoleView = record('RoleView', {
   color: optional(u32), // colour 0xRRGGBB; absent: none
   editable: bool, // the user may edit the role
   canGive: bool, // the user may give the role to members and take it back
+  reliedOn: PermsView, // what the user may do through this role alone, and so can't take from it
 })
 export type RoleView = Value<typeof RoleView>
 
@@ -56,6 +57,7 @@ export const OverwriteView = record('OverwriteView', {
   allow: u32, // mask of allowed permissions
   deny: u32, // mask of denied permissions
   editable: bool, // the user may change this overwrite
+  reliedOn: u32, // permission bits that the user would lose too, and so can't deny here
 })
 export type OverwriteView = Value<typeof OverwriteView>
 

@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+import { ChannelRight } from '../../model/community'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+const wouldLoseIt = "You'd lose this permission too"
+const { view, send, react } = ChannelRight
+
+/** An owner, a manager and a plain member, with what the manager's role may do. */
+const gather = async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  const { communityId } = room
+  await room.bring(anna, ben, cleo)
+  const { perms } = await cleo.ask(core.moderation, room)
+  const may = { ...perms, manageRoles: true, manageChannels: true }
+  const keepers = await anna.ask(core.saveRole, { communityId, name: 'Keepers', perms: may })
+  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId: keepers, given: true })
+  await ben.ask(core.sync)
+  const readers = await ben.ask(core.saveRole, { communityId, name: 'Readers', perms })
+  return { anna, ben, cleo, room, communityId, perms, may, readers }
+}
+
+test('a manager can’t lock themselves out, and sees the private channels they make for others', async () => {
+  const { anna, ben, cleo, room, communityId, perms, readers } = await gather()
+  const deny = (mask: number) =>
+    ben.ask(core.setChannelOverwrite, { ...room, kind: 'role', targetId: '0', allow: 0, deny: mask })
+  for (const mask of [view, send | react]) await expect(deny(mask)).rejects.toThrow(wouldLoseIt)
+  const { otherRoles } = await ben.ask(core.channelOverwrites, room)
+  const offered = otherRoles.map(({ name, reliedOn }) => [name, (reliedOn & view) === 0])
+  expect(offered).toEqual([
+    ['everyone', false],
+    ['Keepers', false],
+    ['Readers', true],
+  ])
+  // only everyone's role lets Ben invite people, once it has been taken from his own
+  const { roles } = await anna.ask(core.moderation, room)
+  const keepers = roles.find(({ name }) => name === 'Keepers') ?? expect.fail()
+  await anna.ask(core.saveRole, { communityId, ...keepers, perms: { ...keepers.perms, invite: false } })
+  await ben.ask(core.sync)
+  const lessForAll = { communityId, roleId: 0, name: 'everyone', perms: { ...perms, invite: false } }
+  await expect(ben.ask(core.saveRole, lessForAll)).rejects.toThrow(wouldLoseIt)
+
+  const hidden = { communityId, name: 'hidden', encrypted: true, isPrivate: true, roleIds: [readers] }
+  const channelId = await ben.ask(core.createChannel, hidden)
+  const seenBy = async (person: Person) =>
+    (await person.community(communityId))?.channels.some((channel) => channel.channelId === channelId)
+  expect([await seenBy(ben), await seenBy(cleo)]).toEqual([true, false])
+  const secret = new Room(communityId, channelId)
+  await secret.say(ben, 'before')
+  await ben.ask(core.setMemberRole, { communityId, userId: cleo.id, roleId: readers, given: true })
+  expect(await seenBy(cleo)).toBe(true)
+  await secret.say(ben, 'after')
+  await expect.poll(() => secret.texts(cleo)).toEqual(['after'])
+})
+
+test('two people who change one role or channel at once both keep what they changed', async () => {
+  const { anna, ben, communityId, room, perms, readers } = await gather()
+  const save = (person: Person, changes: Partial<core.PermsView>, name = 'Readers') =>
+    person.ask(core.saveRole, { communityId, roleId: readers, name, perms: { ...perms, ...changes } })
+  await anna.ask(core.sync)
+  await Promise.all([save(anna, { kick: true }, 'Guests'), save(ben, { manageChannels: true })])
+  await anna.ask(core.sync)
+  const { roles } = await anna.ask(core.moderation, room)
+  expect(roles.find(({ roleId }) => roleId === readers)).toMatchObject({
+    name: 'Guests',
+    perms: { kick: true, manageChannels: true },
+  })
+  const allow = (person: Person, mask: number) =>
+    person.ask(core.setChannelOverwrite, { ...room, kind: 'role', targetId: String(readers), allow: mask, deny: 0 })
+  await Promise.all([allow(anna, view), allow(ben, send)])
+  await anna.ask(core.sync)
+  const { overwrites } = await anna.ask(core.channelOverwrites, room)
+  expect(overwrites.map((overwrite) => overwrite.allow)).toEqual([view | send])
+})
+
+test('somebody in a timeout names nothing, and slow mode has an end', async () => {
+  const { anna, ben, communityId, room } = await gather()
+  await expect(ben.ask(core.setSlowMode, { ...room, slowModeSeconds: 4_000_000_000 })).rejects.toThrow('at most 6 hours')
+  await anna.ask(core.setTimeout, { communityId, userId: ben.id, seconds: 60, reason: '' })
+  const nickname = { communityId, userId: ben.id, nickname: 'I write anyway' }
+  await expect(ben.ask(core.setNickname, nickname)).rejects.toThrow("You're in a timeout")
+  await expect(ben.ask(core.setChannelTopic, { ...room, topic: 'so' })).rejects.toThrow("You're in a timeout")
+})
