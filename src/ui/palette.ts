@@ -105,7 +105,7 @@ export const nameHashColor = (key: string) => {
 }
 
 /** A stored 0xRRGGBB number as a colour. */
-const colorFromRgb = (value: number) => `#${(value & 0xffffff).toString(16).padStart(6, '0')}`
+export const colorFromRgb = (value: number) => `#${(value & 0xffffff).toString(16).padStart(6, '0')}`
 
 /** A colour as text that stands out from either theme's background. */
 const toned = (color: string) => `color-mix(in srgb, ${color}, var(--name-tone))`

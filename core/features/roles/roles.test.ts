@@ -82,7 +82,9 @@ test('two people who change one role or channel at once both keep what they chan
 
 test('somebody in a timeout names nothing, and slow mode has an end', async () => {
   const { anna, ben, communityId, room } = await gather()
-  await expect(ben.ask(core.setSlowMode, { ...room, slowModeSeconds: 4_000_000_000 })).rejects.toThrow('at most 6 hours')
+  await expect(ben.ask(core.setSlowMode, { ...room, slowModeSeconds: 4_000_000_000 })).rejects.toThrow(
+    'at most 6 hours',
+  )
   await anna.ask(core.setTimeout, { communityId, userId: ben.id, seconds: 60, reason: '' })
   const nickname = { communityId, userId: ben.id, nickname: 'I write anyway' }
   await expect(ben.ask(core.setNickname, nickname)).rejects.toThrow("You're in a timeout")

@@ -4,6 +4,14 @@ import { searchAction } from '../chat/search_messages'
 import { startTableAction } from '../games/start_table'
 import type { ChannelContext } from './channel_context'
 import { muteChannelAction } from './channel_mute'
+import { channelSettingsAction } from './channel_settings_action'
+import { slowModeAction } from './slow_mode'
 
 export const channelHeaderActions = (context: ChannelContext): readonly Action[] =>
-  actionsOf(startTableAction(context), searchAction(context), muteChannelAction(context))
+  actionsOf(
+    startTableAction(context),
+    searchAction(context),
+    muteChannelAction(context),
+    slowModeAction(context),
+    channelSettingsAction(context),
+  )

@@ -7,6 +7,8 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { type ChannelContext, channelTitle } from './channel_context'
 import { moveDownAction, moveToCategoryAction, moveUpAction } from './channel_moves'
 import { muteChannelAction } from './channel_mute'
+import { channelSettingsAction } from './channel_settings_action'
+import { slowModeAction } from './slow_mode'
 
 const channelActions = (context: ChannelContext, at: Point | Element): readonly Action[] =>
   actionsOf(
@@ -14,6 +16,8 @@ const channelActions = (context: ChannelContext, at: Point | Element): readonly 
     moveUpAction(context),
     moveDownAction(context),
     moveToCategoryAction(context, at),
+    slowModeAction(context),
+    channelSettingsAction(context),
   )
 
 export const showChannelMenu = (home: HomeScreenState, channel: ChannelView, at: Point | Element) => {

@@ -17,6 +17,7 @@ test('nobody makes a channel without deciding who can read it', async () => {
     serverAddress: 'https://north.velwyn.example',
     categories: [{ categoryId: 4, name: 'Reading' }],
     roles: ['Hosts', 'Readers'].map((name, i) => make(RoleView, { roleId: i + 1, name })),
+    ownRoleIds: undefined,
   })
   await field('channel-name').fill(' novels ')
   await expect.element(key('channel-create')).toBeDisabled()
@@ -40,6 +41,7 @@ test('nobody makes a channel without deciding who can read it', async () => {
     isPrivate: false,
     roleIds: [],
     categoryId: 4,
+    isVoice: false,
     kind: 'announcement',
   })
 })

@@ -2,11 +2,14 @@
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import LockIcon from '@mui/icons-material/LockRounded'
 import GlobeIcon from '@mui/icons-material/PublicRounded'
+import TextIcon from '@mui/icons-material/TagRounded'
+import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
 import Chip from '@mui/material/Chip'
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import type { CategoryView, RoleView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { showDialog } from '../../toolkit/launchers'
@@ -26,6 +29,8 @@ interface NewChannelPlace {
   readonly categories: readonly CategoryView[]
   /** Those that can be let into a private channel. */
   readonly roles: readonly RoleView[]
+  /** Of the person; nothing for the owner, who sees everything. */
+  readonly ownRoleIds: readonly number[] | undefined
 }
 
 interface CreateChannelDialogProps extends NewChannelPlace {
@@ -34,23 +39,25 @@ interface CreateChannelDialogProps extends NewChannelPlace {
 
 const noCategory = -1
 
+const createLabel = (l: L, { isVoice, encrypted }: CreateChannelState) => {
+  if (isVoice) return l.channelCreateVoice
+  if (encrypted === undefined) return l.channelCreateChooseFirst
+  return encrypted ? l.channelCreateEncrypted : l.channelCreateOpen
+}
+
 const CreateChannelDialog = observer(
-  ({ communityId, communityName, serverAddress, categories, roles, close }: CreateChannelDialogProps) => {
+  ({ communityId, communityName, serverAddress, categories, roles, ownRoleIds, close }: CreateChannelDialogProps) => {
     const state = useViewState(() => new CreateChannelState(communityId, close))
     const l = useL()
-    const { isPrivate, encrypted, channel, busy, error } = state
+    const { isVoice, isPrivate, channel, busy, error } = state
+    const seesAnyway = ownRoleIds?.some((id) => state.roleIds.includes(id)) ?? true
     return (
       <AppDialog
         title={l.channelCreateTitle(communityName)}
         width={600}
         action={{
           key: 'channel-create',
-          label:
-            encrypted === undefined
-              ? l.channelCreateChooseFirst
-              : encrypted
-                ? l.channelCreateEncrypted
-                : l.channelCreateOpen,
+          label: createLabel(l, state),
           run: () => state.create(),
           disabled: !channel,
         }}
@@ -83,15 +90,43 @@ const CreateChannelDialog = observer(
             ))}
           </TextField>
         )}
-        <div className={style.section}>
-          <h3 className={dialog.heading}>{l.channelKindTitle}</h3>
-          <ChannelKindPicker
-            value={state.kind}
-            onChanged={(kind) => {
-              state.kind = kind
-            }}
-          />
-        </div>
+        <Choices
+          heading={l.channelKindLabel}
+          hideHeading
+          choices={[
+            {
+              key: 'channel-text',
+              selected: !isVoice,
+              title: l.channelCreateTextChoice,
+              subtitle: l.channelCreateTextExplain,
+              icon: <TextIcon />,
+              onTap: () => {
+                state.isVoice = false
+              },
+            },
+            {
+              key: 'channel-voice',
+              selected: isVoice,
+              title: l.channelCreateVoiceChoice,
+              subtitle: l.channelCreateVoiceExplain,
+              icon: <VoiceIcon />,
+              onTap: () => {
+                state.isVoice = true
+              },
+            },
+          ]}
+        />
+        {!isVoice && (
+          <div className={style.section}>
+            <h3 className={dialog.heading}>{l.channelKindTitle}</h3>
+            <ChannelKindPicker
+              value={state.kind}
+              onChanged={(kind) => {
+                state.kind = kind
+              }}
+            />
+          </div>
+        )}
         <Choices
           heading={l.channelCreateWhoReads}
           choices={[
@@ -114,37 +149,51 @@ const CreateChannelDialog = observer(
           ]}
         />
         {isPrivate && <RolePicker state={state} roles={roles} />}
-        <Choices
-          heading={l.channelCreateChoiceLabel}
-          choices={[
-            {
-              key: 'channel-encrypted',
-              selected: encrypted === true,
-              title: l.channelCreateEncryptedChoice,
-              subtitle: l.channelCreateEncryptedExplain,
-              icon: <LockIcon className={style.accent} />,
-              onTap: () => {
-                state.choseEncrypted = true
-              },
-            },
-            {
-              key: 'channel-open',
-              selected: encrypted === false,
-              title: l.channelCreateOpenChoice,
-              subtitle: l.channelCreateOpenExplain(serverName(serverAddress)),
-              icon: <GlobeIcon className={style.warning} />,
-              enabled: !isPrivate,
-              onTap: () => {
-                state.choseEncrypted = false
-              },
-            },
-          ]}
-        />
+        {isPrivate && !seesAnyway && <p className={dialog.note}>{l.channelCreateYouToo}</p>}
+        {!isVoice && <EncryptionChoice state={state} serverAddress={serverAddress} />}
         <p className={dialog.note}>{l.channelCreateAlwaysEncrypted}</p>
       </AppDialog>
     )
   },
 )
+
+interface EncryptionChoiceProps {
+  readonly state: CreateChannelState
+  readonly serverAddress: string
+}
+
+const EncryptionChoice = observer(({ state, serverAddress }: EncryptionChoiceProps) => {
+  const l = useL()
+  const { isPrivate, encrypted } = state
+  return (
+    <Choices
+      heading={l.channelCreateChoiceLabel}
+      choices={[
+        {
+          key: 'channel-encrypted',
+          selected: encrypted === true,
+          title: l.channelCreateEncryptedChoice,
+          subtitle: l.channelCreateEncryptedExplain,
+          icon: <LockIcon className={style.accent} />,
+          onTap: () => {
+            state.choseEncrypted = true
+          },
+        },
+        {
+          key: 'channel-open',
+          selected: encrypted === false,
+          title: l.channelCreateOpenChoice,
+          subtitle: l.channelCreateOpenExplain(serverName(serverAddress)),
+          icon: <GlobeIcon className={style.warning} />,
+          enabled: !isPrivate,
+          onTap: () => {
+            state.choseEncrypted = false
+          },
+        },
+      ]}
+    />
+  )
+})
 
 interface RolePickerProps {
   readonly state: CreateChannelState

@@ -12,11 +12,13 @@ export interface NewChannel {
   /** Who may see it, where it is private. */
   readonly roleIds: readonly number[]
   readonly categoryId: number | undefined
+  readonly isVoice: boolean
   readonly kind: ChannelKind
 }
 
 export class CreateChannelState extends FormState {
   @observable accessor name = ''
+  @observable accessor isVoice = false
   @observable accessor isPrivate = false
   /** Chosen for public text channels; nobody gets a readable channel without having asked for one. */
   @observable accessor choseEncrypted: boolean | undefined = undefined
@@ -36,16 +38,17 @@ export class CreateChannelState extends FormState {
   async create() {
     const { channel, communityId } = this
     if (!channel) return
-    const { name, encrypted, isPrivate, roleIds } = channel
+    const { name, encrypted, isPrivate, roleIds, isVoice } = channel
     await this.run(async () => {
-      const channelId = await core.createChannel({ communityId, name, encrypted, isPrivate, roleIds })
+      const known = { communityId, name, isPrivate, roleIds }
+      const channelId = await (isVoice ? core.createVoiceChannel(known) : core.createChannel({ ...known, encrypted }))
       this.close({ ...channel, channelId })
     })
   }
 
-  /** Private channels always are. */
+  /** Private and voice channels always are. */
   @computed get encrypted() {
-    return this.isPrivate || this.choseEncrypted
+    return this.isVoice || this.isPrivate || this.choseEncrypted
   }
 
   toggleRole(roleId: number) {
@@ -56,7 +59,7 @@ export class CreateChannelState extends FormState {
 
   /** Absent while something is still to be decided. */
   @computed get channel(): Omit<NewChannel, 'channelId'> | undefined {
-    const { encrypted, isPrivate, roleIds, categoryId, kind } = this
+    const { encrypted, isPrivate, roleIds, categoryId, isVoice, kind } = this
     const name = this.name.trim()
     if (name === '' || encrypted === undefined) return undefined
     return {
@@ -65,6 +68,7 @@ export class CreateChannelState extends FormState {
       isPrivate,
       roleIds: isPrivate ? roleIds : [],
       categoryId,
+      isVoice,
       kind,
     }
   }

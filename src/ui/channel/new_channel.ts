@@ -10,15 +10,22 @@ const everyone = 0
 export const newChannel = async (home: HomeScreenState) => {
   const { currentCommunity: community } = home.place
   if (!community) return
-  const { communityId, name: communityName, serverAddress, categories } = community
+  const { communityId, name: communityName, serverAddress, categories, isOwner } = community
   const roles = home.data.moderation?.roles.filter(({ roleId }) => roleId !== everyone) ?? []
   const { showCreateChannelDialog } = await import('./create_channel_dialog')
-  const created = await showCreateChannelDialog({ communityId, communityName, serverAddress, categories, roles })
+  const created = await showCreateChannelDialog({
+    communityId,
+    communityName,
+    serverAddress,
+    categories,
+    roles,
+    ownRoleIds: isOwner ? undefined : home.data.members.find(({ isSelf }) => isSelf)?.roleIds,
+  })
   if (!created) return
-  const { channelId, categoryId, kind } = created
+  const { channelId, categoryId, isVoice, kind } = created
   await home.change(async () => {
     await home.place.open(communityId, channelId, { inDirect: false })
     if (categoryId !== undefined) await core.moveChannel({ communityId, channelId, categoryId, position: last })
-    if (kind !== 'text') await core.setChannelKind({ communityId, channelId, kind })
+    if (!isVoice && kind !== 'text') await core.setChannelKind({ communityId, channelId, kind })
   }, tr.channelCreateFailed)
 }

@@ -11,10 +11,13 @@ import { emojiAction } from '../emoji/emoji_action'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
 import { leaveConversationAction } from '../people/leave_conversation'
+import { rolesAction } from '../roles/roles_action'
+import { bansAction } from './bans_action'
 import { notifyAction } from './community_notify'
 import { pictureAction } from './community_picture'
 import { deleteAction } from './delete_community'
 import { leaveAction } from './leave_community'
+import { logAction } from './log_action'
 import { moveAction } from './move_community'
 import { storageAction } from './storage_action'
 
@@ -27,6 +30,9 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     pictureAction(home, community),
     emojiAction(community),
     botsAction(home, community),
+    rolesAction(home, community),
+    bansAction(home, community),
+    logAction(community),
     storageAction(community),
     moveAction(home, community),
     leaveAction(home, community),

@@ -7,6 +7,7 @@ import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import type { ChannelContext } from '../channel/channel_context'
+import { TimeoutNotice } from '../people/timeout_notice'
 import { AttachButton, GifButton } from './attach_menu'
 import { AttachmentPreview } from './attachment_preview'
 import { ComposerField } from './composer_field'
@@ -28,6 +29,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const { replyTo, link, attachments } = draft
   const { picture, gif, files, more = [] } = attachments.attached
   const { encrypted, hasKeys, canSend, canAttach } = channel
+  const { communityId, timeoutUntil } = community
   const disabled = !canSend || (encrypted && !hasKeys)
   const ReaderIcon = encrypted ? LockIcon : OpenIcon
   const leaveOut = (change: () => void) => {
@@ -58,26 +60,30 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
       )}
       {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => leaveOut(() => link.remove())} />}
       {replyTo && <ReplyBar authorName={replyTo.authorName} onClose={() => leaveOut(dropReply)} />}
-      <ComposerField
-        // a field of its own for each channel: its undo history must not bring back another one's text
-        key={place.key}
-        text={draft}
-        dataKey="composer"
-        hint={hintFor(l, community, channel)}
-        sendLabel={l.composerSend}
-        disabled={disabled}
-        onSend={() => composer.send()}
-        onUp={() => history.focus()}
-        onEscape={replyTo && dropReply}
-        onFiles={(files) => composer.attach(files)}
-        before={
-          <>
-            <AttachButton home={home} draft={draft} disabled={disabled} />
-            {!layout.isNarrow && <ReaderIcon sx={{ color: encrypted ? 'var(--accent)' : 'var(--warning)' }} />}
-          </>
-        }
-        behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
-      />
+      {timeoutUntil > Date.now() ? (
+        <TimeoutNotice home={home} communityId={communityId} until={timeoutUntil} />
+      ) : (
+        <ComposerField
+          // a field of its own for each channel: its undo history must not bring back another one's text
+          key={place.key}
+          text={draft}
+          dataKey="composer"
+          hint={hintFor(l, community, channel)}
+          sendLabel={l.composerSend}
+          disabled={disabled}
+          onSend={() => composer.send()}
+          onUp={() => history.focus()}
+          onEscape={replyTo && dropReply}
+          onFiles={(files) => composer.attach(files)}
+          before={
+            <>
+              <AttachButton home={home} draft={draft} disabled={disabled} />
+              {!layout.isNarrow && <ReaderIcon sx={{ color: encrypted ? 'var(--accent)' : 'var(--warning)' }} />}
+            </>
+          }
+          behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
+        />
+      )}
     </>
   )
 })

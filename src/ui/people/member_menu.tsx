@@ -4,9 +4,10 @@ import { type Action, actionsOf } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { memberRolesAction } from '../roles/member_roles'
 import { blockAction } from './block_member'
 import { makeOwnerAction } from './make_owner'
-import { endTimeoutAction } from './member_timeout'
+import { endTimeoutAction, timeoutAction } from './member_timeout'
 import { banAction, kickAction } from './remove_member'
 import { reportAction } from './report_member'
 import { messageAction } from './start_conversation'
@@ -16,6 +17,8 @@ const memberActions = (home: HomeScreenState, community: CommunityView, member: 
     messageAction(home, community, member),
     blockAction(home, member),
     reportAction(community, member),
+    memberRolesAction(home, community, member),
+    timeoutAction(home, community, member),
     endTimeoutAction(home, community, member),
     makeOwnerAction(home, community, member),
     kickAction(home, community, member),

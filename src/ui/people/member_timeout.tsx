@@ -1,11 +1,37 @@
 /** A member who may not write for a while. */
-import TimeoutIcon from '@mui/icons-material/TimerOffOutlined'
+import EndIcon from '@mui/icons-material/TimerOffOutlined'
+import TimeoutIcon from '@mui/icons-material/TimerOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
+import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
 
 export const inTimeout = ({ timeoutUntil }: core.MemberView) => timeoutUntil > Date.now()
+
+export const timeoutAction = (
+  home: HomeScreenState,
+  { communityId, kind }: core.CommunityView,
+  member: core.MemberView,
+): Action | false => {
+  const { userId, name, canTimeout } = member
+  return (
+    kind === 'community' &&
+    canTimeout &&
+    !inTimeout(member) && {
+      key: 'timeout',
+      label: `${tr.timeoutLabel}…`,
+      icon: <TimeoutIcon />,
+      run: async () => {
+        const { showTimeoutDialog } = await import('./timeout_dialog')
+        const done = await showTimeoutDialog({ communityId, userId, name })
+        if (done === undefined) return
+        showNotice(done)
+        await home.data.reload()
+      },
+    }
+  )
+}
 
 export const endTimeoutAction = (
   home: HomeScreenState,
@@ -18,14 +44,13 @@ export const endTimeoutAction = (
     inTimeout(member) && {
       key: 'untimeout',
       label: tr.timeoutEnd,
-      icon: <TimeoutIcon />,
+      icon: <EndIcon />,
       run: () =>
         home.change(
           () => core.endTimeout({ communityId, userId }),
           (error) => tr.timeoutChangeFailed({ member: name, error }),
           tr.timeoutEnded(name),
         ),
-      startsGroup: true,
     }
   )
 }

@@ -1,0 +1,81 @@
+/** A channel's settings: how it is called, what it is for, and who may do what there. */
+import Tab from '@mui/material/Tab'
+import Tabs from '@mui/material/Tabs'
+import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
+import { type ChannelView, maxTopic } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../parts/app_dialog'
+import { ChannelPermissions } from '../roles/channel_permissions'
+import { ChannelSettingsState } from './channel_settings_state'
+
+const longestName = 100
+
+interface ChannelSettingsProps {
+  readonly communityId: string
+  readonly channel: ChannelView
+  readonly close: () => void
+}
+
+const General = observer(({ state }: { readonly state: ChannelSettingsState }) => {
+  const l = useL()
+  return (
+    <>
+      <TextField
+        data-key="channel-name"
+        label={l.channelNameLabel}
+        autoComplete="off"
+        slotProps={{ htmlInput: { maxLength: longestName } }}
+        {...bindText(state, 'name')}
+      />
+      <TextField
+        data-key="channel-topic"
+        label={l.channelTopicLabel}
+        placeholder={l.channelTopicHint}
+        multiline
+        minRows={2}
+        maxRows={5}
+        slotProps={{ htmlInput: { maxLength: maxTopic() } }}
+        {...bindText(state, 'topic')}
+      />
+    </>
+  )
+})
+
+const ChannelSettings = observer(({ communityId, channel, close }: ChannelSettingsProps) => {
+  const state = useViewState(() => new ChannelSettingsState(communityId, channel, close))
+  const l = useL()
+  const { tab, busy, changed } = state
+  return (
+    <AppDialog
+      title={l.channelSettingsTitle}
+      width={tab === 'general' ? 520 : 720}
+      action={{
+        key: 'channel-save',
+        label: busy ? l.actionSaving : l.actionSave,
+        run: () => state.save(),
+        disabled: !changed,
+      }}
+      closeLabel={changed ? l.actionCancel : l.actionClose}
+      {...state.progress}
+    >
+      <Tabs
+        value={tab}
+        aria-label={l.channelSettingsTitle}
+        onChange={(_event, chosen: typeof tab) => {
+          state.tab = chosen
+        }}
+      >
+        <Tab data-key="settings-general" value="general" label={l.channelSettingsGeneral} />
+        <Tab data-key="settings-permissions" value="permissions" label={l.permsTitle} />
+      </Tabs>
+      {tab === 'general' ? <General state={state} /> : <ChannelPermissions state={state.permissions} />}
+    </AppDialog>
+  )
+})
+
+export const showChannelSettings = (communityId: string, channel: ChannelView) =>
+  showDialog((close) => <ChannelSettings communityId={communityId} channel={channel} close={close} />)

@@ -1,0 +1,58 @@
+/** A channel's name, topic and permissions, until they are saved. */
+import { computed, observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { FormState } from '../../toolkit/form_state'
+import { showNotice } from '../../toolkit/launchers'
+import { ChannelPermissionsState } from '../roles/channel_permissions_state'
+
+export class ChannelSettingsState extends FormState {
+  @observable accessor name: string
+  @observable accessor topic: string
+  @observable accessor tab: 'general' | 'permissions' = 'general'
+  readonly permissions: ChannelPermissionsState
+  @observableRef accessor #saved: { readonly name: string; readonly topic: string }
+  readonly #place: { readonly communityId: string; readonly channelId: string }
+
+  constructor(
+    communityId: string,
+    { channelId, isVoice, name, topic }: core.ChannelView,
+    private readonly close: () => void,
+  ) {
+    super()
+    this.name = name
+    this.topic = topic
+    this.#saved = { name, topic }
+    this.#place = { communityId, channelId }
+    this.permissions = new ChannelPermissionsState(this.#place, isVoice)
+  }
+
+  override start() {
+    this.permissions.start()
+    this.own(() => this.permissions.dispose())
+  }
+
+  @computed get changed() {
+    const { name, topic } = this.#typed
+    return name !== this.#saved.name || topic !== this.#saved.topic || this.permissions.hasChanges
+  }
+
+  /** A channel keeps its name until it gets another. */
+  get #typed() {
+    return { name: this.name.trim() || this.#saved.name, topic: this.topic.trim() }
+  }
+
+  /** Whoever is at the permissions stays there, to see what came of them. */
+  save() {
+    const { name, topic } = this.#typed
+    return this.run(async () => {
+      if (name !== this.#saved.name) await core.renameChannel({ ...this.#place, name })
+      this.#saved = { ...this.#saved, name }
+      if (topic !== this.#saved.topic) await core.setChannelTopic({ ...this.#place, topic })
+      this.#saved = { name, topic }
+      if (this.permissions.hasChanges) await this.permissions.save()
+      showNotice(tr.channelSettingsSaved)
+      if (this.tab === 'general') this.close()
+    })
+  }
+}

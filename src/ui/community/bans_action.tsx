@@ -1,0 +1,18 @@
+/** Opens who is banned from a community, for those who may ban. */
+import BansIcon from '@mui/icons-material/GavelRounded'
+import type { CommunityView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import type { HomeScreenState } from '../home/home_screen_state'
+
+export const bansAction = (home: HomeScreenState, community: CommunityView): Action | false =>
+  community.kind === 'community' &&
+  home.data.moderation?.perms.ban === true && {
+    key: 'bans',
+    label: tr.bansTitle,
+    icon: <BansIcon />,
+    run: async () => {
+      const { showBansDialog } = await import('./bans_dialog')
+      showBansDialog(community)
+    },
+  }

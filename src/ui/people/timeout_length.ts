@@ -1,0 +1,18 @@
+/** How long a timeout is, in the words of those that are offered. */
+import type { L } from '../../l10n/gen/l'
+
+const lengths = [
+  [60, 'timeoutSixtySeconds'],
+  [300, 'timeoutFiveMinutes'],
+  [600, 'timeoutTenMinutes'],
+  [3600, 'timeoutOneHour'],
+  [86_400, 'timeoutOneDay'],
+  [604_800, 'timeoutOneWeek'],
+] as const
+
+/** Any other length is called as the nearest of them. */
+export const timeoutLengthLabel = (l: L, seconds: number) => {
+  const distance = ([length]: (typeof lengths)[number]) => Math.abs(length - seconds)
+  const [, label] = lengths.reduce((best, one) => (distance(one) < distance(best) ? one : best))
+  return l[label]
+}

@@ -1,0 +1,62 @@
+/** Stands in place of the field to write in while a moderator keeps the person silent, and says until when and why. */
+import TimeoutIcon from '@mui/icons-material/TimerOutlined'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { formatDateTime, formatTime } from '../../l10n/times'
+import { useL } from '../../l10n/use_l'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import style from './timeout_notice.module.css'
+
+interface TimeoutNoticeProps {
+  readonly home: HomeScreenState
+  readonly communityId: string
+  /** Milliseconds since 1970. */
+  readonly until: number
+}
+
+/** The node's clock may be a little behind. */
+const grace = 500
+
+class TimeoutNoticeState extends ViewState {
+  @observable accessor reason = ''
+
+  constructor(private readonly props: TimeoutNoticeProps) {
+    super()
+  }
+
+  override start() {
+    const { home, until } = this.props
+    this.after(Math.max(0, until - Date.now()) + grace, () => home.data.reload())
+    this.#findReason()
+  }
+
+  async #findReason() {
+    const { home, communityId } = this.props
+    const timeout = await quietly(core.memberTimeout({ communityId, userId: home.me }))
+    this.reason = timeout?.reason ?? ''
+  }
+}
+
+const TimeoutText = observer((props: TimeoutNoticeProps) => {
+  const state = useViewState(() => new TimeoutNoticeState(props))
+  const l = useL()
+  const { until } = props
+  const endsToday = new Date(until).toDateString() === new Date().toDateString()
+  return (
+    <div role="status" data-key="timeout-banner" className={style.notice}>
+      <TimeoutIcon />
+      <div>
+        {l.timeoutBanner(endsToday ? formatTime(until, l) : formatDateTime(until, l))}
+        {state.reason !== '' && <p className={style.reason}>{l.timeoutReason(state.reason)}</p>}
+      </div>
+    </div>
+  )
+})
+
+/** Another timeout has another end and reason. */
+export const TimeoutNotice = (props: TimeoutNoticeProps) => (
+  <TimeoutText key={`${props.communityId} ${props.until}`} {...props} />
+)

@@ -1,0 +1,249 @@
+/** Allows and denies things in one channel, for roles and single members, and tells what somebody may do there. */
+import AllowIcon from '@mui/icons-material/CheckRounded'
+import DenyIcon from '@mui/icons-material/CloseRounded'
+import PersonIcon from '@mui/icons-material/PersonOutlined'
+import InheritIcon from '@mui/icons-material/RemoveRounded'
+import RoleIcon from '@mui/icons-material/ShieldOutlined'
+import Autocomplete, { createFilterOptions } from '@mui/material/Autocomplete'
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
+import { useId } from 'react'
+import type { ChannelOverwritesView, ChannelPermView, MemberNameView, OverwriteView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { tonedRoleColor } from '../palette'
+import dialog from '../parts/app_dialog.module.css'
+import { WhenFetched } from '../parts/when_fetched'
+import style from './channel_permissions.module.css'
+import { type ChannelPermissionsState, type Choice, choices, targetKey } from './channel_permissions_state'
+import { roleName } from './role_name'
+
+const labels = {
+  view: 'channelPermSeeChannel',
+  send: 'channelPermSendMessages',
+  react: 'channelPermAddReactions',
+  attach: 'channelPermPostPictures',
+  mention_everyone: 'channelPermMentionEveryone',
+  manage_messages: 'channelPermManageMessages',
+  connect: 'channelPermJoinVoice',
+  speak: 'channelPermTalkInVoice',
+  share: 'screenShareStart',
+  soundboard: 'useSoundboardPermission',
+} as const satisfies Readonly<Record<string, keyof L>>
+
+/** A newer core may know more of them. */
+const labelOf = (l: L, { name }: ChannelPermView) => (name in labels ? l[labels[name as keyof typeof labels]] : name)
+
+const nameOf = (l: L, { kind, targetId, name }: OverwriteView) =>
+  kind === 'role' ? roleName(l, { roleId: Number(targetId), name }) : name
+
+/** A community may have thousands of members: whoever looks for one types a few letters. */
+const most = 50
+const findTargets = createFilterOptions<OverwriteView>({ limit: most })
+const findMembers = createFilterOptions<MemberNameView>({ limit: most })
+
+interface StateProps {
+  readonly state: ChannelPermissionsState
+}
+
+interface TargetProps extends StateProps {
+  readonly target: OverwriteView
+}
+
+interface RowProps extends TargetProps {
+  readonly permission: ChannelPermView
+  readonly editableMask: number
+}
+
+const looks = {
+  deny: { Icon: DenyIcon, label: 'permsDeny' },
+  inherit: { Icon: InheritIcon, label: 'permsInherit' },
+  allow: { Icon: AllowIcon, label: 'permsAllow' },
+} as const satisfies Record<Choice, { readonly Icon: typeof DenyIcon; readonly label: keyof L }>
+
+const PermissionRow = observer(({ state, target, permission, editableMask }: RowProps) => {
+  const l = useL()
+  const group = useId()
+  const { bit } = permission
+  const chosen = state.choiceOf(target, bit)
+  const isOpen = target.editable && (editableMask & bit) !== 0
+  const isReliedOn = isOpen && (target.reliedOn & bit) !== 0
+  return (
+    <fieldset data-key={`permission-${permission.name}`} className={style.permission}>
+      <legend className="visually-hidden">{labelOf(l, permission)}</legend>
+      <span aria-hidden="true" className={style.label}>
+        {labelOf(l, permission)}
+      </span>
+      <div className={style.choices}>
+        {choices.map((choice) => {
+          const { Icon, label } = looks[choice]
+          return (
+            <label key={choice} data-key={choice} className={`${style.choice} ${style[choice]}`}>
+              <input
+                type="radio"
+                name={group}
+                className="visually-hidden"
+                checked={choice === chosen}
+                disabled={!isOpen || (isReliedOn && choice === 'deny')}
+                onChange={() => state.choose(target, bit, choice)}
+              />
+              <Icon />
+              {l[label]}
+            </label>
+          )
+        })}
+      </div>
+      {isReliedOn && <span className={`${dialog.note} ${style.reason}`}>{l.errWouldLoseRight}</span>}
+    </fieldset>
+  )
+})
+
+const Editor = observer(({ state, target, editableMask }: Omit<RowProps, 'permission'>) => {
+  const l = useL()
+  const { permissions } = state
+  const isSet = permissions.some(({ bit }) => (editableMask & bit) !== 0 && state.choiceOf(target, bit) !== 'inherit')
+  const inheritAll = () => {
+    for (const { bit } of permissions) if (editableMask & bit) state.choose(target, bit, 'inherit')
+  }
+  return (
+    <section aria-label={nameOf(l, target)} className={style.editor}>
+      <div className={style.head}>
+        <h3 className={dialog.heading}>{nameOf(l, target)}</h3>
+        {isSet && target.editable && (
+          <Button data-key="permissions-remove" onClick={inheritAll}>
+            {l.botRemoveAction}
+          </Button>
+        )}
+      </div>
+      {!target.editable && <p className={dialog.error}>{l.permsRankTooHigh}</p>}
+      {permissions.map((permission) => (
+        <PermissionRow
+          key={permission.bit}
+          state={state}
+          target={target}
+          permission={permission}
+          editableMask={editableMask}
+        />
+      ))}
+      {permissions.some(({ bit }) => (editableMask & bit) === 0) && (
+        <p className={dialog.note}>{l.permsOnlyOwnRights}</p>
+      )}
+    </section>
+  )
+})
+
+const TargetRow = observer(({ state, target }: TargetProps) => {
+  const l = useL()
+  const Icon = target.kind === 'role' ? RoleIcon : PersonIcon
+  const key = targetKey(target)
+  return (
+    <button
+      type="button"
+      data-key={`target-${key}`}
+      aria-pressed={target === state.selected}
+      className={style.target}
+      onClick={() => {
+        state.selectedKey = key
+      }}
+    >
+      <Icon style={{ color: tonedRoleColor(target.color) }} />
+      <span className={style.name}>{nameOf(l, target)}</span>
+      {state.isChanged(target) && <span aria-hidden="true" className={style.unsaved} />}
+    </button>
+  )
+})
+
+const AddTarget = observer(({ state, value }: StateProps & { readonly value: ChannelOverwritesView }) => {
+  const l = useL()
+  const { targets } = state
+  const others = [...value.otherRoles, ...value.otherMembers].filter((other) => !targets.includes(other))
+  return (
+    <Autocomplete
+      data-key="permissions-add"
+      // an empty field again after each choice
+      key={targets.length}
+      options={others}
+      filterOptions={findTargets}
+      groupBy={({ kind }) => (kind === 'role' ? l.profileRoles : l.membersTitle)}
+      getOptionLabel={(target) => nameOf(l, target)}
+      getOptionKey={targetKey}
+      onChange={(_event, target) => {
+        if (target) state.selectedKey = targetKey(target)
+      }}
+      renderInput={(field) => <TextField {...field} label={l.permsAddRoleMember} size="small" />}
+    />
+  )
+})
+
+const Effective = observer(({ state }: StateProps) => {
+  const l = useL()
+  const { members, member, permissions, effective } = state
+  return (
+    <section className={style.effective}>
+      <h3 className={dialog.heading}>{l.permCheckTitle}</h3>
+      <Autocomplete
+        data-key="permissions-member"
+        options={members.value ?? []}
+        loading={members.waiting}
+        value={member ?? null}
+        filterOptions={findMembers}
+        getOptionLabel={({ name }) => name}
+        getOptionKey={({ id }) => id}
+        isOptionEqualToValue={(one, other) => one.id === other.id}
+        onChange={(_event, chosen) => state.look(chosen ?? undefined)}
+        renderInput={(field) => <TextField {...field} label={l.permCheckChooseMember} size="small" />}
+      />
+      {member && (
+        <WhenFetched fetched={effective}>
+          {(rights) =>
+            rights?.isOwner ? (
+              <p className={dialog.text}>{l.permCheckOwner(rights.ownerName)}</p>
+            ) : (
+              <ul className={style.rights}>
+                {permissions.map((permission) => {
+                  const can = ((rights?.bits ?? 0) & permission.bit) !== 0
+                  return (
+                    <li key={permission.bit}>
+                      {can ? <AllowIcon className={style.can} /> : <DenyIcon className={style.cannot} />}
+                      {labelOf(l, permission)}
+                      <span className={style.word}>{can ? l.permCheckCan : l.permCheckCant}</span>
+                    </li>
+                  )
+                })}
+              </ul>
+            )
+          }
+        </WhenFetched>
+      )}
+    </section>
+  )
+})
+
+export const ChannelPermissions = observer(({ state }: StateProps) => {
+  const l = useL()
+  const { overwrites, targets, selected } = state
+  return (
+    <>
+      <p className={dialog.text}>{l.permsExplain}</p>
+      <WhenFetched fetched={overwrites}>
+        {(value) => (
+          <>
+            {value.waitsForUpdates && <p className={dialog.note}>{l.permsOldAppNotice}</p>}
+            <div className={style.panes}>
+              <div className={style.targets}>
+                <AddTarget state={state} value={value} />
+                {targets.length === 0 && <p className={dialog.note}>{l.permsNothingChanged}</p>}
+                {targets.map((target) => (
+                  <TargetRow key={targetKey(target)} state={state} target={target} />
+                ))}
+              </div>
+              {selected && <Editor state={state} target={selected} editableMask={value.editableMask} />}
+            </div>
+            <Effective state={state} />
+          </>
+        )}
+      </WhenFetched>
+    </>
+  )
+})

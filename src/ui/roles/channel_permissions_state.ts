@@ -1,0 +1,124 @@
+/** What roles and members may do in one channel, as somebody changes it. What they didn't touch stays as others leave it. */
+import { computed, observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { Fetched } from '../../toolkit/fetched'
+import { ViewState } from '../../toolkit/view_state'
+
+export const choices = ['deny', 'inherit', 'allow'] as const
+export type Choice = (typeof choices)[number]
+
+/** Choices by the bits of their permissions. */
+type Touched = Readonly<Record<number, Choice>>
+type Masks = Pick<core.OverwriteView, 'allow' | 'deny'>
+
+const choiceIn = ({ allow, deny }: Masks, bit: number): Choice =>
+  allow & bit ? 'allow' : deny & bit ? 'deny' : 'inherit'
+
+const changed = (masks: Masks, touched: Touched) =>
+  Object.entries(touched).reduce(
+    ({ allow, deny }, [key, choice]) => {
+      const bit = Number(key)
+      return {
+        allow: choice === 'allow' ? allow | bit : allow & ~bit,
+        deny: choice === 'deny' ? deny | bit : deny & ~bit,
+      }
+    },
+    { allow: masks.allow, deny: masks.deny },
+  )
+
+export const targetKey = ({ kind, targetId }: Pick<core.OverwriteView, 'kind' | 'targetId'>) => `${kind}:${targetId}`
+
+export class ChannelPermissionsState extends ViewState {
+  readonly overwrites = new Fetched(() => core.channelOverwrites(this.place))
+  readonly members = new Fetched(() => core.memberNames(this.place))
+  /** What the member who is looked at may do here. */
+  readonly effective = new Fetched(async () => {
+    const { member } = this
+    return member && core.effectivePerms({ ...this.place, userId: member.id })
+  })
+  @observableRef accessor member: core.MemberNameView | undefined = undefined
+  @observable accessor selectedKey: string | undefined = undefined
+  /** By the keys of the roles and members that it was changed for. */
+  @observableRef accessor touched: Readonly<Record<string, Touched>> = {}
+  readonly #all: readonly core.ChannelPermView[]
+
+  constructor(
+    private readonly place: { readonly communityId: string; readonly channelId: string },
+    isVoice: boolean,
+  ) {
+    super()
+    this.#all = core.channelPerms({ isVoice })
+  }
+
+  override start() {
+    this.overwrites.load()
+    this.members.load()
+  }
+
+  @computed get permissions() {
+    const { shareEnabled = false, soundboardEnabled = false } = this.overwrites.value ?? {}
+    const offered: Readonly<Record<string, boolean>> = { share: shareEnabled, soundboard: soundboardEnabled }
+    return this.#all.filter(({ name }) => offered[name] ?? true)
+  }
+
+  /** Everybody who has a setting of their own here, those first that are saved. */
+  @computed get targets(): readonly core.OverwriteView[] {
+    const { value } = this.overwrites
+    if (!value) return []
+    const chosen = [...value.otherRoles, ...value.otherMembers].filter((target) => {
+      const key = targetKey(target)
+      return key === this.selectedKey || key in this.touched
+    })
+    return [...value.overwrites, ...chosen]
+  }
+
+  @computed get selected() {
+    const { targets, selectedKey } = this
+    return targets.find((target) => targetKey(target) === selectedKey) ?? targets[0]
+  }
+
+  choiceOf(target: core.OverwriteView, bit: number) {
+    return this.touched[targetKey(target)]?.[bit] ?? choiceIn(target, bit)
+  }
+
+  choose(target: core.OverwriteView, bit: number, choice: Choice) {
+    const key = targetKey(target)
+    const { [bit]: _before, ...others } = this.touched[key] ?? {}
+    const mine = choiceIn(target, bit) === choice ? others : { ...others, [bit]: choice }
+    const { [key]: _touched, ...rest } = this.touched
+    this.touched = Object.keys(mine).length === 0 ? rest : { ...rest, [key]: mine }
+  }
+
+  isChanged(target: core.OverwriteView) {
+    return targetKey(target) in this.touched
+  }
+
+  @computed get hasChanges() {
+    return Object.keys(this.touched).length > 0
+  }
+
+  look(member: core.MemberNameView | undefined) {
+    this.member = member
+    this.effective.value = undefined
+    this.effective.load()
+  }
+
+  /** One by one; what was refused stays to be changed. */
+  async save() {
+    const present = await core.channelOverwrites(this.place)
+    const all = [...present.overwrites, ...present.otherRoles, ...present.otherMembers]
+    try {
+      for (const [key, touched] of Object.entries(this.touched)) {
+        const target = all.find((one) => targetKey(one) === key)
+        if (target) {
+          const { kind, targetId } = target
+          await core.setChannelOverwrite({ ...this.place, kind, targetId, ...changed(target, touched) })
+        }
+        const { [key]: _saved, ...rest } = this.touched
+        this.touched = rest
+      }
+    } finally {
+      await Promise.all([this.overwrites.refresh(), this.effective.refresh()])
+    }
+  }
+}

@@ -1,0 +1,35 @@
+/** What roles may allow, in words: whole ones for a list to choose from, short ones for a summary. */
+import type { PermsView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+
+export type Permission = keyof PermsView
+
+/** By the names of their messages. */
+const words = {
+  send: ['permSendMessages', 'permSummarySend'],
+  invite: ['permInvitePeople', 'permSummaryInvite'],
+  kick: ['permKickMembers', 'permSummaryKick'],
+  ban: ['permBanMembers', 'permSummaryBan'],
+  manageRoles: ['permManageRoles', 'permSummaryManage'],
+  manageChannels: ['permManageChannels', 'permSummaryManage'],
+  manageMessages: ['permManageMessages', 'permSummaryManage'],
+  mentionEveryone: ['permMentionEveryone', 'permSummaryMention'],
+  manageBots: ['permManageBotsAndWebhooks', 'permSummaryBots'],
+  manageEvents: ['permManageEvents', 'permSummaryManage'],
+  manageEmoji: ['manageEmojiStickersSounds', 'emojiWordLower'],
+  moveMembers: ['permMoveVoiceMembers', 'permSummaryMove'],
+  muteMembers: ['permServerMuteMembers', 'permSummaryMute'],
+  deafenMembers: ['permServerDeafenMembers', 'permSummaryDeafen'],
+} as const satisfies Record<Permission, readonly [keyof L, keyof L]>
+
+export const permissions = Object.keys(words) as readonly Permission[]
+
+export const permissionLabel = (l: L, permission: Permission) => l[words[permission][0]]
+
+/** "send, invite, manage": what several permissions share is said once. */
+export const permissionSummary = (l: L, perms: PermsView) => {
+  const allowed = permissions.filter((permission) => perms[permission])
+  if (allowed.length === 0) return l.permSummaryNone
+  if (allowed.length === permissions.length) return l.permSummaryAll
+  return [...new Set(allowed.map((permission) => l[words[permission][1]]))].join(', ')
+}

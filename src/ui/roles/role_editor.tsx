@@ -1,0 +1,112 @@
+/** Makes or changes a role: its name, the colour of its people's names, and what they may do. */
+import Checkbox from '@mui/material/Checkbox'
+import FormControlLabel from '@mui/material/FormControlLabel'
+import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { ColorPicker } from '../parts/color_picker'
+import { type Permission, permissionLabel, permissions } from './permissions'
+import style from './role_editor.module.css'
+import { RoleEditorState, type RoleToEdit } from './role_editor_state'
+import { everyone } from './role_name'
+
+const longestName = 64
+
+interface PermissionBoxProps {
+  readonly state: RoleEditorState
+  readonly permission: Permission
+}
+
+const PermissionBox = observer(({ state, permission }: PermissionBoxProps) => {
+  const l = useL()
+  const obstacle = state.obstacle(permission)
+  const note = { ownersOnly: l.botOwnerOnlyGrant, reliedOn: l.errWouldLoseRight, lacking: undefined }
+  return (
+    <FormControlLabel
+      className={style.permission}
+      control={
+        <Checkbox
+          data-key={`permission-${permission}`}
+          checked={state.perms[permission]}
+          disabled={state.busy || obstacle !== undefined}
+          onChange={() => state.toggle(permission)}
+        />
+      }
+      label={
+        <>
+          {permissionLabel(l, permission)}
+          {obstacle && note[obstacle] && <span className={dialog.note}>{note[obstacle]}</span>}
+        </>
+      }
+    />
+  )
+})
+
+const titleOf = (l: L, { role }: RoleToEdit) => {
+  if (!role) return l.roleNew
+  return role.roleId === everyone ? l.roleEveryoneExplain : l.roleEdit(role.name)
+}
+
+interface RoleEditorProps {
+  readonly edited: RoleToEdit
+  readonly close: (saved: boolean) => void
+}
+
+const RoleEditor = observer(({ edited, close }: RoleEditorProps) => {
+  const state = useViewState(() => new RoleEditorState(edited, close))
+  const l = useL()
+  const { role } = edited
+  const isNamed = role?.roleId !== everyone
+  return (
+    <AppDialog
+      title={titleOf(l, edited)}
+      width={460}
+      action={{
+        key: 'role-save',
+        label: role ? l.actionSave : l.roleCreate,
+        run: () => state.save(),
+        disabled: isNamed && state.name.trim() === '',
+      }}
+      {...state.progress}
+    >
+      {isNamed && (
+        <>
+          <TextField
+            data-key="role-name"
+            label={l.roleNameLabel}
+            placeholder={l.roleNameHint}
+            autoFocus={!role}
+            autoComplete="off"
+            slotProps={{ htmlInput: { maxLength: longestName } }}
+            {...bindText(state, 'name')}
+          />
+          <ColorPicker
+            label={l.roleColourLabel}
+            value={state.color}
+            onChanged={(color) => {
+              state.color = color
+            }}
+          />
+        </>
+      )}
+      <div className={style.permissions}>
+        {permissions.map((permission) => (
+          <PermissionBox key={permission} state={state} permission={permission} />
+        ))}
+      </div>
+      {permissions.some((permission) => state.obstacle(permission) === 'lacking') && (
+        <p className={dialog.note}>{l.permsOnlyOwnRights}</p>
+      )}
+    </AppDialog>
+  )
+})
+
+/** True when it was saved. */
+export const showRoleEditor = (edited: RoleToEdit) =>
+  showDialog<boolean>((close) => <RoleEditor edited={edited} close={close} />)

@@ -1,0 +1,72 @@
+/** A role as somebody changes it. What they didn't touch stays as others leave it. */
+import { computed, observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+import { FormState } from '../../toolkit/form_state'
+import type { Permission } from './permissions'
+
+export interface RoleToEdit {
+  readonly communityId: string
+  /** What the person may do themselves. */
+  readonly own: core.ModerationView
+  /** Absent for a new one. */
+  readonly role: core.RoleView | undefined
+}
+
+const newRole = make(core.RoleView, { perms: make(core.PermsView, { send: true, invite: true }) })
+
+export class RoleEditorState extends FormState {
+  @observable accessor name: string
+  @observable accessor color: number | undefined
+  @observableRef accessor touched: Partial<core.PermsView> = {}
+  readonly #before: core.RoleView
+
+  constructor(
+    private readonly edited: RoleToEdit,
+    private readonly close: (saved: boolean) => void,
+  ) {
+    super()
+    this.#before = edited.role ?? newRole
+    this.name = this.#before.name
+    this.color = this.#before.color
+  }
+
+  @computed get perms(): core.PermsView {
+    return { ...this.#before.perms, ...this.touched }
+  }
+
+  /** Why a permission can't be switched now, if it can't. */
+  obstacle(permission: Permission): 'lacking' | 'ownersOnly' | 'reliedOn' | undefined {
+    const { own } = this.edited
+    // whatever was on can be put back
+    if (this.#before.perms[permission]) return this.#before.reliedOn[permission] ? 'reliedOn' : undefined
+    if (own.isOwner) return undefined
+    if (permission === 'manageBots') return 'ownersOnly'
+    return own.perms[permission] ? undefined : 'lacking'
+  }
+
+  toggle(permission: Permission) {
+    this.touched = { ...this.touched, [permission]: !this.perms[permission] }
+  }
+
+  save() {
+    const { edited, touched, name, color } = this
+    const { communityId, role: before } = edited
+    return this.run(async () => {
+      if (before) {
+        const { roles } = await core.moderation({ communityId })
+        const present = roles.find(({ roleId }) => roleId === before.roleId) ?? before
+        await core.saveRole({
+          communityId,
+          roleId: before.roleId,
+          name: name === before.name ? present.name : name,
+          perms: { ...present.perms, ...touched },
+          color: color === before.color ? present.color : color,
+        })
+      } else {
+        await core.saveRole({ communityId, name, perms: this.perms, color })
+      }
+      this.close(true)
+    })
+  }
+}
