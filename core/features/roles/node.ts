@@ -21,7 +21,7 @@ import { changeOverwrite, changeRole, mergedBits } from './model'
 
 /** The first role ranks here, each later one below. */
 const highestRank = 1000
-const wouldLoseIt = "You'd lose this permission too and couldn't get it back."
+const wouldLoseIt = "You can't take away what you'd lose too and couldn't get back."
 
 export const serveRoles = (node: HomeNode) => {
   const { rows, communities } = node

@@ -101,7 +101,7 @@ export const serveRoles = (table: OperationTable<Session>) => {
     return {
       overwrites: saved.map((one) => overwriteView(session, community, channelId, one)),
       otherRoles: without('role', community.all(role).keys()),
-      otherMembers: without('member', community.all(member).keys()),
+      otherMembers: without('member', community.all(member).keys()).sort((a, b) => a.name.localeCompare(b.name)),
       waitsForUpdates: false,
       editableMask: mayManage ? channelRights(community, channelId, session.me) : 0,
       shareEnabled: true,

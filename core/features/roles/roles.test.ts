@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-const wouldLoseIt = "You'd lose this permission too"
+const wouldLoseIt = "You can't take away what you'd lose too"
 const { view, send, react } = ChannelRight
 
 /** An owner, a manager and a plain member, with what the manager's role may do. */

@@ -78,4 +78,4 @@ const ChannelSettings = observer(({ communityId, channel, close }: ChannelSettin
 })
 
 export const showChannelSettings = (communityId: string, channel: ChannelView) =>
-  showDialog((close) => <ChannelSettings communityId={communityId} channel={channel} close={close} />)
+  showDialog((close) => <ChannelSettings communityId={communityId} channel={channel} close={close} />, { wide: true })

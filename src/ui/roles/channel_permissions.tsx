@@ -8,7 +8,7 @@ import Autocomplete, { createFilterOptions } from '@mui/material/Autocomplete'
 import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
-import { useId } from 'react'
+import { useId, useState } from 'react'
 import type { ChannelOverwritesView, ChannelPermView, MemberNameView, OverwriteView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
@@ -68,7 +68,7 @@ const PermissionRow = observer(({ state, target, permission, editableMask }: Row
   const { bit } = permission
   const chosen = state.choiceOf(target, bit)
   const isOpen = target.editable && (editableMask & bit) !== 0
-  const isReliedOn = isOpen && (target.reliedOn & bit) !== 0
+  const isReliedOn = (target.reliedOn & bit) !== 0
   return (
     <fieldset data-key={`permission-${permission.name}`} className={style.permission}>
       <legend className="visually-hidden">{labelOf(l, permission)}</legend>
@@ -94,7 +94,6 @@ const PermissionRow = observer(({ state, target, permission, editableMask }: Row
           )
         })}
       </div>
-      {isReliedOn && <span className={`${dialog.note} ${style.reason}`}>{l.errWouldLoseRight}</span>}
     </fieldset>
   )
 })
@@ -129,6 +128,7 @@ const Editor = observer(({ state, target, editableMask }: Omit<RowProps, 'permis
       {permissions.some(({ bit }) => (editableMask & bit) === 0) && (
         <p className={dialog.note}>{l.permsOnlyOwnRights}</p>
       )}
+      {target.editable && target.reliedOn !== 0 && <p className={dialog.note}>{l.errWouldLoseRight}</p>}
     </section>
   )
 })
@@ -156,14 +156,18 @@ const TargetRow = observer(({ state, target }: TargetProps) => {
 
 const AddTarget = observer(({ state, value }: StateProps & { readonly value: ChannelOverwritesView }) => {
   const l = useL()
-  const { targets } = state
-  const others = [...value.otherRoles, ...value.otherMembers].filter((other) => !targets.includes(other))
+  const [typed, setTyped] = useState('')
+  const others = [...value.otherRoles, ...value.otherMembers].filter(
+    (other) => other.editable && !state.targets.includes(other),
+  )
   return (
     <Autocomplete
       data-key="permissions-add"
-      // an empty field again after each choice
-      key={targets.length}
       options={others}
+      value={null}
+      // whoever was chosen stands in the list below
+      inputValue={typed}
+      onInputChange={(_event, text, reason) => setTyped(reason === 'input' ? text : '')}
       filterOptions={findTargets}
       groupBy={({ kind }) => (kind === 'role' ? l.profileRoles : l.membersTitle)}
       getOptionLabel={(target) => nameOf(l, target)}

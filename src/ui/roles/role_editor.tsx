@@ -26,7 +26,6 @@ interface PermissionBoxProps {
 const PermissionBox = observer(({ state, permission }: PermissionBoxProps) => {
   const l = useL()
   const obstacle = state.obstacle(permission)
-  const note = { ownersOnly: l.botOwnerOnlyGrant, reliedOn: l.errWouldLoseRight, lacking: undefined }
   return (
     <FormControlLabel
       className={style.permission}
@@ -41,7 +40,7 @@ const PermissionBox = observer(({ state, permission }: PermissionBoxProps) => {
       label={
         <>
           {permissionLabel(l, permission)}
-          {obstacle && note[obstacle] && <span className={dialog.note}>{note[obstacle]}</span>}
+          {obstacle === 'ownersOnly' && <span className={dialog.note}>{l.botOwnerOnlyGrant}</span>}
         </>
       }
     />
@@ -63,6 +62,7 @@ const RoleEditor = observer(({ edited, close }: RoleEditorProps) => {
   const l = useL()
   const { role } = edited
   const isNamed = role?.roleId !== everyone
+  const obstacles = new Set(permissions.map((permission) => state.obstacle(permission)))
   return (
     <AppDialog
       title={titleOf(l, edited)}
@@ -100,9 +100,8 @@ const RoleEditor = observer(({ edited, close }: RoleEditorProps) => {
           <PermissionBox key={permission} state={state} permission={permission} />
         ))}
       </div>
-      {permissions.some((permission) => state.obstacle(permission) === 'lacking') && (
-        <p className={dialog.note}>{l.permsOnlyOwnRights}</p>
-      )}
+      {obstacles.has('lacking') && <p className={dialog.note}>{l.permsOnlyOwnRights}</p>}
+      {obstacles.has('reliedOn') && <p className={dialog.note}>{l.errWouldLoseRight}</p>}
     </AppDialog>
   )
 })

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { draw, key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import { connectFakeCore } from '../../core_bridge/fake_core'
+import { make } from '../../core_bridge/wire'
+import { showChannelSettings } from '../channel/channel_settings'
+import { showRolesDialog } from './roles_dialog'
+
+const perms = (known: Partial<core.PermsView>) => make(core.PermsView, known)
+
+test('an editor gives only what they have, and puts what they changed onto the role as it is by now', async () => {
+  const role = make(core.RoleView, { roleId: 3, name: 'Helpers', editable: true, perms: perms({ send: true }) })
+  const moderation = make(core.ModerationView, {
+    perms: perms({ manageRoles: true, kick: true, manageBots: true }),
+    roles: [role],
+  })
+  let present = moderation
+  const fake = connectFakeCore({ moderation: () => present, saveRole: 3 })
+  draw(null)
+  showRolesDialog({ communityId: 'c', name: 'Gardeners' })
+  await key('role-edit').click()
+  for (const lacking of ['ban', 'manageBots'])
+    await expect.element(key(`permission-${lacking}`)).toHaveClass(/disabled/)
+  await key('permission-kick').click()
+  await key('permission-send').click()
+  await key('permission-send').click()
+  present = { ...moderation, roles: [{ ...role, name: 'Guides', color: 0xff6b6b, perms: perms({ invite: true }) }] }
+  await key('role-save').click()
+  await expect.element(page.getByText('Guides')).toBeVisible()
+  expect(fake.asked('saveRole')).toEqual([
+    {
+      communityId: 'c',
+      roleId: 3,
+      name: 'Guides',
+      color: 0xff6b6b,
+      perms: perms({ invite: true, kick: true, send: true }),
+    },
+  ])
+})
+
+test('what is changed for one role stays while another is looked at, and is saved with it', async () => {
+  const overwrite = (targetId: string, name: string, known: Partial<core.OverwriteView>) =>
+    make(core.OverwriteView, { kind: 'role', targetId, name, editable: true, ...known })
+  const fake = connectFakeCore({
+    maxTopic: 1024,
+    channelPerms: [
+      { name: 'view', bit: 1 },
+      { name: 'send', bit: 2 },
+    ],
+    channelOverwrites: make(core.ChannelOverwritesView, {
+      overwrites: [overwrite('1', 'Helpers', { deny: 2 }), overwrite('2', 'Guests', { allow: 1 })],
+      otherRoles: [overwrite('0', 'everyone', { reliedOn: 1 })],
+      editableMask: 3,
+    }),
+    memberNames: [],
+    setChannelOverwrite: undefined,
+  })
+  draw(null)
+  showChannelSettings('c', make(core.ChannelView, { channelId: 'general', name: 'general' }))
+  await key('settings-permissions').click()
+  const choice = (permission: string, name: string) =>
+    key(`permission-${permission}`).getByRole('radio', { name, exact: true })
+  const choose = (permission: string, name: string) =>
+    key(`permission-${permission}`).getByText(name, { exact: true }).click()
+  await choose('view', 'Allow')
+  await key('target-role:2').click()
+  await choose('view', 'Inherit')
+  await key('target-role:1').click()
+  await expect.element(choice('view', 'Allow')).toBeChecked()
+  await key('permissions-add').getByRole('combobox').click()
+  await page.getByRole('option', { name: 'everyone' }).click()
+  await expect.element(choice('view', 'Deny')).toBeDisabled()
+  await expect.element(choice('send', 'Deny')).toBeEnabled()
+  await key('channel-save').click()
+  await expect.element(page.getByText('Channel settings saved.')).toBeVisible()
+  const place = { communityId: 'c', channelId: 'general', kind: 'role' }
+  expect(fake.asked('setChannelOverwrite')).toEqual([
+    { ...place, targetId: '1', allow: 1, deny: 2 },
+    { ...place, targetId: '2', allow: 0, deny: 0 },
+  ])
+})
