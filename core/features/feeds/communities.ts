@@ -116,6 +116,9 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     unused16: false,
     canReadLog: isCommunity && mayReadLog(community, me),
     idleMinutes: community.get(away, '')?.minutes ?? 0,
-    timeoutUntil: session.shownTime(community.id, community.get(member, me)?.timeoutUntil ?? 0),
+    // the owner may have become it during a timeout
+    timeoutUntil: community.isOwner(me)
+      ? 0
+      : session.shownTime(community.id, community.get(member, me)?.timeoutUntil ?? 0),
   }
 }
