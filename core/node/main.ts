@@ -27,8 +27,9 @@ const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?
 
 await runProgram(async () => {
   const directory = nodeDirectory()
+  const reserve = new Reserve(directory)
   // two hosts may have started one each at the same moment
-  if ((await whoAnswers(directory)) || !takeDirectory(directory)) return
+  if ((await whoAnswers(directory)) || !reserve.spend(() => takeDirectory(directory))) return
   const stays = process.argv.includes('--stay')
   const server = new NodeServer()
 
@@ -47,7 +48,6 @@ await runProgram(async () => {
   showCalls(process.env.VELWYN_LOG)
   const settings = settingsFrom(process.env)
   const address = settings.publicAddress || `http://127.0.0.1:${port}`
-  const reserve = new Reserve(directory)
   reserve.watch()
   const database = reserve.spend(() => openDatabase(directory))
   const node = new HomeNode(database, address, settings)
