@@ -31,17 +31,28 @@ export interface HttpPath {
 }
 
 class TooLarge extends Error {}
+class TooMany extends Error {}
+
+/** Bodies that are read at the same moment: together they take no more room than this many of the largest. */
+const mostBodies = 100
+let bodies = 0
 
 const readBody = async (request: IncomingMessage, mostBytes: number) => {
-  const pieces: Buffer[] = []
-  let size = 0
-  // whoever sent too much is still told so
-  for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
-    size += piece.length
-    if (size > mostBytes) throw new TooLarge()
-    pieces.push(piece)
+  if (bodies >= mostBodies) throw new TooMany()
+  bodies++
+  try {
+    const pieces: Buffer[] = []
+    let size = 0
+    // whoever sent too much is still told so
+    for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+      size += piece.length
+      if (size > mostBytes) throw new TooLarge()
+      pieces.push(piece)
+    }
+    return Buffer.concat(pieces).toString()
+  } finally {
+    bodies--
   }
-  return Buffer.concat(pieces).toString()
 }
 
 const answerTo = async (request: IncomingMessage, gone: AbortSignal, paths: readonly HttpPath[], node: HomeNode) => {
@@ -71,11 +82,14 @@ export const answerHttp = async (
 ) => {
   const gone = new AbortController()
   response.on('close', () => gone.abort())
-  const { status, headers, body }: HttpAnswer = await answerTo(request, gone.signal, paths, node).catch((error) => {
-    if (error instanceof TooLarge) return { status: 413, headers: { Connection: 'close' } }
-    if (!gone.signal.aborted) console.error(error)
-    return { status: 500 }
-  })
+  const { status, headers, body }: HttpAnswer = await answerTo(request, gone.signal, paths, node).catch(
+    (error): HttpAnswer => {
+      if (error instanceof TooLarge) return { status: 413, headers: { Connection: 'close' } }
+      if (error instanceof TooMany) return { status: 503, headers: { Connection: 'close', 'Retry-After': '10' } }
+      if (!gone.signal.aborted) console.error(error)
+      return { status: 500 }
+    },
+  )
   response
     .writeHead(status ?? 200, {
       'Cache-Control': 'no-store',

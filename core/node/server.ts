@@ -20,7 +20,7 @@ const mostUnread = 32 * 1024 ** 2
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
 
 export class NodeServer {
-  readonly #server = createServer()
+  readonly #server = createServer({ requestTimeout: patienceMs })
   readonly #connections = new Set<Connection>()
   readonly #strangers = new Set<Connection>()
   #idleSince = Date.now()

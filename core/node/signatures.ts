@@ -10,7 +10,7 @@ export const digestId = (content: string | Uint8Array) => idFromBytes(createHash
 
 export const communityIdOf = (known: Pick<About, 'kind' | 'seed'>) => digestId(beginningOf(known))
 
-const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint8Array, signature: Uint8Array) => {
+export const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint8Array, signature: Uint8Array) => {
   try {
     const der = Buffer.concat([Buffer.from(wrapping.publicEd25519, 'hex'), publicKey])
     const key = createPublicKey({ key: der, format: 'der', type: 'spki' })

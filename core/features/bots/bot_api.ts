@@ -1,9 +1,10 @@
 /** What programs of API bots ask for over http. They speak the words of the blocks. */
-import { CoreError } from '../../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import { ChannelRight, channelRights, channelsInOrder } from '../../model/community'
 import { profile, role } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import type { HttpAnswer, HttpPath, HttpRequest } from '../../node/http'
+import { minuteMs } from '../../node/rates'
 import { digestId } from '../../node/signatures'
 import { bots } from './bots'
 import { perform } from './deeds'
@@ -15,6 +16,8 @@ import { botOpenedBy } from './secrets'
 
 const largestBody = 64 * 1024
 const longestWaitMs = 30_000
+const asksAMinute = 600
+const tooFast = 'the bot is sending too many messages'
 
 const json = (value: unknown, status = 200): HttpAnswer => ({
   status,
@@ -35,10 +38,11 @@ const withCaller =
     const caller = callerOf(node, request)
     if (!caller) return json({ error: 'log in first' }, 401)
     try {
+      node.rates.demand(`${caller.bot.id} asks`, asksAMinute, minuteMs, tooFast)
       return await answer(caller, request)
     } catch (error) {
       if (!(error instanceof CoreError)) throw error
-      const isTooFast = error.message === 'the bot is sending too many messages'
+      const isTooFast = isRefusal(error, tooFast)
       const refusal = json({ error: error.message }, isTooFast ? 429 : 403)
       return isTooFast ? { ...refusal, headers: { ...refusal.headers, 'Retry-After': '60' } } : refusal
     }

@@ -18,10 +18,13 @@ export const openWebhook = nodeOperation(1201, 'openWebhook', { ...ofBot, channe
 /** Has the program of an API bot named by another token, and its events signed with another secret. */
 export const openApiBot = nodeOperation(1202, 'openApiBot', { ...ofBot, signingSecret: field(5, text) }, text)
 
+/** What a bot's device signs to join a community: nobody makes a bot of somebody else's account. */
+export const joinPurpose = 'velwyn bot'
+
 /** Takes in an external bot, whose keys its owner's page has made. The answer is its id. */
 export const admitBot = nodeOperation(
   1203,
   'admitBot',
-  { communityId: field(1, text), profile: field(2, SignedProfile) },
+  { communityId: field(1, text), profile: field(2, SignedProfile), consent: field(3, bytes) },
   text,
 )

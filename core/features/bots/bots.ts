@@ -56,7 +56,7 @@ class Bots {
     node.onCommitted(reaction, (row) => this.#heardReaction(row))
     node.onCommitted(member, (row) => this.#heardMember(row))
     node.onCommitted(about, ({ id, value, former }) => {
-      if (value && former && value.keptBy !== former.keptBy) this.#moved(id, value.keptBy !== '')
+      if (!value || (former && value.keptBy !== former.keptBy)) this.#moved(id, value?.keptBy !== '')
     })
     node.onCommitted(invited, ({ scope, id, value }) => value && this.#asked(scope, id))
   }
@@ -190,7 +190,7 @@ class Bots {
     else answer(this.#running.has(id))
   }
 
-  /** Bots stay behind when their community goes, and at the new node nobody is left of them. */
+  /** Bots end where their community does. They don't move with it, and at the new node nobody is left of them. */
   #moved(communityId: string, isGone: boolean) {
     const { rows, changes, communities } = this.node
     changes

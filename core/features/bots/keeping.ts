@@ -5,8 +5,9 @@ import type { KnownProfile, SignedProfile } from '../../model/profile'
 import { botAccount, channel, membership, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
-import { openProfile } from '../../node/signatures'
+import { isSigned, openProfile } from '../../node/signatures'
 import { newBotAccount, renamed } from './bot_account'
+import { joinPurpose } from './bot_operations'
 import { checkRules } from './language/editing'
 import type { Flow } from './language/flow'
 import { readRules } from './language/flow'
@@ -67,8 +68,11 @@ export const addBot = (node: HomeNode, community: Community, kind: BotKind, name
 }
 
 /** A new member whose keys only its program has. */
-export const admitProgram = (node: HomeNode, community: Community, profile: SignedProfile) => {
+export const admitProgram = (node: HomeNode, community: Community, profile: SignedProfile, consent: Uint8Array) => {
   const account = openProfile(profile)
+  const [device] = account.known.profile.devices
+  const statement = new TextEncoder().encode(community.id)
+  demand(device !== undefined && isSigned(device.signKey, joinPurpose, statement, consent), 'bad device key')
   demand(node.accounts.find(account.id) === undefined, 'bad id')
   demand(account.known.profile.name.length <= longestName, 'name too long')
   return join(node, community, 'external', account, {})

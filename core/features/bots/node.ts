@@ -91,8 +91,8 @@ export const serveBots = (node: HomeNode) => {
     changeBot(node, community, botId, { eventsAddress: address })
   })
 
-  node.change(admitBot, ({ communityId, profile: signed }, who) =>
-    admitProgram(node, managed(communities, communityId, who, 'manageBots'), signed),
+  node.change(admitBot, ({ communityId, profile: signed, consent }, who) =>
+    admitProgram(node, managed(communities, communityId, who, 'manageBots'), signed, consent),
   )
 
   node.change(openWebhook, ({ communityId, botId, name, secretDigest, channelId }, who) => {
@@ -137,7 +137,8 @@ export const serveBots = (node: HomeNode) => {
 
   node.change(core.setBotChannelAccess, ({ communityId, botId, channelId, allowed }, who) => {
     const community = owned(communityId, who)
-    findBot(node, community, botId)
+    const { kind } = findBot(node, community, botId)
+    demand(kind === 'node' || kind === 'api')
     const place = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
     const others = place.serverReaders.filter((id) => id !== botId)
     const serverReaders = allowed ? [...others, botId] : others
@@ -166,7 +167,7 @@ export const serveBots = (node: HomeNode) => {
     node.rates.demand(`${memberId} presses`, pressesAMinute, minuteMs, "you're reacting too fast")
     const known = findMessage(node, channelScope(communityId, channelId), messageId) ?? refuse('no such message')
     const listener = atWork.find(known.content.authorId)
-    if (!listener) return
+    if (!listener) return refuse('This bot is busy; try again later.')
     const place = { community, channelId, kind: known.kind.number, id: messageId, belongsTo: known.content.threadId }
     const content = await listener.bot.open(place, known.content)
     // nobody presses what they weren't shown

@@ -12,7 +12,7 @@ import { member } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
-import { admitBot, openApiBot, openWebhook } from './bot_operations'
+import { admitBot, joinPurpose, openApiBot, openWebhook } from './bot_operations'
 import { inBase64, writeCredential } from './credential'
 import { checkRules, rulesFromBlocks, summaryOf } from './language/editing'
 import { Rehearsal } from './language/rehearsal'
@@ -95,7 +95,9 @@ export const serveBots = (table: OperationTable<Session>) => {
   table.serve(core.addExternalBot, async ({ communityId, name }, session) => {
     const { node } = session.community(communityId)
     const { profile, ...keys } = await newProgram(node.copy.address, name)
-    const botId = await node.change(admitBot, { communityId, profile })
+    const signer = await Signer.from(keys.signSecret)
+    const consent = await signer.sign(joinPurpose, new TextEncoder().encode(communityId))
+    const botId = await node.change(admitBot, { communityId, profile, consent })
     return { botId, credential: await writeCredential({ node: node.copy.address, profile, ...keys }) }
   })
 

@@ -6,8 +6,8 @@ import { type Bot, bot, botsScope } from './model'
 const digestOf = (secret: string) => createHash('sha256').update(secret).digest()
 
 /** The bot that a secret opens. */
-export const botOpenedBy = ({ rows }: HomeNode, kind: Bot['kind'], id: string, secret: string) => {
-  const known = rows.read(botsScope, bot, id)
+export const botOpenedBy = ({ rows, settings }: HomeNode, kind: Bot['kind'], id: string, secret: string) => {
+  const known = settings.hasBots ? rows.read(botsScope, bot, id) : undefined
   // compared also where there is none, so that nobody learns by the time it takes
   const isRight = timingSafeEqual(
     digestOf(secret),
