@@ -6,6 +6,7 @@ import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { useViewState } from '../../toolkit/view_state'
+import { serverName } from '../parts/server_name'
 import { HomeServerField, RecoveryWordsField } from './account_fields'
 import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
@@ -39,26 +40,35 @@ export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps
           slotProps={{ htmlInput: { maxLength: 40, autoComplete: 'off' } }}
         />
       )}
-      <HomeServerField state={state} hint={l.onboardNodeAddressHint} onBlur={() => state.checkServer()} />
-      {!haveAccount && state.nodes.length > 0 && (
-        <>
-          <p className={style.note}>{state.isSuggested ? l.onboardNodeFastest : l.onboardNodesTimed}</p>
-          <div className={style.chips}>
-            {state.nodes.map(({ address, latencyMs }) => (
-              <Chip
-                key={address}
-                label={l.onboardNodeLatency({
-                  nodeName: address.replace(/^https?:\/\//, ''),
-                  milliseconds: latencyMs ?? 0,
-                })}
-                color={address === state.home ? 'primary' : 'default'}
-                variant={address === state.home ? 'filled' : 'outlined'}
-                onClick={() => state.chooseNode(address)}
-              />
-            ))}
-          </div>
-        </>
-      )}
+      <details
+        className={style.node}
+        open={state.nodeShown}
+        onToggle={({ currentTarget }) => state.showNode(currentTarget.open)}
+      >
+        <summary>{l.labelValue({ label: l.onboardHomeNode, value: serverName(state.home) })}</summary>
+        <div className={style.nodeFields}>
+          <HomeServerField state={state} hint={l.onboardNodeAddressHint} onBlur={() => state.checkServer()} />
+          {!haveAccount && state.nodes.length > 0 && (
+            <>
+              <p className={style.note}>{state.isSuggested ? l.onboardNodeFastest : l.onboardNodesTimed}</p>
+              <div className={style.chips}>
+                {state.nodes.map(({ address, latencyMs }) => (
+                  <Chip
+                    key={address}
+                    label={l.onboardNodeLatency({
+                      nodeName: address.replace(/^https?:\/\//, ''),
+                      milliseconds: latencyMs ?? 0,
+                    })}
+                    color={address === state.home ? 'primary' : 'default'}
+                    variant={address === state.home ? 'filled' : 'outlined'}
+                    onClick={() => state.chooseNode(address)}
+                  />
+                ))}
+              </div>
+            </>
+          )}
+        </div>
+      </details>
       {error !== undefined && (
         <p role="alert" className={style.error}>
           {error}

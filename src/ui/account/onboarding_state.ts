@@ -19,6 +19,8 @@ export class OnboardingState extends ViewState {
   @observable accessor nameError: string | undefined = undefined
   @observable accessor home: string
   @observable accessor serverError: string | undefined = undefined
+  /** Most people needn't care where their account lives. */
+  @observable accessor nodeShown = false
   @observable accessor words = ''
   @observable accessor haveAccount = false
   /** Known nodes that answered, fastest first. */
@@ -33,6 +35,13 @@ export class OnboardingState extends ViewState {
 
   override start() {
     if (this.actions.server === startData().builtInHomeServer) this.loadNodes()
+    // what was missing may be there now
+    this.react(
+      () => this.name,
+      () => {
+        this.nameError = undefined
+      },
+    )
   }
 
   @computed get isSuggested() {
@@ -47,8 +56,13 @@ export class OnboardingState extends ViewState {
       return this.home
     } catch (error) {
       this.serverError = errorText(error)
+      this.nodeShown = true
       return undefined
     }
+  }
+
+  showNode(shown: boolean) {
+    this.nodeShown = shown
   }
 
   chooseNode(address: string) {

@@ -20,8 +20,13 @@ interface PanelProps {
 
 export const ChannelPanel = observer(({ home, children }: PanelProps & { readonly children: ReactNode }) => {
   const { inDirect, currentCommunity } = home.place
+  const l = useL()
   return (
-    <div className={list.panel} data-key="channel-panel">
+    <nav
+      className={list.panel}
+      data-key="channel-panel"
+      aria-label={inDirect ? l.conversationsDirectMessages : l.channelListTitle}
+    >
       {inDirect ? (
         <ConversationList home={home} />
       ) : currentCommunity ? (
@@ -33,7 +38,7 @@ export const ChannelPanel = observer(({ home, children }: PanelProps & { readonl
         <NoCommunity home={home} />
       )}
       {children}
-    </div>
+    </nav>
   )
 })
 

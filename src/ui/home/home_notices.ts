@@ -9,17 +9,23 @@ import {
 import { Background } from '../../background/notify_prefs'
 import { amIDoNotDisturb } from '../../background/presence'
 import { newMessageCue, Sounds } from '../../background/sounds'
-import type { CommunityView, NewMessageView } from '../../core_bridge/core'
+import { type CommunityView, membersUpdate, type NewMessageView } from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
+import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { channelKey } from '../message/message_ids'
 import { plainTextOf } from '../message/plain_text'
 import { showInAppNotification } from '../parts/in_app_notification'
 import { HomePart } from './home_part'
 
+/** By the ids of the people. */
+type Names = ReadonlyMap<string, string>
+
+const mostNamed = 500
+
 export class HomeNotices extends HomePart {
-  /** How many members each community had when it was last looked at. */
-  readonly #memberCounts = new Map<string, number>()
+  /** The members of the person's own communities when they were last looked at. */
+  readonly #members = new Map<string, { readonly count: number; readonly names: Names }>()
 
   override start() {
     this.react(
@@ -56,14 +62,25 @@ export class HomeNotices extends HomePart {
     )
   }
 
-  /** New members of one's own communities; the first count seen tells nothing. */
-  #tellJoins(communities: readonly CommunityView[]) {
-    for (const { communityId, name, kind, isOwner, memberCount } of communities) {
-      if (kind !== 'community' || !isOwner) continue
-      const joined = memberCount - (this.#memberCounts.get(communityId) ?? memberCount)
-      this.#memberCounts.set(communityId, memberCount)
-      if (joined > 0 && Background.prefs.joins) this.#show(name, tr.notifyNewMembers(joined))
+  /** New members of one's own communities; those of the first look tell nothing. */
+  async #tellJoins(communities: readonly CommunityView[]) {
+    for (const { communityId, name, kind, isOwner, memberCount: count } of communities) {
+      const before = this.#members.get(communityId)
+      if (kind !== 'community' || !isOwner || before?.count === count) continue
+      this.#members.set(communityId, { count, names: before?.names ?? new Map() })
+      const names = await this.#namesIn(communityId, count)
+      this.#members.set(communityId, { count, names })
+      if (!before || count < before.count || !Background.prefs.joins) continue
+      const who = [...names].flatMap(([userId, shown]) => (before.names.has(userId) ? [] : shown))
+      const told = tr.notifyNewMembers(count - before.count)
+      this.#show(name, who.length === 0 ? told : tr.labelValue({ label: told, value: who.join(', ') }))
     }
+  }
+
+  /** In a large community nobody knows them all by name. */
+  async #namesIn(communityId: string, count: number): Promise<Names> {
+    const answer = count > mostNamed ? undefined : await quietly(membersUpdate({ communityId, token: '' }))
+    return new Map(answer?.members?.map(({ userId, name }) => [userId, name]))
   }
 
   /** What calls somebody in a thread isn't seen beside it. */

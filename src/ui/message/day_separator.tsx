@@ -4,5 +4,5 @@ import { useL } from '../../l10n/use_l'
 import style from './day_separator.module.css'
 
 export const DaySeparator = ({ at }: { readonly at: number }) => (
-  <h3 className={style.separator}>{formatDate(at, useL())}</h3>
+  <h2 className={style.separator}>{formatDate(at, useL())}</h2>
 )

@@ -74,7 +74,9 @@ const drawRuns = (runs: readonly Inline[], drawing: Drawing) => inOrder(runs.map
 const drawBlock = (block: Block, drawing: Drawing) => {
   switch (block.kind) {
     case 'codeBlock':
-      return <pre>{block.code}</pre>
+      // what is beside a long line is reached by keys too
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
+      return <pre tabIndex={0}>{block.code}</pre>
     case 'quote':
       return <blockquote>{drawRuns(block.runs, drawing)}</blockquote>
     case 'paragraph':

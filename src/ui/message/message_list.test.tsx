@@ -111,7 +111,9 @@ test('arrow keys go through the messages, Tab through one, Escape back to the co
   await expect.element(page.getByTestId('reaction-🎉')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByTestId('composer')).toHaveFocus()
-  await userEvent.keyboard('{ArrowUp}h')
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
+  await expect.poll(focused).toBe('last')
+  await userEvent.keyboard('{Escape}{ArrowUp}h')
   await expect.element(page.getByTestId('composer')).toHaveValue('h')
 })
 

@@ -120,11 +120,14 @@ export const MessageList = observer((props: MessageListProps) => {
           {drawRow}
         </Virtualizer>
       </div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it hands the keyboard on, and says nothing */}
       <span
         ref={(element) => {
           state.edgeBelow = element
         }}
-        tabIndex={-1}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it hands the keyboard on
+        tabIndex={0}
+        onFocus={() => state.enterFromBelow()}
       />
     </>
   )

@@ -33,6 +33,8 @@ export class MessageListState extends ViewState {
   #jumping = false
   #offset = 0
   #focusing = false
+  /** The keyboard is on its way past an edge, not into the list. */
+  #goingOut = false
 
   constructor(
     readonly events: MessageListEvents,
@@ -96,6 +98,12 @@ export class MessageListState extends ViewState {
     this.list?.scrollToIndex(index, { align: 'center' })
   }
 
+  /** Whoever comes from below comes to a message, not to the last of all buttons in view. */
+  enterFromBelow() {
+    if (!this.#goingOut) this.focus()
+    this.#goingOut = false
+  }
+
   /** Puts the keyboard on the message where it last was, at first on the newest. */
   focus() {
     const index = this.rows.findIndex((row) => keyOf(row) === this.current)
@@ -126,6 +134,7 @@ export class MessageListState extends ViewState {
     } else if (key === 'Tab') {
       const inside = message.querySelectorAll('a, button:not([tabindex="-1"], :disabled), [tabindex="0"]')
       if (target === (shiftKey ? message : (inside.item(inside.length - 1) ?? message))) {
+        this.#goingOut = true
         ;(shiftKey ? this.edgeAbove : this.edgeBelow)?.focus()
       }
     } else if (isWriting(event)) this.events.onLeave()
