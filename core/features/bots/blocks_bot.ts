@@ -19,8 +19,6 @@ import type { ServerBot } from './server_bot'
 /** Beyond these a flood is left to itself. */
 const mostWaiting = 200
 const minuteMs = 60_000
-/** When the timers were last looked at is kept among the values; no rule names one with a blank. */
-const timersKey = ' timers'
 /** Timers can't wait longer at once. */
 const longestTimer = 24 * 60 * minuteMs
 
@@ -40,9 +38,7 @@ export class BlocksBot extends Owner {
     this.#flow = readRules(bot.known.rules).flow ?? { name: '', about: '', lines: [] }
     this.#memory = new BotMemory(bot.node, bot.id)
     this.#scope = memoryScope(bot.id)
-    const looked = Number(this.#memory.value('community', '', timersKey))
-    // a new bot makes up for nothing
-    this.#lookedAt = looked || Date.now()
+    this.#lookedAt = this.#memory.timersAt
     for (const [id, later] of bot.node.rows.list(this.#scope, pending)) this.#await(id, later)
     const hasTimers = this.#flow.lines.some(({ block: { kind } }) => kind === 'when_time' || kind === 'when_every')
     if (hasTimers) {
@@ -103,7 +99,7 @@ export class BlocksBot extends Owner {
     const due = dueTimers(this.#flow, this.#lookedAt, now)
     this.#lookedAt = now
     if (due.length === 0) return
-    this.#memory.set('community', '', timersKey, now)
+    this.#memory.timersAt = now
     for (const event of due) this.hear(async () => event)
   }
 

@@ -4,6 +4,9 @@ import type { Scope } from './language/blocks'
 import type { KeptValue } from './language/world'
 import { botValue, memoryScope } from './model'
 
+/** Among the values stands when the timers were last looked at; no rule names one with a blank. */
+export const timersId = ' timers/'
+
 const idOf = (scope: Scope, memberId: string, key: string) => `${key}/${scope === 'member' ? memberId : ''}`
 
 export class BotMemory {
@@ -17,6 +20,14 @@ export class BotMemory {
   ) {
     this.#scope = memoryScope(botId)
     this.#values = new Map(node.rows.list(this.#scope, botValue).map(([id, { value }]) => [id, value]))
+  }
+
+  get timersAt() {
+    return Number(this.#values.get(timersId) ?? 0)
+  }
+
+  set timersAt(now: number) {
+    this.#put(timersId, String(now))
   }
 
   value(scope: Scope, memberId: string, key: string): KeptValue {

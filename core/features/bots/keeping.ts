@@ -7,11 +7,12 @@ import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
 import { isSigned, openProfile } from '../../node/signatures'
 import { newBotAccount, renamed } from './bot_account'
+import { timersId } from './bot_memory'
 import { joinPurpose } from './bot_operations'
 import { checkRules } from './language/editing'
 import type { Flow } from './language/flow'
 import { readRules } from './language/flow'
-import { type Bot, bot, botsScope, longestName, memoryScope, mostBots, pending } from './model'
+import { type Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, pending } from './model'
 
 const noBytes = new Uint8Array()
 
@@ -121,5 +122,7 @@ export const saveRules = (node: HomeNode, community: Community, botId: string, r
   for (const [id, { text }] of rows.list(memoryScope(botId), pending)) {
     if (text === '') rows.remove(memoryScope(botId), pending, id)
   }
+  // nothing is made up for that was due before
+  rows.put(memoryScope(botId), botValue, timersId, { value: String(Date.now()) })
   changeBot(node, community, botId, { rules, isOn, error: '' })
 }

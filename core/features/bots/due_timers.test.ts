@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { dueTimers } from './due_timers'
+import { readRules } from './language/flow'
+
+const { flow } = readRules(`name "Bot"
+about ""
+every day at 09:00 UTC
+every 240 minutes
+every day at 09:00 UTC`)
+
+const at = (time: string) => Date.parse(`2026-05-04T${time}Z`)
+
+test.each([
+  ['in the same minute', '08:59:50', '09:00:05', ['09:00']],
+  ['once for a night', '08:00:00', '08:00:10', []],
+  ['again and again', '07:59:00', '08:00:00', ['every']],
+  ['made up for while it is fresh', '07:00:00', '09:59:00', ['09:00']],
+  ['too late for both', '07:00:00', '10:00:00', []],
+])('timers are due %s', (_when, since, now, due) => {
+  const events = flow ? dueTimers(flow, at(since), at(now)) : []
+  expect(events.map(({ kind, text }) => text || kind).sort()).toEqual([...due].sort())
+})
