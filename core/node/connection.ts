@@ -9,6 +9,8 @@ export interface SignedIn {
 }
 
 export interface Connection {
+  /** The address that it comes from. */
+  readonly from: string
   /** What the device must sign; good for one attempt. */
   challenge: Bytes | undefined
   signedIn: SignedIn | undefined

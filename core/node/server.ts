@@ -1,5 +1,5 @@
 /** Takes the pages' connections and hands their questions to the node. */
-import { createServer } from 'node:http'
+import { createServer, type IncomingMessage } from 'node:http'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink } from '../../src/core_bridge/serve'
 import { mediaPath } from '../protocol/media'
@@ -10,8 +10,8 @@ import { answerHttp, type HttpPath } from './http'
 const largestMessage = 2 * 1024 * 1024
 /** Time to sign in before the connection is closed. */
 const patienceMs = 10_000
-/** Beyond these the one that waited longest has to go: whoever means to sign in has done so by then. */
-const mostStrangers = 100
+/** Beyond these one has to go, of those who have the most: a flood from somewhere keeps nobody else out. */
+const mostStrangers = 1000
 
 /** Who asks for more without reading the answers that wait has no use for them. */
 const mostUnread = 32 * 1024 ** 2
@@ -19,10 +19,52 @@ const mostUnread = 32 * 1024 ** 2
 /** Every host serves its page to its own machine. A website that is open beside it has no business here. */
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
 
+/** Where a connection comes from; a proxy on this machine says it. */
+const originOf = ({ socket, headers }: IncomingMessage) => {
+  const address = socket.remoteAddress ?? ''
+  const isProxy = /^(::ffff:)?127\.|^::1$/.test(address)
+  return (
+    (isProxy &&
+      String(headers['x-forwarded-for'] ?? '')
+        .split(',')
+        .at(-1)
+        ?.trim()) ||
+    address
+  )
+}
+
+class Strangers {
+  readonly #byOrigin = new Map<string, Set<Connection>>()
+  size = 0
+
+  add(connection: Connection) {
+    const others = this.#byOrigin.get(connection.from) ?? new Set()
+    this.#byOrigin.set(connection.from, others.add(connection))
+    this.size++
+  }
+
+  delete(connection: Connection) {
+    const others = this.#byOrigin.get(connection.from)
+    if (!others?.delete(connection)) return
+    this.size--
+    if (others.size === 0) this.#byOrigin.delete(connection.from)
+  }
+
+  dismissOne() {
+    let most: Set<Connection> = new Set()
+    for (const some of this.#byOrigin.values()) if (some.size > most.size) most = some
+    const [first] = most
+    if (!first) return
+    this.delete(first)
+    first.close()
+  }
+}
+
 export class NodeServer {
   readonly #server = createServer({ requestTimeout: patienceMs })
   readonly #connections = new Set<Connection>()
-  readonly #strangers = new Set<Connection>()
+  /** Who hasn't signed in, by where they come from, and who waited longest first. */
+  readonly #strangers = new Strangers()
   #idleSince = Date.now()
 
   /** How long nobody has been signed in, in milliseconds. */
@@ -49,25 +91,23 @@ export class NodeServer {
     })
     const verifyClient = ({ origin }: { origin?: string }) => isPage(origin)
     const sockets = new WebSocketServer({ server: this.#server, maxPayload: largestMessage, verifyClient })
-    sockets.on('connection', (socket, { url = '' }) => {
+    sockets.on('connection', (socket, request) => {
+      const { url = '' } = request
       if (url.startsWith(mediaPath)) node.media.connect(socket, url.slice(mediaPath.length))
-      else this.#greet(node, socket)
+      else this.#greet(node, socket, originOf(request))
     })
   }
 
-  #greet(node: HomeNode, socket: WebSocket) {
+  #greet(node: HomeNode, socket: WebSocket, from: string) {
     const connection: Connection = {
+      from,
       challenge: undefined,
       signedIn: undefined,
       feed: undefined,
       uploads: new Map(),
       close: () => socket.close(1008, 'log in first'),
     }
-    const [first] = this.#strangers
-    if (first && this.#strangers.size >= mostStrangers) {
-      first.close()
-      this.#strangers.delete(first)
-    }
+    if (this.#strangers.size >= mostStrangers) this.#strangers.dismissOne()
     this.#connections.add(connection)
     this.#strangers.add(connection)
     const patience = setTimeout(() => {

@@ -6,9 +6,15 @@ import { goesOn, type KnownProfile, openProfile, withContent } from '../model/pr
 import { botAccount, membership, profile, wordsSecret } from '../model/rows'
 import { deviceRemoved, findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
+import { dayMs } from './rates'
+
+/** From one address: a school's worth. */
+const accountsADay = 500
+/** Every member of all its communities gets each. */
+const profilesADay = 100
 
 export const serveSignIn = (node: HomeNode) => {
-  const { accounts, rows, changes, table } = node
+  const { accounts, rows, changes, table, rates } = node
 
   table.serve(hello, (_args, connection) => {
     connection.challenge = randomBytes(32)
@@ -34,14 +40,27 @@ export const serveSignIn = (node: HomeNode) => {
     connection.challenge = undefined
     const { id } = await openProfile(signed)
     if (rows.read(id, botAccount, '')?.isRevoked) throw new CoreError("this bot's credential was revoked")
-    const newest = await changes.make(() => newestOf(id, withContent(signed)))
-    node.dismissRemoved(id, newest.profile)
-    const device = newest.profile.devices.find((candidate) => candidate.id === deviceId)
-    if (!device) throw new CoreError('device not in account document')
-    if (device.removedAt !== undefined) throw new CoreError(deviceRemoved)
-    if (!(await isSigned(device.signKey, signInPurpose(node.address), challenge, signature))) {
+    const offered = withContent(signed)
+    const known = accounts.find(id)
+    const isNews = !known || known.profile.number < offered.profile.number
+    const deviceIn = ({ profile: { devices } }: KnownProfile) => {
+      const device = devices.find((candidate) => candidate.id === deviceId)
+      if (!device) throw new CoreError('device not in account document')
+      return device
+    }
+    // of accounts that nobody signs in to nothing is kept
+    const { signKey } = deviceIn(isNews ? offered : known)
+    if (!(await isSigned(signKey, signInPurpose(node.address), challenge, signature))) {
       throw new CoreError('bad login signature')
     }
+    if (isNews) {
+      if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, 'too many requests; slow down')
+      rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
+    }
+    // another device may have been quicker
+    const newest = isNews ? await changes.make(() => newestOf(id, offered)) : known
+    node.dismissRemoved(id, newest.profile)
+    if (deviceIn(newest).removedAt !== undefined) throw new CoreError(deviceRemoved)
     connection.signedIn = { accountId: id, deviceId }
     node.present.add(connection)
     return sameBytes(newest.content, signed.content) ? undefined : newest

@@ -51,6 +51,7 @@ export class Sync {
       } catch (error) {
         if (this.#complete && !this.connections.ended) this.listener.lost()
         this.#complete = false
+        this.#taken = 0
         for (const { fail } of this.#waiting.splice(0)) fail(error)
       }
       await new Promise<void>((resolve) => {
