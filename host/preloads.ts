@@ -36,7 +36,7 @@ export const preloads = (pages: string, { language, accountStored }: Start) => {
     if (!found || found.isEntry || added.has(name)) return
     added.add(name)
     lines.push(`<link rel="modulepreload" href="./${found.file}">`)
-    for (const style of found.css ?? []) lines.push(`<link rel="preload" as="style" href="./${style}">`)
+    for (const style of found.css ?? []) lines.push(`<link rel="preload" as="style" crossorigin href="./${style}">`)
     for (const part of found.imports ?? []) add(part)
   }
   const [, locale = '', region = ''] = /^([a-z]+)(?:[-_]([a-z\d]+))?/i.exec(language) ?? []
