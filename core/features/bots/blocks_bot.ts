@@ -67,7 +67,12 @@ export class BlocksBot extends Owner {
   }
 
   async #answer(event: BotEvent) {
-    for (const trigger of triggersOf(this.#flow, event)) await this.#run(trigger + 1, event)
+    for (const trigger of triggersOf(this.#flow, event)) {
+      // one that comes to its limits keeps no other from running
+      await this.#run(trigger + 1, event).catch((error) => {
+        if (error instanceof Paused || !(error instanceof CoreError)) throw error
+      })
+    }
   }
 
   async #run(index: number, event: BotEvent) {
