@@ -50,10 +50,12 @@ export class TestNode {
     private readonly program: string,
     /** Another node lent the program. */
     private readonly isLent: boolean,
+    /** Empty where people may do only so much in a while. */
+    private readonly pace: string,
   ) {}
 
-  static async start(lent?: string) {
-    const node = new TestNode(lent ?? (await buildNode()), lent !== undefined)
+  static async start(lent?: string, pace = 'any') {
+    const node = new TestNode(lent ?? (await buildNode()), lent !== undefined, pace)
     await node.start()
     return node
   }
@@ -65,7 +67,7 @@ export class TestNode {
   }
 
   async start() {
-    const environment = { ...process.env, VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
+    const environment = { ...process.env, VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: this.pace }
     this.#process = spawn(process.execPath, [join(this.program, 'main.js')], { env: environment, stdio: 'inherit' })
     while (whoServes(this.folder)?.pid !== this.#process.pid) {
       if (this.#process.exitCode !== null) throw new Error(`the node ended with ${this.#process.exitCode}`)
@@ -114,8 +116,8 @@ export class TestNode {
   }
 
   /** A second node of the same program. */
-  other() {
-    return TestNode.start(this.program)
+  other(pace?: string) {
+    return TestNode.start(this.program, pace)
   }
 
   async end() {

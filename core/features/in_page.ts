@@ -15,6 +15,7 @@ import { serveEmoji } from './emoji/page'
 import { serveEvents } from './events/page'
 import { serveFeeds } from './feeds/page'
 import { serveAttachments } from './files/page'
+import { friendshipsOf } from './friends/friendships'
 import { serveFriends } from './friends/page'
 import { serveGifs } from './gifs/page'
 import { serveInvitations } from './invitations/page'
@@ -24,6 +25,7 @@ import { serveModeration } from './moderation/page'
 import { serveMoving } from './moving/page'
 import { serveNotifications } from './notifications/page'
 import { servePeople } from './people/page'
+import { serveProfiles } from './people/profile'
 import { servePins } from './pins/page'
 import { serveProtection } from './protection/page'
 import { serveRoles } from './roles/page'
@@ -60,6 +62,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveMoving,
   serveNotifications,
   servePeople,
+  serveProfiles,
   servePins,
   serveProtection,
   serveRoles,
@@ -80,6 +83,7 @@ const attending: readonly ((session: Session) => void)[] = [
   soundboardOf,
   callsOf,
   historyOf,
+  friendshipsOf,
 ]
 
 export const sessionOperations = () => {

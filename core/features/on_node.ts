@@ -7,6 +7,7 @@ import { serveConversations } from './conversations/node'
 import { serveDevices } from './devices/node'
 import { serveEmoji } from './emoji/node'
 import { serveTransfers } from './files/node'
+import { serveFriendships } from './friends/node'
 import { serveGifs } from './gifs/node'
 import { serveInvitations } from './invitations/node'
 import { serveMembers } from './members/node'
@@ -30,6 +31,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveConversations,
   serveDevices,
   serveEmoji,
+  serveFriendships,
   serveGifs,
   serveInvitations,
   serveMembers,

@@ -1,12 +1,18 @@
-/** The id of a person's picture follows from the person and the picture: the same on every node, and nobody can slip in another. */
+/**
+ * What people show of themselves as pictures: a portrait, and a banner across their card. A picture's id follows from the
+ * person and the picture: the same on every node, and nobody can slip in another.
+ */
 import { idFromBytes } from './ids'
 import { digest, joined } from './keys'
 
-/** What a picture's id is the digest of. */
-export const portraitText = (accountId: string, picture: Uint8Array) =>
-  joined(new TextEncoder().encode(accountId), picture)
+export const ownPictures = ['portrait', 'banner'] as const
+export type OwnPicture = (typeof ownPictures)[number]
 
-export const portraitId = async (accountId: string, picture: Uint8Array) =>
-  idFromBytes(await digest(portraitText(accountId, picture)))
+/** What a picture's id is the digest of. The same picture may be both. */
+export const ownPictureText = (of: OwnPicture, accountId: string, picture: Uint8Array) =>
+  joined(new TextEncoder().encode(of === 'portrait' ? accountId : `${accountId} ${of}`), picture)
 
-export const largestPortrait = 128 * 1024
+export const ownPictureId = async (of: OwnPicture, accountId: string, picture: Uint8Array) =>
+  idFromBytes(await digest(ownPictureText(of, accountId, picture)))
+
+export const largestOwnPicture = { portrait: 128 * 1024, banner: 256 * 1024 } as const

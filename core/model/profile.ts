@@ -68,6 +68,8 @@ export const profilePurpose = 'velwyn profile'
 /** Room for hundreds of devices. Every member of a community has everybody's. */
 const largestProfile = 32 * 1024
 const longestName = 100
+/** What people write about themselves. */
+export const longestAbout = 190
 
 export const accountIdOf = async (accountKey: Uint8Array) => idFromBytes(await digest(joined(accountKey)))
 
@@ -79,9 +81,9 @@ export const signProfile = async (signer: Signer, profile: Profile): Promise<Sig
 /** Reads a profile within its bounds; whose it is only the signature tells. */
 export const readProfile = ({ content }: SignedProfile) => {
   const profile = decode(Profile, content)
-  const { name, devices } = profile
-  const isSound = content.length <= largestProfile && name.length <= longestName && devices.every(({ id }) => isId(id))
-  if (!isSound) throw new CoreError('no account document')
+  const { name, about, devices } = profile
+  const isShort = content.length <= largestProfile && name.length <= longestName && about.length <= longestAbout
+  if (!isShort || !devices.every(({ id }) => isId(id))) throw new CoreError('no account document')
   return profile
 }
 

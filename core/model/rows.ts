@@ -287,6 +287,9 @@ export const textContent = (text: string): Content => ({ ...noContent, text })
 /** What an account's device seals the recovery words with; the row is named after the device. */
 export const wordsSecret = kind(120, 'office', growing({ secret: field(1, bytes) }))
 
+/** When the node first met an account, which may say anything of its own age; the row lies in its office, under an empty id. */
+export const firstSeen = kind(121, 'office', growing({ at: field(1, u64) }))
+
 /** A key of a large channel, sealed to the groups of its readers. The row is named after the key. */
 export const groupedKey = kind(85, 'office', growing(key))
 

@@ -3,7 +3,7 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
 import { officeScope } from '../model/kind'
 import { goesOn, type KnownProfile, openProfile, withContent } from '../model/profile'
-import { botAccount, membership, profile, wordsSecret } from '../model/rows'
+import { botAccount, firstSeen, membership, profile, wordsSecret } from '../model/rows'
 import { deviceRemoved, findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 import { dayMs } from './rates'
@@ -26,6 +26,7 @@ export const serveSignIn = (node: HomeNode) => {
     const known = accounts.find(id)
     if (known && known.profile.number >= offered.profile.number) return known
     if (known && !goesOn(known.profile, offered.profile)) throw new CoreError('no account document')
+    if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })
     accounts.put(id, offered)
     for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
     for (const device of offered.profile.devices) {

@@ -216,12 +216,13 @@ export class Account {
     await this.#save({ entropy: await seal(secret, entropy, wordsPurpose) })
   }
 
-  get picture() {
-    return this.profile.picture
+  /** What it says about itself. */
+  get presented() {
+    return this.profile
   }
 
   /** Changes what the account says about itself, once its home node has taken it. */
-  present(changes: Partial<Pick<Profile, 'name' | 'picture'>>) {
+  present(changes: Partial<Pick<Profile, 'name' | 'picture' | 'banner' | 'about' | 'color'>>) {
     return this.#sign((profile) => ({ ...profile, ...changes }))
   }
 

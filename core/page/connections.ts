@@ -100,8 +100,8 @@ export class Connections extends Owner {
     return passed
   }
 
-  async ask<A, R>(address: string, operation: Asked<A, R>, args: A): Promise<R> {
-    const { reply } = await this.passOn(address, operation.number, encode(operation.args, args))
+  async ask<A, R>(address: string, operation: Asked<A, R>, args: A, id?: string): Promise<R> {
+    const { reply } = await this.passOn(address, operation.number, encode(operation.args, args), id)
     return decodeReply({ result: operation.result, fails: true }, reply)
   }
 

@@ -1,21 +1,25 @@
 /** People's own pictures: found through their profiles, and one's own brought to every node that one deals with. */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { largestPortrait, portraitId } from '../model/portrait'
+import { largestOwnPicture, type OwnPicture, ownPictureId, ownPictures } from '../model/portrait'
+import type { Profile } from '../model/profile'
 import { profile } from '../model/rows'
-import { readPiece, storePortrait } from '../protocol/file_operations'
+import { readPiece, storeOwnPicture } from '../protocol/file_operations'
 import { fitPicture, type PictureNeeds } from './fit_picture'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'
 import { download } from './transfers'
 
-const portrait: PictureNeeds = {
-  mostWidth: 256,
-  mostHeight: 256,
-  mostBytes: largestPortrait,
-  square: 'cut',
+const refusals = {
   unreadable: "That isn't a picture Velwyn can read (use PNG, JPEG, WebP or GIF).",
   tooBig: "the picture can't be made small enough",
+} as const
+
+const needs: Readonly<Record<OwnPicture, PictureNeeds>> = {
+  portrait: { mostWidth: 256, mostHeight: 256, mostBytes: largestOwnPicture.portrait, square: 'cut', ...refusals },
+  banner: { mostWidth: 1200, mostHeight: 400, mostBytes: largestOwnPicture.banner, ...refusals },
 }
+
+const idIn = (known: Profile, of: OwnPicture) => (of === 'portrait' ? known.picture : known.banner)
 
 /** They are asked for whenever something changes, so those seen last stay at hand. */
 const mostAtHand = 200
@@ -26,35 +30,40 @@ export class Portraits {
   constructor(private readonly session: Session) {}
 
   /** Somebody's picture, as far as the person knows them. */
-  async of(userId: string) {
+  async of(userId: string, of: OwnPicture = 'portrait') {
     const { session } = this
-    if (userId === session.me) return this.#read(userId, session.account.picture, session.home)
-    let newest: { number: number; picture: string; node: NodeClient } | undefined
+    if (userId === session.me) return this.#read(userId, of, session.account.presented, session.home)
+    let newest: { known: Profile; node: NodeClient } | undefined
     for (const { node, community } of session.communities) {
       const known = community.get(profile, userId)?.profile
-      if (known && known.number > (newest?.number ?? -1)) newest = { ...known, node }
+      if (known && known.number > (newest?.known.number ?? -1)) newest = { known, node }
     }
-    return newest && this.#read(userId, newest.picture, newest.node)
+    return newest && this.#read(userId, of, newest.known, newest.node)
   }
 
-  /** Chooses one's own picture, or none. */
-  async choose(picture: Uint8Array | undefined) {
-    const { account, nodes, home, me } = this.session
-    const content = picture ? (await fitPicture(picture, portrait)).content : new Uint8Array()
-    await home.change(storePortrait, { picture: content })
+  /** Brings one's own picture to every node, or none; answers the id that the profile then names. */
+  async choose(of: OwnPicture, picture: Uint8Array | undefined) {
+    const { nodes, home, me } = this.session
+    const content = picture ? (await fitPicture(picture, needs[of])).content : new Uint8Array()
+    await home.change(storeOwnPicture[of], { picture: content })
     const others = [...nodes.values()].filter((node) => node !== home)
-    await Promise.allSettled(others.map((node) => node.change(storePortrait, { picture: content })))
-    await account.present({ picture: picture ? await portraitId(me, content) : '' })
+    await Promise.allSettled(others.map((node) => node.change(storeOwnPicture[of], { picture: content })))
+    return picture ? ownPictureId(of, me, content) : ''
   }
 
   async bringTo(node: NodeClient) {
-    const picture = await this.of(this.session.me)
-    if (picture) await node.change(storePortrait, { picture })
+    for (const of of ownPictures) {
+      const picture = await this.of(this.session.me, of)
+      if (picture) await node.change(storeOwnPicture[of], { picture })
+    }
   }
 
-  async #read(userId: string, id: string, node: NodeClient) {
+  async #read(userId: string, of: OwnPicture, known: Profile, node: NodeClient) {
+    const id = idIn(known, of)
     if (id === '') return undefined
-    const content = this.#atHand.get(id) ?? (await this.#fetch(userId, id, node))
+    // looked at now and then
+    if (of === 'banner') return this.#fetch(userId, of, id, node)
+    const content = this.#atHand.get(id) ?? (await this.#fetch(userId, of, id, node))
     this.#atHand.delete(id)
     this.#atHand.set(id, content)
     const [oldest = ''] = this.#atHand.keys()
@@ -62,13 +71,14 @@ export class Portraits {
     return content
   }
 
-  async #fetch(userId: string, id: string, node: NodeClient) {
+  async #fetch(userId: string, of: OwnPicture, id: string, node: NodeClient) {
     const { kept } = this.session
-    const known = await kept.get('icon', id)
+    const kind = of === 'portrait' ? 'icon' : 'picture'
+    const known = await kept.get(kind, id)
     if (known) return known
     const content = await download((from) => node.read(readPiece, { communityId: userId, fileId: id, from }))
-    if ((await portraitId(userId, content)) !== id) throw new CoreError('no such picture')
-    await kept.put('icon', id, content).catch(() => {})
+    if ((await ownPictureId(of, userId, content)) !== id) throw new CoreError('no such picture')
+    await kept.put(kind, id, content).catch(() => {})
     return content
   }
 }

@@ -219,10 +219,10 @@ export class Session extends Owner {
     return node
   }
 
-  /** Asks a node something in passing. */
-  async visit<A, R>(address: string, operation: Asked<A, R>, args: A) {
+  /** Asks a node something in passing. A change is made once for its id. */
+  async visit<A, R>(address: string, operation: Asked<A, R>, args: A, id?: string) {
     try {
-      return await this.account.connections.ask(address, operation, args)
+      return await this.account.connections.ask(address, operation, args, id)
     } finally {
       if (!this.nodes.has(address)) await this.account.connections.leave(address)
     }

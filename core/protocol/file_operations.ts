@@ -37,8 +37,11 @@ export const readPiece = nodeOperation(
   Piece,
 )
 
-/** Stores one's own picture under its id, for whoever knows it from the person's profile; an empty one ends it. */
-export const storePortrait = nodeOperation(1044, 'storePortrait', { picture: field(1, bytes) }, nothing)
+/** Store one's own pictures under their ids, for whoever knows them from the person's profile; an empty one ends it. */
+export const storeOwnPicture = {
+  portrait: nodeOperation(1044, 'storePortrait', { picture: field(1, bytes) }, nothing),
+  banner: nodeOperation(1045, 'storeBanner', { picture: field(1, bytes) }, nothing),
+} as const
 
 /** What people search at the GIF service, and the GIFs themselves, go through their home node. */
 export const searchGifs = nodeOperation(

@@ -1,9 +1,38 @@
-/** Friends. Nobody can be befriended yet. */
+/** Friends, and those who want to be. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'
+import { acquaintance, atAddress, findAcquaintance, nameOfPerson } from '../people/finding'
+import { friendshipsOf, isPassing } from './friendships'
+import { askFriend, friend } from './model'
+
+/** Whom the person knows already can be asked while their node is away. */
+const personAt = async (session: Session, address: string) => {
+  const [userId = ''] = address.trim().split('::')
+  return findAcquaintance(session, userId) ?? (await atAddress(address))
+}
 
 export const serveFriends = (table: OperationTable<Session>) => {
-  table.serve(core.friends, () => [])
-  table.serve(core.friendNews, () => [])
+  table.serve(core.friends, (_args, session) =>
+    [...session.home.copy.own.all(friend)]
+      .filter(([, { relation }]) => relation !== 'none')
+      .map(([id, { relation }]) => ({ id, name: nameOfPerson(acquaintance(session, id)), unused3: '', relation }))
+      .sort((a, b) => a.name.localeCompare(b.name)),
+  )
+
+  table.serve(core.friendNews, (_args, session) => friendshipsOf(session).takeNews())
+
+  table.serve(core.addFriend, async ({ address }, session) => {
+    const { id, known } = await personAt(session, address)
+    await session.home.change(askFriend, { person: known })
+    await friendshipsOf(session)
+      .settle(id)
+      .catch((error) => {
+        if (!isPassing(error)) throw error
+      })
+  })
+
+  for (const operation of [core.acceptFriend, core.dropFriend]) {
+    table.serve(operation, (args, session) => session.home.change(operation, args))
+  }
 }

@@ -5,16 +5,15 @@ import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isId, randomId } from '../../model/ids'
-import { type KnownProfile, openProfile, withContent } from '../../model/profile'
-import { communityIdOf, invitation, member, profile, seedOfTwo } from '../../model/rows'
-import { nodeAddress, openLink } from '../../page/connections'
+import { communityIdOf, invitation, member, seedOfTwo } from '../../model/rows'
+import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
+import { shownName } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { followLink } from '../../protocol/moving_operations'
 import {
   dropInvitation,
-  findProfile,
   invite,
   joinByCode,
   joinInvited,
@@ -22,43 +21,10 @@ import {
   startDirect,
   startGroup,
 } from '../../protocol/node_operations'
-
-interface Person {
-  readonly id: string
-  readonly known: KnownProfile
-  /** It is at home at one node alone, which answers for it. */
-  readonly isBot?: boolean
-}
+import { acquaintance, atAddress, lookUp, type Person } from '../people/finding'
 
 /** An invitation's number, which it keeps as long as it waits. */
 const numberOf = (communityId: string) => fingerprint(new TextEncoder().encode(communityId)) % 0x100000000
-
-/** Asks somebody's home node who they are. */
-const lookUp = async (userId: string, server: string): Promise<Person> => {
-  const link = await openLink(server)
-  const found = await link.call(findProfile, { accountId: userId }).finally(() => link.close())
-  if (!found) throw new CoreError('There is no such account on that node.')
-  const { id } = await openProfile(found)
-  if (id !== userId) throw new CoreError('There is no such account on that node.')
-  return { id, known: withContent(found) }
-}
-
-const atAddress = (address: string) => {
-  const [userId = '', server] = address.trim().split('::')
-  if (!isId(userId) || !server) {
-    throw new CoreError('Use a whole Velwyn address, like account::home.velwyn.example')
-  }
-  return lookUp(userId, nodeAddress(server))
-}
-
-/** Somebody whom the user shares a community or conversation with. */
-const acquaintance = (session: Session, userId: string): Person => {
-  for (const { community } of session.communities) {
-    const known = community.get(profile, userId)
-    if (known) return { id: userId, known, isBot: (community.get(member, userId)?.botKind ?? '') !== '' }
-  }
-  throw new CoreError("That account isn't known here yet.")
-}
 
 const mostMoves = 10
 
@@ -79,8 +45,11 @@ const tell = ({ id, known }: Person, session: Session, communityId: string, kind
   return session.visit(known.profile.homeServer, leaveInvitation, { accountId: id, communityId, kind, node, present })
 }
 
-/** Both find the same node for their conversation: the home of the one whose id comes first. */
-const openDirect = async (session: Session, person: Person) => {
+/**
+ * Both find the same node for their conversation: the home of the one whose id comes first. Two who both open it need no
+ * invitation.
+ */
+export const openDirect = async (session: Session, person: Person, { invites = true } = {}) => {
   const isMine = session.me < person.id && !person.isBot
   const first = isMine ? session.account.view.serverAddress : person.known.profile.homeServer
   const node = await session.deal(first)
@@ -88,7 +57,7 @@ const openDirect = async (session: Session, person: Person) => {
   await session.enter(node, expected)
   const { conversationId, waits } = await node.change(startDirect, { person: person.known })
   if (conversationId !== expected) throw new CoreError('unexpected answer')
-  if (waits && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
+  if (waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId, unused2: '' }
 }
 
@@ -118,7 +87,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   table.serve(core.checkInvites, (_args, session) => {
     const { home } = session
     return [...home.copy.own.all(invitation)].flatMap(([communityId, found]) => {
-      const { kind, node, inviterId, inviterName, present, until } = found
+      const { kind, node, inviterId, present, until } = found
+      const inviterName = shownName(found.inviterName, inviterId)
       if (until < session.now(communityId)) return []
       if (session.nodeOf(communityId)) {
         // they came in by another way

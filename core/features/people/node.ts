@@ -7,6 +7,7 @@ import { blocked, channel, invitation, membership, readMark } from '../../model/
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import { keepReadMark } from '../../protocol/node_operations'
+import { endWithBlocked } from '../friends/node'
 
 export const serveOwnRows = (node: HomeNode) => {
   const { rows, communities } = node
@@ -18,6 +19,7 @@ export const serveOwnRows = (node: HomeNode) => {
       return
     }
     rows.put(accountId, blocked, userId, {})
+    endWithBlocked(rows, accountId, userId)
     // what they sent before goes too: it would take the place of others' invitations
     for (const [communityId, { inviterId }] of rows.list(accountId, invitation)) {
       if (inviterId === userId) rows.remove(accountId, invitation, communityId)

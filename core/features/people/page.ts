@@ -18,12 +18,12 @@ export const servePeople = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.avatar, ({ userId }, { portraits }) => portraits.of(userId))
-  table.serve(core.setAvatar, async ({ picture }, { portraits }) => {
-    await portraits.choose(picture)
+  table.serve(core.setAvatar, async ({ picture }, { account, portraits }) => {
+    await account.present({ picture: await portraits.choose('portrait', picture) })
     return []
   })
-  table.serve(core.removeAvatar, async (_args, { portraits }) => {
-    await portraits.choose(undefined)
+  table.serve(core.removeAvatar, async (_args, { account, portraits }) => {
+    await account.present({ picture: await portraits.choose('portrait', undefined) })
     return []
   })
   table.serve(core.setDisplayName, async ({ name }, { account }) => {

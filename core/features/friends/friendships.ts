@@ -1,0 +1,104 @@
+/**
+ * What a friendship still wants from this page: the other's home node has to hear of requests, answers and endings, and after
+ * a yes both enter their conversation. What a node that is away should hear waits until it is back.
+ */
+import type { FriendNewsView } from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
+import { part } from '../../../src/platform/part'
+import { withContent } from '../../model/profile'
+import type { Session } from '../../page/session'
+import { openDirect } from '../invitations/page'
+import { acquaintance, nameOfPerson } from '../people/finding'
+import { type Friend, type FriendWord, friend, friendMet, friendTold, tellFriend } from './model'
+
+const againMs = 60_000
+
+const wordFor = ({ relation }: Friend): FriendWord => {
+  if (relation === 'outgoing') return 'ask'
+  return relation === 'friend' ? 'yes' : 'end'
+}
+
+/** It may work another time. */
+export const isPassing = (error: unknown) =>
+  !(error instanceof CoreError) ||
+  error instanceof ConnectionLost ||
+  isRefusal(error, 'too many invites and friend requests; wait a minute')
+
+class Friendships {
+  #news: FriendNewsView[] = []
+  readonly #settling = new Map<string, Promise<void>>()
+
+  constructor(private readonly session: Session) {
+    session.onChanged(friend, ({ node, id, value }) => {
+      if (node !== session.home || !value) return
+      if (this.#isNews(value)) {
+        const name = nameOfPerson(acquaintance(session, id))
+        this.#news.push({ unused1: '', name, kind: value.relation === 'incoming' ? 'request' : 'accepted' })
+      }
+      this.#settleSoon(id)
+    })
+    session.onHomeReturned(() => this.#settleAll())
+    session.every(againMs, () => this.#settleAll())
+  }
+
+  takeNews() {
+    const news = this.#news
+    this.#news = []
+    return news
+  }
+
+  /** Fails where the other's node refuses; if it is away, that node hears of it later. */
+  settle(userId: string) {
+    const running = this.#settling.get(userId) ?? this.#settle(userId).finally(() => this.#settling.delete(userId))
+    this.#settling.set(userId, running)
+    return running
+  }
+
+  /** What happened before the account was on this device isn't news here. */
+  #isNews({ relation, asked, toMeet, since }: Friend) {
+    const { deviceId } = this.session.account.device
+    const addedAt = this.session.account.devices.find(({ id }) => id === deviceId)?.addedAt ?? 0
+    if (relation === 'friend' && !(asked && toMeet)) return false
+    return (relation === 'friend' || relation === 'incoming') && since > addedAt
+  }
+
+  #settleAll() {
+    for (const userId of this.session.home.copy.own.all(friend).keys()) this.#settleSoon(userId)
+  }
+
+  #settleSoon(userId: string) {
+    this.settle(userId).catch(() => {})
+  }
+
+  async #settle(userId: string) {
+    const { home } = this.session
+    for (;;) {
+      const known = home.copy.own.get(friend, userId)
+      if (known && known.toTell !== '') await this.#tell(userId, known)
+      else if (known?.toMeet) await this.#meet(userId, known)
+      else return
+    }
+  }
+
+  async #tell(userId: string, known: Friend) {
+    const { session } = this
+    const told = { userId, told: known.toTell }
+    const { homeServer } = withContent(known.person).profile
+    try {
+      await session.visit(homeServer, tellFriend, { accountId: userId, word: wordFor(known) }, known.toTell)
+    } catch (error) {
+      if (!isPassing(error)) await session.home.change(friendTold, { ...told, refused: true })
+      throw error
+    }
+    await session.home.change(friendTold, { ...told, refused: false })
+  }
+
+  async #meet(userId: string, { person }: Friend) {
+    const { session } = this
+    await openDirect(session, { id: userId, known: withContent(person) }, { invites: false })
+    await session.home.change(friendMet, { userId })
+  }
+}
+
+export const friendshipsOf = part((session: Session) => new Friendships(session))

@@ -1,0 +1,132 @@
+/** Keeps who is whose friend, and takes requests, answers and endings from whoever has signed in. */
+import * as core from '../../../src/core_bridge/core'
+import { randomId } from '../../model/ids'
+import { officeScope } from '../../model/kind'
+import { blocked, botAccount, firstSeen } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import { dayMs, minuteMs } from '../../node/rates'
+import type { Rows } from '../../node/rows'
+import { demand, refuse } from '../../node/rules'
+import { openProfile } from '../../node/signatures'
+import { askFriend, type Friend, friend, friendMet, friendTold, tellFriend } from './model'
+
+const mostFriends = 1000
+/** A new request pushes out the oldest: nobody can close the box for others. */
+const mostRequests = 100
+const requestsAMinute = 60
+const requestsADayAtFirst = 20
+const firstTimeMs = 14 * dayMs
+
+const tooMany = 'too many invites and friend requests; wait a minute'
+
+/** Ends whatever was between two accounts; the other one's home node hears of it, unless nothing shall show. */
+const end = (rows: Rows, accountId: string, userId: string, { silently = false } = {}) => {
+  const known = rows.read(accountId, friend, userId)
+  if (!known || known.relation === 'none') return
+  if (silently) rows.remove(accountId, friend, userId)
+  else rows.put(accountId, friend, userId, { ...known, relation: 'none', toTell: randomId(), toMeet: false })
+}
+
+/** To somebody blocked it looks as if the friendship had ended; their request was sent and gets no answer. */
+export const endWithBlocked = (rows: Rows, accountId: string, userId: string) =>
+  end(rows, accountId, userId, { silently: rows.read(accountId, friend, userId)?.relation === 'incoming' })
+
+const makeRoom = (rows: Rows, accountId: string) => {
+  const requests = rows.list(accountId, friend).filter(([, { relation }]) => relation === 'incoming')
+  const oldestFirst = requests.sort(([, a], [, b]) => a.since - b.since)
+  for (const [userId] of oldestFirst.slice(0, Math.max(0, requests.length + 1 - mostRequests))) {
+    rows.remove(accountId, friend, userId)
+  }
+}
+
+export const serveFriendships = (node: HomeNode) => {
+  const { rows, accounts, rates } = node
+
+  const isBot = (accountId: string) => rows.read(accountId, botAccount, '') !== undefined
+
+  const become = (accountId: string, userId: string, known: Friend, changes: Partial<Friend>) =>
+    rows.put(accountId, friend, userId, { ...known, since: Date.now(), ...changes })
+
+  node.change(askFriend, ({ person }, { accountId }) => {
+    const { id } = openProfile(person)
+    demand(id !== accountId, "That's you.")
+    demand(!isBot(id) && !isBot(accountId), "bots can't be friends")
+    const known = rows.read(accountId, friend, id)
+    demand(known?.relation !== 'friend', "You're already friends.")
+    if (known?.relation === 'outgoing') return
+    const kept = rows.list(accountId, friend).filter(([, { relation }]) => relation !== 'incoming')
+    demand(kept.length < mostFriends, 'too many friends')
+    // whoever asks somebody wants to hear the answer
+    rows.remove(accountId, blocked, id)
+    const isAnswer = known?.relation === 'incoming'
+    rows.put(accountId, friend, id, {
+      relation: isAnswer ? 'friend' : 'outgoing',
+      person,
+      since: Date.now(),
+      asked: !isAnswer,
+      toTell: randomId(),
+      toMeet: isAnswer,
+    })
+  })
+
+  node.change(core.acceptFriend, ({ userId }, { accountId }) => {
+    const known = rows.read(accountId, friend, userId)
+    if (known?.relation !== 'incoming') return refuse('There is no friend request from them.')
+    become(accountId, userId, known, { relation: 'friend', toTell: randomId(), toMeet: true })
+  })
+
+  node.change(core.dropFriend, ({ userId }, { accountId }) => end(rows, accountId, userId))
+
+  const demandPace = (accountId: string) => {
+    rates.demand(`${accountId} invites`, requestsAMinute, minuteMs, tooMany)
+    const since = rows.read(officeScope(accountId), firstSeen, '')?.at ?? 0
+    if (Date.now() - since < firstTimeMs) {
+      rates.demand(`${accountId} first requests`, requestsADayAtFirst, dayMs, tooMany)
+    }
+  }
+
+  node.change(tellFriend, ({ accountId, word }, who) => {
+    const sender = accounts.find(who.accountId)
+    if (!sender || !accounts.find(accountId)) return refuse('There is no such account on that node.')
+    const known = rows.read(accountId, friend, who.accountId)
+    if (word === 'end') {
+      rows.remove(accountId, friend, who.accountId)
+      return
+    }
+    if (known?.relation === 'outgoing') {
+      become(accountId, who.accountId, known, { relation: 'friend', person: sender, toMeet: true })
+      return
+    }
+    if (word === 'yes') {
+      demand(known?.relation === 'friend', 'There is no friend request from them.')
+      return
+    }
+    demand(!isBot(accountId) && !isBot(who.accountId), "bots can't be friends")
+    demandPace(who.accountId)
+    // who is blocked isn't told
+    if (rows.read(accountId, blocked, who.accountId)) return
+    makeRoom(rows, accountId)
+    // to somebody who asks a friend the friendship is over
+    rows.put(accountId, friend, who.accountId, {
+      relation: 'incoming',
+      person: sender,
+      since: Date.now(),
+      asked: false,
+      toTell: '',
+      toMeet: false,
+    })
+  })
+
+  node.change(friendTold, ({ userId, told, refused }, { accountId }) => {
+    const known = rows.read(accountId, friend, userId)
+    // something else may be to tell by now
+    if (!known || known.toTell !== told) return
+    if (refused || known.relation === 'none') rows.remove(accountId, friend, userId)
+    else rows.put(accountId, friend, userId, { ...known, toTell: '' })
+  })
+
+  node.change(friendMet, ({ userId }, { accountId }) => {
+    const known = rows.read(accountId, friend, userId)
+    if (known) rows.put(accountId, friend, userId, { ...known, toMeet: false })
+  })
+}

@@ -1,0 +1,60 @@
+/** Who somebody is: known from communities and conversations, from among the friends, or asked of their home node. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { isId } from '../../model/ids'
+import { type KnownProfile, openProfile, type Profile, withContent } from '../../model/profile'
+import { member, profile } from '../../model/rows'
+import { nodeAddress, openLink } from '../../page/connections'
+import { shownName } from '../../page/records/people'
+import type { Session } from '../../page/session'
+import { findProfile } from '../../protocol/node_operations'
+import { friend } from '../friends/model'
+
+export interface Person {
+  readonly id: string
+  readonly known: KnownProfile
+  /** It is at home at one node alone, which answers for it. */
+  readonly isBot?: boolean
+}
+
+/** Asks somebody's home node who they are. */
+export const lookUp = async (userId: string, server: string): Promise<Person> => {
+  const link = await openLink(server)
+  const found = await link.call(findProfile, { accountId: userId }).finally(() => link.close())
+  if (!found) throw new CoreError('There is no such account on that node.')
+  const { id } = await openProfile(found)
+  if (id !== userId) throw new CoreError('There is no such account on that node.')
+  return { id, known: withContent(found) }
+}
+
+export const atAddress = (address: string) => {
+  const [userId = '', server] = address.trim().split('::')
+  if (!isId(userId) || !server) {
+    throw new CoreError('Use a whole Velwyn address, like account::home.velwyn.example')
+  }
+  return lookUp(userId, nodeAddress(server))
+}
+
+/** What others add somebody by. */
+export const addressOf = (userId: string, { homeServer }: Profile) =>
+  `${userId}::${homeServer.replace(/^https:\/\//, '')}`
+
+/** Somebody as they are now, if the person shares anything with them, is their friend or was asked to be. */
+export const findAcquaintance = (session: Session, userId: string): Person | undefined => {
+  const ofFriend = session.home.copy.own.get(friend, userId)
+  let known = ofFriend && withContent(ofFriend.person)
+  let isBot = false
+  for (const { community } of session.communities) {
+    const here = community.get(profile, userId)
+    if (here && here.profile.number >= (known?.profile.number ?? 0)) known = here
+    isBot ||= (community.get(member, userId)?.botKind ?? '') !== ''
+  }
+  return known && { id: userId, known, isBot }
+}
+
+export const acquaintance = (session: Session, userId: string): Person => {
+  const found = findAcquaintance(session, userId)
+  if (!found) throw new CoreError("That account isn't known here yet.")
+  return found
+}
+
+export const nameOfPerson = ({ id, known }: Person) => shownName(known.profile.name, id)

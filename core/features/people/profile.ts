@@ -1,0 +1,67 @@
+/** The card of a person: what they say about themselves, and what they are in the community where they were looked up. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { mayActOn } from '../../model/community'
+import { longestAbout } from '../../model/profile'
+import { chosenStatus, member } from '../../model/rows'
+import { rolesOf, shownName } from '../../page/records/people'
+import type { CommunityPlace, Session } from '../../page/session'
+import { friend } from '../friends/model'
+import { acquaintance, addressOf } from './finding'
+
+/** What somebody is in a community; nothing where there is none, or they have left. */
+const standingIn = ({ community }: CommunityPlace, session: Session, userId: string) => {
+  const known = community.get(member, userId)
+  if (!known || community.about?.kind === 'direct') return undefined
+  return {
+    joinedAt: session.shownTime(community.id, known.joinedAt),
+    isOwner: community.isOwner(userId),
+    roles: rolesOf(community, userId).map(({ name, color }) => ({ name, color })),
+    nickname: known.nickname && shownName(known.nickname, userId),
+    canSetNickname: userId === session.me || mayActOn(community, session.me, userId, 'manageRoles'),
+  }
+}
+
+const noStanding = { joinedAt: 0, isOwner: false, roles: [], nickname: '', canSetNickname: false }
+
+const profileView = (session: Session, userId: string, communityId: string | undefined): core.ProfileView => {
+  const { me, home, account } = session
+  const isSelf = userId === me
+  const { known, isBot } = isSelf
+    ? { known: { profile: account.presented }, isBot: false }
+    : acquaintance(session, userId)
+  const { profile } = known
+  const place = communityId !== undefined && session.nodeOf(communityId) ? session.community(communityId) : undefined
+  return {
+    ...noStanding,
+    ...(place && standingIn(place, session, userId)),
+    id: userId,
+    name: shownName(profile.name, userId),
+    // bots can't be friends
+    address: isBot ? '' : addressOf(userId, profile),
+    about: profile.about,
+    color: profile.color,
+    hasBanner: profile.banner !== '',
+    status: home.copy.own.get(chosenStatus, '')?.status ?? 'online',
+    accountCreatedAt: profile.createdAt,
+    relation: home.copy.own.get(friend, userId)?.relation ?? 'none',
+    isSelf,
+    unused14: false,
+    verification: 'no',
+    nodeKeyChanged: false,
+  }
+}
+
+export const serveProfiles = (table: OperationTable<Session>) => {
+  table.serve(core.profile, ({ userId, communityId }, session) => profileView(session, userId, communityId))
+
+  table.serve(core.bannerPicture, ({ userId }, { portraits }) => portraits.of(userId, 'banner'))
+
+  table.serve(core.setProfile, async ({ about, color, banner, hasBanner }, { account, portraits }) => {
+    if (about.length > longestAbout) throw new CoreError('A bio is at most 190 characters.')
+    const kept = hasBanner && !banner ? account.presented.banner : await portraits.choose('banner', banner)
+    await account.present({ about, color, banner: kept })
+    return []
+  })
+}
