@@ -35,6 +35,7 @@ test('an account outlives restarts, a lost key and a lost device', async () => {
   const laptop = people.person('Laptop')
   await laptop.open()
   await laptop.key('onboarding-switch').click()
+  await laptop.key('with-words').click()
   await laptop.field('recovery-words').fill(words.slice(0, 11).join(' '))
   await laptop.key('onboarding-go').click()
   await laptop.page.getByText('Enter all 12 recovery words (11 given)').waitFor()

@@ -1,5 +1,9 @@
 /** A core behind the home screen with which nothing happens: it answers everything that the screen asks of its own accord. */
+import { HistoryProgressView } from '../src/core_bridge/core'
 import { type Answers, connectFakeCore } from '../src/core_bridge/fake_core'
+import { make } from '../src/core_bridge/wire'
+
+const noHistory = make(HistoryProgressView, {})
 
 export const connectQuietCore = (answers: Answers) => {
   const settings = new Map<string, string>()
@@ -31,6 +35,7 @@ export const connectQuietCore = (answers: Answers) => {
     ringStop: undefined,
     voiceLeave: undefined,
     avatar: undefined,
+    historyProgress: noHistory,
     communityIcon: undefined,
     getSetting: ({ key }) => settings.get(key) ?? '',
     setSetting: ({ key, value }) => {

@@ -47,6 +47,10 @@ class PageCore {
     table.serve(core.checkNode, ({ serverAddress }) => nodeAddress(serverAddress))
     table.serve(core.hasAccount, () => this.#accountStored)
     table.serve(core.startAccount, ({ serverAddress, name }) => this.#start(serverAddress, name))
+    table.serve(core.accountInfo, () => {
+      if (!this.#session) throw new CoreError('not signed in')
+      return this.#view(this.#session.account)
+    })
     table.serve(core.restoreAccount, async ({ serverAddress, recoveryWords }) => ({
       account: await this.#enter((store) => Account.restore(store, serverAddress, recoveryWords)),
       warnings: [],

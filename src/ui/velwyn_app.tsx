@@ -67,6 +67,7 @@ const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
       error={error}
       open={(server, name) => state.open(server, name)}
       restore={(server, words) => state.restore(server, words)}
+      link={(server, code) => state.link(server, code)}
     />
   )
 })

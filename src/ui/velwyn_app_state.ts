@@ -90,8 +90,19 @@ export class VelwynAppState extends FormState {
         serverAddress: server,
         recoveryWords: words,
       })
-      const arrived = warnings.length > 0 ? tr.linkAddedSomeJoinsFailed(warnings.join('; ')) : tr.linkDeviceAdded
-      this.notice = `${arrived} ${tr.recoveryNoHistory}`
+      this.notice = `${addedText(warnings)} ${tr.recoveryNoHistory}`
+      this.account = account
+    })
+  }
+
+  link(server: string, code: string) {
+    return this.run(async () => {
+      const { account, warnings } = await core.linkAccount({
+        dataDirectory: this.dataDirectory,
+        serverAddress: server,
+        code,
+      })
+      this.notice = addedText(warnings)
       this.account = account
     })
   }
@@ -142,6 +153,9 @@ export class VelwynAppState extends FormState {
     this.account = account
   }
 }
+
+const addedText = (warnings: readonly string[]) =>
+  warnings.length > 0 ? tr.linkAddedSomeJoinsFailed(warnings.join('; ')) : tr.linkDeviceAdded
 
 const applyComfort = ([reduceMotion, textScale]: readonly [boolean, number | undefined]) => {
   setReduceMotion(reduceMotion)

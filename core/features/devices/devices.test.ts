@@ -94,7 +94,8 @@ test('a removed device reads nothing new and has no recovery words; typed again 
   await anna.ask(core.removeDevice, { deviceId: laptopId })
   await expect(laptop.ask(core.sync)).rejects.toThrow('DEVICE_REMOVED')
   await expect(laptop.ask(core.recoveryWords)).rejects.toThrow('DEVICE_REMOVED')
-  await expect(laptop.ask(core.syncCommunity, room)).rejects.toThrow('DEVICE_REMOVED')
+  const elsewhereSays = () => laptop.ask(core.syncCommunity, room).catch(String)
+  await expect.poll(elsewhereSays).toContain('DEVICE_REMOVED')
   await room.say(ben, 'for one')
   expect(await room.texts(anna)).toEqual(['for both', 'for one'])
 

@@ -10,7 +10,7 @@ const home = 'https://home.velwyn.example'
 const nearby = 'https://north.velwyn.example'
 
 const onboard = ({ busy = false, error = undefined as string | undefined } = {}) => {
-  const actions = { open: vi.fn(), restore: vi.fn() }
+  const actions = { open: vi.fn(), restore: vi.fn(), link: vi.fn() }
   setStartData({ builtInHomeServer: home })
   const fake = connectFakeCore({
     appVersion: '1.2.3',
@@ -66,9 +66,18 @@ test('the suggested node belongs to new accounts, a typed one to whoever typed i
   await server().fill('chat.example.org')
   await modes.click()
   await expect.element(server()).toHaveValue('https://chat.example.org')
+  await page.getByTestId('with-words').click()
   await page.getByTestId('recovery-words').getByRole('textbox').fill(' one two\n')
   await page.getByTestId('onboarding-go').click()
   expect(restore).toHaveBeenCalledWith('https://chat.example.org', ' one two\n')
+})
+
+test('a code from another device goes to the home server of the account', async () => {
+  const { link } = onboard()
+  await page.getByTestId('onboarding-switch').click()
+  await page.getByTestId('link-code').getByRole('textbox').fill(' r3vd-8nwc-j6lz ')
+  await userEvent.keyboard('{Enter}')
+  expect(link).toHaveBeenCalledWith(home, 'r3vd-8nwc-j6lz')
 })
 
 test('while it works nothing can be started again; a failure is said', async () => {

@@ -1,8 +1,12 @@
-/** The first screen without an account: make one, or bring one back with its recovery words. */
+/** The first screen without an account: make one, or use one that another device or its recovery words bring. */
+import ScannerIcon from '@mui/icons-material/QrCodeScannerRounded'
 import Button from '@mui/material/Button'
 import Chip from '@mui/material/Chip'
 import TextField from '@mui/material/TextField'
+import ToggleButton from '@mui/material/ToggleButton'
+import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
 import { observer } from 'mobx-react-lite'
+import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { useViewState } from '../../toolkit/view_state'
@@ -17,28 +21,92 @@ interface OnboardingProps extends OnboardingActions {
   readonly error: string | undefined
 }
 
+const busyText = (l: L, { haveAccount, linkMode }: OnboardingState) => {
+  if (!haveAccount) return l.onboardCreating
+  return linkMode ? l.onboardWaitingForApproval : l.onboardAddingDevice
+}
+
+interface ExistingAccountProps {
+  readonly state: OnboardingState
+  readonly busy: boolean
+}
+
+/** Two ways to bring an account here: from a device that has it, or from its words. */
+const ExistingAccount = observer(({ state, busy }: ExistingAccountProps) => {
+  const l = useL()
+  const { linkMode } = state
+  return (
+    <>
+      <ToggleButtonGroup
+        exclusive
+        fullWidth
+        aria-label={l.onboardUseAccountTitle}
+        value={linkMode}
+        onChange={(_event, chosen: boolean | null) => {
+          if (chosen !== null) state.linkMode = chosen
+        }}
+      >
+        <ToggleButton value={true} data-key="with-code">
+          {l.onboardWithCode}
+        </ToggleButton>
+        <ToggleButton value={false} data-key="with-words">
+          {l.onboardWithWords}
+        </ToggleButton>
+      </ToggleButtonGroup>
+      {linkMode ? (
+        <>
+          <p className={style.body}>{l.onboardCodeWhere}</p>
+          <Button
+            data-key="scan-link"
+            variant="outlined"
+            startIcon={<ScannerIcon />}
+            disabled={busy}
+            onClick={() => state.scan()}
+          >
+            {l.onboardScanQrCode}
+          </Button>
+          <TextField
+            data-key="link-code"
+            label={l.onboardCodeLabel}
+            placeholder="R3VD-8NWC-J6LZ"
+            {...bindText(state, 'code')}
+            slotProps={{
+              htmlInput: { autoCapitalize: 'characters', autoComplete: 'off', autoCorrect: 'off', spellCheck: false },
+            }}
+          />
+        </>
+      ) : (
+        <>
+          <p className={style.body}>{l.onboardWordsExplain}</p>
+          <RecoveryWordsField state={state} minRows={3} />
+          <p className={style.note}>{l.recoveryNoHistory}</p>
+        </>
+      )}
+    </>
+  )
+})
+
 export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps) => {
   const state = useViewState(() => new OnboardingState(actions))
   const l = useL()
   const { haveAccount } = state
   return (
     <FirstScreen title={haveAccount ? l.onboardUseAccountTitle : l.onboardCreateTitle} onSubmit={() => state.submit()}>
-      <p className={style.body}>{haveAccount ? l.onboardWordsExplain : l.onboardAccountIsKey}</p>
       {haveAccount ? (
-        <>
-          <RecoveryWordsField state={state} minRows={3} />
-          <p className={style.note}>{l.recoveryNoHistory}</p>
-        </>
+        <ExistingAccount state={state} busy={busy} />
       ) : (
-        <TextField
-          data-key="display-name"
-          label={l.displayNameLabel}
-          {...bindText(state, 'name')}
-          error={state.nameError !== undefined}
-          helperText={state.nameError ?? l.onboardPickName}
-          autoFocus
-          slotProps={{ htmlInput: { maxLength: 40, autoComplete: 'off' } }}
-        />
+        <>
+          <p className={style.body}>{l.onboardAccountIsKey}</p>
+          <TextField
+            data-key="display-name"
+            label={l.displayNameLabel}
+            {...bindText(state, 'name')}
+            error={state.nameError !== undefined}
+            helperText={state.nameError ?? l.onboardPickName}
+            autoFocus
+            slotProps={{ htmlInput: { maxLength: 40, autoComplete: 'off' } }}
+          />
+        </>
       )}
       <details
         className={style.node}
@@ -75,13 +143,7 @@ export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps
         </p>
       )}
       <Button type="submit" data-key="onboarding-go" variant="contained" size="large" disabled={busy}>
-        {haveAccount
-          ? busy
-            ? l.onboardAddingDevice
-            : l.onboardAddDevice
-          : busy
-            ? l.onboardCreating
-            : l.onboardCreateAccount}
+        {busy ? busyText(l, state) : haveAccount ? l.onboardAddDevice : l.onboardCreateAccount}
       </Button>
       <Button data-key="onboarding-switch" disabled={busy} onClick={() => state.switchMode()}>
         {haveAccount ? l.onboardCreateInstead : l.onboardHaveAccount}

@@ -6,12 +6,14 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { startData } from '../../platform/start_data'
 import { ViewState } from '../../toolkit/view_state'
+import { scanLinkCode } from './scan_link_code'
 
 export interface OnboardingActions {
   /** The home server's address that the application would use. */
   readonly server: string
   open(server: string, name: string): void
   restore(server: string, words: string): void
+  link(server: string, code: string): void
 }
 
 export class OnboardingState extends ViewState {
@@ -22,7 +24,10 @@ export class OnboardingState extends ViewState {
   /** Most people needn't care where their account lives. */
   @observable accessor nodeShown = false
   @observable accessor words = ''
+  @observable accessor code = ''
   @observable accessor haveAccount = false
+  /** With an account: a code from another device, or the recovery words. */
+  @observable accessor linkMode = true
   /** Known nodes that answered, fastest first. */
   @observable accessor nodes: readonly core.NodeLatencyView[] = []
   /** The address that was put into the field for the person. */
@@ -82,12 +87,23 @@ export class OnboardingState extends ViewState {
     const server = this.checkServer()
     if (server === undefined) return
     if (this.haveAccount) {
-      this.actions.restore(server, this.words)
+      if (this.linkMode) this.actions.link(server, this.code.trim())
+      else this.actions.restore(server, this.words)
       return
     }
     const name = this.name.trim()
     this.nameError = name === '' ? tr.displayNameMissing : undefined
     if (name !== '') this.actions.open(server, name)
+  }
+
+  /** A code that was scanned says where the account is at home, and goes off at once. */
+  async scan() {
+    const found = await scanLinkCode()
+    if (!found || this.ended) return
+    const [server = '', code = ''] = found
+    this.home = server
+    this.code = code
+    this.submit()
   }
 
   private async loadNodes() {

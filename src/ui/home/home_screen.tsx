@@ -6,6 +6,7 @@ import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState } from '../../toolkit/view_state'
+import { HistoryBanner } from '../account/history_banner'
 import { ChannelPanel } from '../channel/channel_panel'
 import { ThreadPanel } from '../chat/thread_panel'
 import { CommunityRail } from '../community/community_rail'
@@ -50,6 +51,7 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
 const Strips = ({ home }: HomeProps) => (
   <>
     <UpdateStrip home={home} />
+    <HistoryBanner onReceived={() => home.data.reload()} />
   </>
 )
 

@@ -2,13 +2,13 @@
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import SettingsIcon from '@mui/icons-material/SettingsOutlined'
 import { observer } from 'mobx-react-lite'
-import type { AccountView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { actionsOf } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
+import { accountAddress } from '../account/account_address'
 import { IconAction } from '../parts/icon_action'
 import { renameAction } from '../people/own_name'
 import { changePictureAction, removePictureAction } from '../people/own_picture'
@@ -31,10 +31,6 @@ const showOwnMenu = async (home: HomeScreenState, at: Element) => {
   await showMenu(at, actions, tr.profileSetStatus)
 }
 
-/** How others invite a person: their id and their home server. */
-const accountAddress = ({ id, serverAddress }: AccountView) =>
-  `${id}::${serverAddress.replace(/^https:\/\//, '').replace(/\/$/, '')}`
-
 export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
   const { account } = home.props
@@ -42,7 +38,7 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
   const name = home.ownName.shown
   const copyAddress = () =>
     attempt(async () => {
-      await navigator.clipboard.writeText(accountAddress(account))
+      await navigator.clipboard.writeText(accountAddress(id, account.serverAddress))
       showNotice(l.accountAddressCopied)
     })
   return (

@@ -31,7 +31,7 @@ beforeEach(() => {
 
 test('a wide window shows the list beside a page, the first one for a name that is none', async () => {
   open('nonsense')
-  await expect.element(key('settings-page-appearance')).toBeVisible()
+  await expect.element(key('settings-page-account')).toBeVisible()
   await key('settings-about').click()
   await expect.element(page.getByText('Velwyn 1.2')).toBeVisible()
   await expect.element(key('settings-about')).toHaveAttribute('aria-current', 'page')

@@ -2,7 +2,9 @@
  * The pages of the settings, in their order. Whoever adds one writes a file whose default export is its view, and a line
  * here; it is loaded when somebody opens it.
  */
+import AccountIcon from '@mui/icons-material/AccountCircleOutlined'
 import ChatIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
+import DevicesIcon from '@mui/icons-material/DevicesRounded'
 import AboutIcon from '@mui/icons-material/InfoOutlined'
 import PaletteIcon from '@mui/icons-material/PaletteOutlined'
 import StorageIcon from '@mui/icons-material/StorageOutlined'
@@ -32,6 +34,8 @@ const ownLanguage = () => LanguageChoice.instance.value.name
 
 // biome-ignore format: one line each
 export const settingsPages: readonly SettingsPage[] = [
+  { id: 'account', title: 'settingsMyAccount', Icon: AccountIcon, View: lazy(() => import('./account_settings')) },
+  { id: 'devices', title: 'devicesTitle', Icon: DevicesIcon, View: lazy(() => import('./devices_settings')) },
   { id: 'appearance', title: 'appearanceTitle', Icon: PaletteIcon, View: lazy(() => import('./appearance_settings')), key: 'appearance-settings' },
   { id: 'chat', title: 'settingsChat', Icon: ChatIcon, View: lazy(() => import('./chat_settings')) },
   { id: 'language', title: 'languageSettingsTitle', subtitle: ownLanguage, Icon: LanguageIcon, View: lazy(() => import('./language_settings')) },

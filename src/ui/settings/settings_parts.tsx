@@ -15,3 +15,21 @@ export const SettingsCard = ({ children }: Holds) => <div className={style.card}
 
 /** Something with what belongs to it at the other end. */
 export const SettingsRow = ({ children }: Holds) => <div className={style.row}>{children}</div>
+
+interface SettingsActionProps {
+  readonly 'data-key': string
+  readonly icon: ReactNode
+  readonly label: string
+  readonly disabled?: boolean
+  /** It takes something away for good. */
+  readonly danger?: boolean
+  readonly onClick: () => void
+}
+
+/** A row that does something. */
+export const SettingsAction = ({ icon, label, danger, ...button }: SettingsActionProps) => (
+  <button type="button" className={`${style.action} ${danger ? style.danger : ''}`} {...button}>
+    {icon}
+    {label}
+  </button>
+)

@@ -1,0 +1,155 @@
+/** The dialog in which a device that has the account lets another one in. */
+import Button from '@mui/material/Button'
+import Checkbox from '@mui/material/Checkbox'
+import CircularProgress from '@mui/material/CircularProgress'
+import FormControlLabel from '@mui/material/FormControlLabel'
+import LinearProgress from '@mui/material/LinearProgress'
+import { observer } from 'mobx-react-lite'
+import type { HistoryOfferView, HistoryProgressView } from '../../core_bridge/core'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { formatByteSize } from '../../l10n/byte_size'
+import { useL } from '../../l10n/use_l'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import style from './add_device_dialog.module.css'
+import { AddDeviceState } from './add_device_state'
+import { historyPercent, historyStatusText, isHistoryActive } from './history_text'
+import { QrCode } from './qr_code'
+
+interface StepProps {
+  readonly state: AddDeviceState
+}
+
+export const isOnThisMachine = (address: string) => /^http:\/\/(localhost|127\.|\[::1\])/.test(address)
+
+const Code = ({ link: { code, qr }, server }: { readonly link: core.LinkView; readonly server: string }) => {
+  const l = useL()
+  return (
+    <>
+      {isOnThisMachine(server) && <p className={style.warning}>{l.linkOnlyThisComputer}</p>}
+      <p className={dialog.text}>{l.linkCodeExplain}</p>
+      <QrCode text={qr} label={l.scanQrCode} />
+      <output className={style.code} data-key="link-code">
+        {code}
+      </output>
+      <p className={dialog.note}>{l.linkCodeWarning}</p>
+      <p role="status" className={style.waiting}>
+        <CircularProgress size={14} thickness={6} />
+        {l.linkWaitingForDevice}
+      </p>
+    </>
+  )
+}
+
+const HistoryChoices = observer(({ state, offer }: StepProps & { readonly offer: HistoryOfferView }) => {
+  const l = useL()
+  const { available, messageCount, messageBytes, fileBytes } = offer
+  if (!available) return <p className={dialog.note}>{l.historyNodeUnsupported}</p>
+  if (messageCount === 0) return null
+  const size = formatByteSize(l, messageBytes)
+  return (
+    <div className={style.choices}>
+      <FormControlLabel
+        data-key="send-history"
+        label={l.historySendOffer({ count: messageCount, size })}
+        control={
+          <Checkbox
+            checked={state.sendHistory}
+            onChange={(_event, checked) => {
+              state.sendHistory = checked
+            }}
+          />
+        }
+      />
+      {fileBytes > 0 && (
+        <FormControlLabel
+          data-key="send-pictures"
+          className={style.further}
+          disabled={!state.sendHistory}
+          label={l.historyWithPictures(formatByteSize(l, fileBytes))}
+          control={
+            <Checkbox
+              checked={state.sendHistory && state.sendMore}
+              onChange={(_event, checked) => {
+                state.sendMore = checked
+              }}
+            />
+          }
+        />
+      )}
+    </div>
+  )
+})
+
+const Sending = ({ progress }: { readonly progress: HistoryProgressView }) => {
+  const l = useL()
+  return (
+    <div className={style.sending}>
+      <p role="status" data-key="history-progress" className={dialog.text}>
+        {historyStatusText(l, progress)}
+      </p>
+      {isHistoryActive(progress) && (
+        <>
+          <LinearProgress
+            variant={progress.total > 0 ? 'determinate' : 'indeterminate'}
+            value={historyPercent(progress)}
+            aria-label={l.historySending(historyPercent(progress))}
+          />
+          <Button data-key="history-stop" onClick={() => quietly(core.cancelHistory())}>
+            {l.actionStop}
+          </Button>
+        </>
+      )}
+    </div>
+  )
+}
+
+interface AddDeviceProps {
+  /** The account's home server. */
+  readonly server: string
+}
+
+const AddDeviceDialog = observer(({ server }: AddDeviceProps) => {
+  const state = useViewState(() => new AddDeviceState())
+  const l = useL()
+  const { step, link, offer, progress } = state
+  const frame = { title: l.deviceAdd, width: 420 }
+  if (step === 'asking') {
+    const approve = { key: 'link-approve', label: l.linkApproveYes, run: () => state.approve() }
+    return (
+      <AppDialog {...frame} action={approve} closeLabel={l.linkApproveNo}>
+        <p className={style.question}>{l.linkApproveAsk}</p>
+        {offer && <HistoryChoices state={state} offer={offer} />}
+      </AppDialog>
+    )
+  }
+  if (step === 'failed') {
+    const again = { key: 'link-again', label: l.linkNewCode, run: () => state.open() }
+    return (
+      <AppDialog {...frame} action={again} closeLabel={l.actionClose} error={state.error}>
+        {null}
+      </AppDialog>
+    )
+  }
+  if (step === 'done') {
+    const goesOn = progress !== undefined && isHistoryActive(progress)
+    return (
+      <AppDialog {...frame} closeLabel={goesOn ? l.historyContinueInBackground : l.actionClose} focusButton>
+        <p className={dialog.text}>{l.linkDone}</p>
+        {progress?.direction === 'send' && <Sending progress={progress} />}
+      </AppDialog>
+    )
+  }
+  return (
+    <AppDialog {...frame} closeLabel={l.actionCancel} busy={step === 'sending'}>
+      {step === 'showing' && link ? <Code link={link} server={server} /> : <CircularProgress className={style.busy} />}
+    </AppDialog>
+  )
+})
+
+/** Ends when the dialog is closed; message history that is on its way goes on. */
+export const showAddDeviceDialog = (server: string) =>
+  showDialog<void>(() => <AddDeviceDialog server={server} />, { stays: true })

@@ -1,0 +1,77 @@
+/** Adds a device: shows a code, waits until it was used, asks, and follows the message history that goes along. */
+import { observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { errorText } from '../../l10n/errors'
+import { deviceName } from '../../platform/device_name'
+import { ViewState } from '../../toolkit/view_state'
+import { isHistoryActive } from './history_text'
+
+type Step = 'opening' | 'showing' | 'asking' | 'sending' | 'done' | 'failed'
+
+const pollEveryMs = 500
+
+export class AddDeviceState extends ViewState {
+  @observable accessor step: Step = 'opening'
+  @observableRef accessor link: core.LinkView | undefined = undefined
+  @observable accessor error: string | undefined = undefined
+  @observableRef accessor offer: core.HistoryOfferView | undefined = undefined
+  @observable accessor sendHistory = true
+  @observable accessor sendMore = false
+  /** Of the message history on its way. */
+  @observableRef accessor progress: core.HistoryProgressView | undefined = undefined
+
+  override start() {
+    this.own(() => {
+      if (this.step !== 'done') quietly(core.cancelLink())
+    })
+    this.open()
+  }
+
+  /** Begins with a new code. */
+  async open() {
+    this.step = 'opening'
+    this.error = undefined
+    await this.#orFail(async () => {
+      const link = await core.startLink()
+      if (this.ended) return
+      this.link = link
+      this.step = 'showing'
+      // the core answers when something happened, or after a while
+      while (!this.ended && this.step === 'showing') if (await core.waitLink()) this.#ask()
+    })
+  }
+
+  async approve() {
+    this.step = 'sending'
+    const withHistory = this.sendHistory && this.offer?.available === true
+    const withFiles = withHistory && this.sendMore
+    await this.#orFail(async () => {
+      await core.approveDevice({ withHistory, withFiles, deviceName: deviceName() })
+      this.step = 'done'
+      if (withHistory) this.#follow()
+    })
+  }
+
+  async #ask() {
+    this.step = 'asking'
+    // without an answer the device is added without history
+    this.offer = await quietly(core.historyOffer())
+  }
+
+  #follow() {
+    const stop = this.every(pollEveryMs, () => {
+      this.progress = core.historyProgress()
+      if (!isHistoryActive(this.progress)) stop()
+    })
+  }
+
+  async #orFail(work: () => Promise<void>) {
+    try {
+      await work()
+    } catch (error) {
+      this.error = errorText(error)
+      this.step = 'failed'
+    }
+  }
+}

@@ -1,0 +1,89 @@
+/** Tells above everything else of message history that goes from one of the person's devices to another. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import DownloadIcon from '@mui/icons-material/DownloadRounded'
+import UploadIcon from '@mui/icons-material/UploadRounded'
+import Button from '@mui/material/Button'
+import LinearProgress from '@mui/material/LinearProgress'
+import { observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { useL } from '../../l10n/use_l'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { IconAction } from '../parts/icon_action'
+import style from './history_banner.module.css'
+import { historyPercent, historyStatusText, isHistoryActive } from './history_text'
+
+const pollEveryMs = 1000
+/** While messages arrive, their owner looks at them this often. */
+const toldEveryMs = 4000
+
+class HistoryBannerState extends ViewState {
+  @observableRef accessor progress: core.HistoryProgressView | undefined = undefined
+  #toldDone = 0
+  #toldAt = 0
+
+  constructor(private readonly onReceived: () => void) {
+    super()
+  }
+
+  override start() {
+    this.poll()
+    this.every(pollEveryMs, () => this.poll())
+  }
+
+  poll() {
+    const progress = core.historyProgress()
+    this.progress = progress
+    if (progress.direction !== 'receive' || progress.done <= this.#toldDone) return
+    if (isHistoryActive(progress) && Date.now() - this.#toldAt <= toldEveryMs) return
+    this.#toldDone = progress.done
+    this.#toldAt = Date.now()
+    this.onReceived()
+  }
+
+  dismiss() {
+    core.dismissHistoryBanner()
+    this.poll()
+  }
+}
+
+interface HistoryBannerProps {
+  /** Messages have come. */
+  readonly onReceived: () => void
+}
+
+export const HistoryBanner = observer(({ onReceived }: HistoryBannerProps) => {
+  const state = useViewState(() => new HistoryBannerState(onReceived))
+  const l = useL()
+  const { progress } = state
+  if (!progress?.direction) return null
+  const Icon = progress.direction === 'send' ? UploadIcon : DownloadIcon
+  const isActive = isHistoryActive(progress)
+  return (
+    <div role="status" className={`${style.banner} ${progress.state === 'failed' ? style.failed : ''}`}>
+      <Icon fontSize="small" />
+      <span data-key="history-banner" className={style.text}>
+        {historyStatusText(l, progress)}
+      </span>
+      {isActive && progress.total > 0 && (
+        <LinearProgress
+          className={style.bar}
+          color="inherit"
+          variant="determinate"
+          value={historyPercent(progress)}
+          aria-hidden
+        />
+      )}
+      {isActive ? (
+        <Button size="small" color="inherit" data-key="history-cancel" onClick={() => quietly(core.cancelHistory())}>
+          {l.actionCancel}
+        </Button>
+      ) : (
+        <IconAction data-key="history-dismiss" label={l.actionClose} onClick={() => state.dismiss()}>
+          <CloseIcon />
+        </IconAction>
+      )}
+    </div>
+  )
+})

@@ -1,0 +1,115 @@
+/** A page with the camera's picture that waits for a QR code. */
+import CloseIcon from '@mui/icons-material/ArrowBackRounded'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { decodeQR } from 'qr/decode.js'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { IconAction } from '../parts/icon_action'
+import style from './qr_scanner.module.css'
+
+const lookEveryMs = 150
+/** More shows nothing that matters in a code held before a camera. */
+const mostPixels = 720
+
+/** What a text that was found is good for; nothing where it is none of ours, and the camera stays on. */
+type Take<T> = (text: string) => T | undefined
+
+class QrScannerState<T> extends ViewState {
+  @observable accessor error: string | undefined = undefined
+  readonly #canvas = new OffscreenCanvas(1, 1)
+  #video: HTMLVideoElement | null = null
+  #handled = false
+
+  constructor(
+    private readonly take: Take<T>,
+    private readonly close: (found: T) => void,
+  ) {
+    super()
+  }
+
+  readonly show = (video: HTMLVideoElement | null) => {
+    this.#video = video
+  }
+
+  override async start() {
+    try {
+      const stream = await navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' } })
+      this.own(() => {
+        for (const track of stream.getTracks()) track.stop()
+      })
+      if (this.ended || !this.#video) return
+      this.#video.srcObject = stream
+      await this.#video.play()
+      this.every(lookEveryMs, () => this.#look())
+    } catch {
+      this.error = tr.errCameraInUse
+    }
+  }
+
+  #look() {
+    const video = this.#video
+    if (this.#handled || !video?.videoWidth) return
+    const scale = Math.min(1, mostPixels / Math.max(video.videoWidth, video.videoHeight))
+    const width = Math.round(video.videoWidth * scale)
+    const height = Math.round(video.videoHeight * scale)
+    Object.assign(this.#canvas, { width, height })
+    const context = this.#canvas.getContext('2d', { willReadFrequently: true })
+    context?.drawImage(video, 0, 0, width, height)
+    const picture = context?.getImageData(0, 0, width, height)
+    const text = picture && readCode(picture)
+    if (text) this.#found(text)
+  }
+
+  #found(text: string) {
+    const found = this.take(text)
+    if (found === undefined) {
+      this.error = tr.linkNotACode
+      return
+    }
+    this.#handled = true
+    this.close(found)
+  }
+}
+
+const readCode = (picture: ImageData) => {
+  try {
+    return decodeQR(picture)
+  } catch {
+    return undefined // most pictures show none
+  }
+}
+
+interface QrScannerProps<T> {
+  readonly title: string
+  readonly hint?: string
+  readonly take: Take<T>
+  readonly close: (found?: T) => void
+}
+
+const QrScanner = observer(<T,>({ title, hint, take, close }: QrScannerProps<T>) => {
+  const state = useViewState(() => new QrScannerState(take, close))
+  return (
+    <div className={style.screen} data-key="qr-scanner">
+      <header className={style.header}>
+        <IconAction data-key="scan-back" label={useL().actionClose} onClick={() => close()}>
+          <CloseIcon />
+        </IconAction>
+        <h2>{title}</h2>
+      </header>
+      <video ref={state.show} className={style.picture} playsInline muted />
+      <p role="status" className={style.hint}>
+        {state.error ?? hint}
+      </p>
+    </div>
+  )
+})
+
+/** Answers what `take` made of a code, or nothing when the person went back. */
+export const scanQr = <T,>(title: string, take: Take<T>, hint?: string) =>
+  showDialog<T>((close) => <QrScanner title={title} hint={hint} take={take} close={close} />, {
+    full: true,
+    label: title,
+  })

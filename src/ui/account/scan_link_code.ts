@@ -1,0 +1,17 @@
+/** Reads the QR code that another device of the account shows. */
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+
+const readLinkCode = (scannedText: string) => {
+  try {
+    return core.parseWords({ scannedText })
+  } catch {
+    return undefined // the camera stays on for another one
+  }
+}
+
+/** Answers the home server's address and the code, or nothing when the person went back. */
+export const scanLinkCode = async () => {
+  const { scanQr } = await import('./qr_scanner')
+  return scanQr(tr.linkScanTitle, readLinkCode, tr.linkScanHint)
+}

@@ -1,0 +1,93 @@
+/** The account itself: how others reach it, and the words that bring it back. */
+import CopyIcon from '@mui/icons-material/ContentCopyRounded'
+import CopiedIcon from '@mui/icons-material/DoneRounded'
+import KeyIcon from '@mui/icons-material/KeyRounded'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { useViewState } from '../../toolkit/view_state'
+import { accountAddress } from '../account/account_address'
+import { showRecoveryWordsDialog } from '../account/recovery_words_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { IconAction } from '../parts/icon_action'
+import style from './account_settings.module.css'
+import { SettingsAction, SettingsCard, SettingsHeading, SettingsRow, SettingsView } from './settings_parts'
+
+class AccountSettingsState extends FormState {
+  readonly account = new Fetched(core.accountInfo)
+  @observable accessor copied = false
+
+  override start() {
+    this.account.load()
+  }
+
+  get address() {
+    const { value } = this.account
+    return value && accountAddress(value.id, value.serverAddress)
+  }
+
+  copy() {
+    return this.run(async () => {
+      await navigator.clipboard.writeText(this.address ?? '')
+      this.copied = true
+    })
+  }
+
+  showWords() {
+    return this.run(async () => {
+      const words = await core.recoveryWords()
+      if (!this.ended) showRecoveryWordsDialog(words)
+    })
+  }
+}
+
+const AccountSettings = observer(() => {
+  const state = useViewState(() => new AccountSettingsState())
+  const l = useL()
+  const { address, copied } = state
+  const error = state.error ?? state.account.error
+  return (
+    <SettingsView>
+      <SettingsHeading>{l.accountYourAddress}</SettingsHeading>
+      <SettingsCard>
+        <SettingsRow>
+          <span data-key="my-address" className={style.address}>
+            {address ?? '…'}
+          </span>
+          <IconAction
+            data-key="copy-address"
+            label={l.accountAddressCopy}
+            disabled={address === undefined}
+            onClick={() => state.copy()}
+          >
+            {copied ? <CopiedIcon color="primary" /> : <CopyIcon />}
+          </IconAction>
+        </SettingsRow>
+      </SettingsCard>
+      {copied && (
+        <p role="status" className={dialog.note}>
+          {l.accountAddressCopied}
+        </p>
+      )}
+      <SettingsCard>
+        <SettingsAction
+          data-key="show-recovery-words"
+          icon={<KeyIcon />}
+          label={l.recoveryShow}
+          disabled={state.busy}
+          onClick={() => state.showWords()}
+        />
+      </SettingsCard>
+      {error !== undefined && (
+        <p role="alert" className={dialog.error}>
+          {error}
+        </p>
+      )}
+    </SettingsView>
+  )
+})
+
+export default AccountSettings

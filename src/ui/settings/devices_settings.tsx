@@ -1,0 +1,114 @@
+/** The devices on which the account works: one more, or one less. */
+import AddIcon from '@mui/icons-material/AddRounded'
+import ThisDeviceIcon from '@mui/icons-material/ComputerRounded'
+import DeviceIcon from '@mui/icons-material/DevicesOtherRounded'
+import Button from '@mui/material/Button'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { useViewState } from '../../toolkit/view_state'
+import { showAddDeviceDialog } from '../account/add_device_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { confirm } from '../parts/confirmation'
+import { WhenFetched } from '../parts/when_fetched'
+import style from './devices_settings.module.css'
+import { SettingsCard, SettingsRow, SettingsView } from './settings_parts'
+
+class DevicesSettingsState extends FormState {
+  readonly devices = new Fetched(core.devices)
+  /** The device that is being removed. */
+  @observable accessor removing: string | undefined = undefined
+
+  override start() {
+    this.devices.load()
+  }
+
+  async add() {
+    const { serverAddress } = await core.accountInfo()
+    await showAddDeviceDialog(serverAddress)
+    await this.devices.refresh()
+  }
+
+  async remove({ id, name }: core.DeviceView) {
+    const sure = await confirm({
+      title: tr.deviceRemoveAsk(name),
+      explanation: tr.deviceRemoveExplain,
+      yes: tr.botRemoveAction,
+      danger: true,
+    })
+    if (!sure || this.ended) return
+    this.removing = id
+    await this.run(() => core.removeDevice({ deviceId: id }))
+    await this.devices.refresh()
+    this.removing = undefined
+  }
+}
+
+interface DeviceRowProps {
+  readonly state: DevicesSettingsState
+  readonly device: core.DeviceView
+}
+
+const DeviceRow = observer(({ state, device }: DeviceRowProps) => {
+  const l = useL()
+  const { id, name, isThisDevice } = device
+  return (
+    <SettingsRow>
+      <span className={`${style.device} ${isThisDevice ? style.own : ''}`}>
+        {isThisDevice ? <ThisDeviceIcon /> : <DeviceIcon />}
+        {isThisDevice ? (
+          <span>
+            {l.deviceThis}
+            <span className={dialog.note}>{name}</span>
+          </span>
+        ) : (
+          l.deviceNamed(name)
+        )}
+      </span>
+      {!isThisDevice && (
+        <Button data-key="device-remove" disabled={state.busy} onClick={() => state.remove(device)}>
+          {state.removing === id ? l.deviceRemoving : l.botRemoveAction}
+        </Button>
+      )}
+    </SettingsRow>
+  )
+})
+
+const DevicesSettings = observer(() => {
+  const state = useViewState(() => new DevicesSettingsState())
+  const l = useL()
+  return (
+    <SettingsView>
+      <p className={dialog.text}>{l.devicesExplain}</p>
+      <WhenFetched fetched={state.devices}>
+        {(devices) => (
+          <SettingsCard>
+            {devices.map((device) => (
+              <DeviceRow key={device.id} state={state} device={device} />
+            ))}
+          </SettingsCard>
+        )}
+      </WhenFetched>
+      {state.error !== undefined && (
+        <p role="alert" className={dialog.error}>
+          {state.error}
+        </p>
+      )}
+      <Button
+        data-key="add-device"
+        variant="outlined"
+        startIcon={<AddIcon />}
+        sx={{ alignSelf: 'start' }}
+        onClick={() => state.add()}
+      >
+        {l.deviceAdd}
+      </Button>
+    </SettingsView>
+  )
+})
+
+export default DevicesSettings
