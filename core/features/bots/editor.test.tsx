@@ -137,3 +137,11 @@ test('a try shows what fits and what would happen', async () => {
   await userEvent.keyboard('{Enter}')
   await expect.element(key('bot-test-action')).toHaveTextContent('reply "@Anna likes cats"')
 })
+
+test('a block is dragged to another place', async () => {
+  const { saved } = edit('when someone joins\n  send "1"\n  send "2"\n  send "3"')
+  await expect.element(row(3)).toBeVisible()
+  await userEvent.dragAndDrop(row(1), row(3), { steps: 10 })
+  await expect.element(row(3)).toHaveTextContent('send "1"')
+  expect((await saved()).rules).toBe('when someone joins\n  send "2"\n  send "3"\n  send "1"')
+})
