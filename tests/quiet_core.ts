@@ -20,6 +20,7 @@ export const connectQuietCore = (answers: Answers) => {
     statuses: [],
     outbox: [],
     flushOutbox: 0,
+    gifsOffered: true,
     prefetchRecent: 0,
     cleanUp: 0,
     maxMessageLength: 4000,

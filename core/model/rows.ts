@@ -195,7 +195,7 @@ export const profile: Kind<KnownProfile> = kind(24, 'community', KnownProfile, {
 })
 
 /** Somebody who was asked to come and hasn't answered. */
-export const invited = kind(25, 'community', growing({ by: field(1, text) }))
+export const invited = kind(25, 'community', growing({ by: field(1, text), at: field(2, u64) }))
 
 // Rows of a channel, read by those who see it.
 

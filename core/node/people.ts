@@ -78,7 +78,7 @@ export class People {
     }
     const newest = rows.read(communityId, profile, accountId)?.profile.number ?? -1
     if (known.profile.number > newest) rows.put(communityId, profile, accountId, known)
-    rows.put(communityId, invited, accountId, { by })
+    rows.put(communityId, invited, accountId, { by, at: Date.now() })
   }
 
   /** The profile stays, for the messages that they wrote. */

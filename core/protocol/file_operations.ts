@@ -44,6 +44,9 @@ export const storeOwnPicture = {
 } as const
 
 /** What people search at the GIF service, and the GIFs themselves, go through their home node. */
+/** Whether GIFs can be searched at the node. */
+export const offersGifs = nodeOperation(1094, 'offersGifs', {}, bool)
+
 export const searchGifs = nodeOperation(
   1042,
   'searchGifs',

@@ -22,6 +22,7 @@ import { initialsOf, nameIn } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
 import { away, isAwayChannel } from '../away/model'
 import { declined } from '../conversations/model'
+import { invitationsLastMs } from '../invitations/model'
 import { pin } from '../pins/model'
 
 const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, place: Channel): ChannelView => {
@@ -62,6 +63,15 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
 /** The people of a conversation but the user, those who came before those who were only asked. */
 const others = (community: Community, me: string) =>
   [...community.all(member).keys(), ...community.all(invited).keys()].filter((userId) => userId !== me)
+
+/** Whom the user waits for. In a group that is whoever asked them, and not for ever. */
+const pendingNames = (session: Session, community: Community) => {
+  const oldest = session.now(community.id) - invitationsLastMs
+  return [...community.all(invited)]
+    .filter(([, { by, at }]) => community.about?.kind === 'direct' || (by === session.me && at > oldest))
+    .map(([userId]) => nameIn(community, userId))
+    .sort()
+}
 
 export const communityName = (community: Community, me: string) =>
   community.about?.name ||
@@ -105,9 +115,7 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     channels,
     kind,
     userIds: isCommunity ? [] : others(community, me),
-    pendingNames: isCommunity
-      ? []
-      : [...community.all(invited).keys()].map((userId) => nameIn(community, userId)).sort(),
+    pendingNames: isCommunity ? [] : pendingNames(session, community),
     declined: [...community.all(declined)].map(([id, { reason }]) => ({ id, name: nameIn(community, id), reason })),
     isOwner: community.isOwner(me),
     unreadCount: sum(({ unreadCount }) => unreadCount),

@@ -8,7 +8,7 @@ import { readPictureHeader } from '../../../src/platform/picture_header'
 import type { HomeNode } from '../../node/home_node'
 import { minuteMs } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
-import { pieceLength, readGif, searchGifs } from '../../protocol/file_operations'
+import { offersGifs, pieceLength, readGif, searchGifs } from '../../protocol/file_operations'
 
 const patienceMs = 8000
 const largestAnswer = 2 * 1024 ** 2
@@ -84,6 +84,8 @@ export const serveGifs = (node: HomeNode) => {
     if (kept.size > mostKept && oldest !== undefined) kept.delete(oldest)
     return known
   }
+
+  node.read(offersGifs, () => gifKey !== '')
 
   node.read(searchGifs, async ({ stickers, query, page }, { accountId }) => {
     demand(gifKey !== '', "GIFs aren't set up on this node")

@@ -5,9 +5,10 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { gifOf } from '../../page/gifs'
 import { messageOfGif } from '../../page/records/attached'
 import type { Session } from '../../page/session'
-import { searchGifs } from '../../protocol/file_operations'
+import { offersGifs, searchGifs } from '../../protocol/file_operations'
 
 export const serveGifs = (table: OperationTable<Session>) => {
+  table.serve(core.gifsOffered, (_args, { home }) => home.read(offersGifs, {}))
   table.serve(core.gifSearch, (search, { home }) => home.read(searchGifs, search))
 
   table.serve(core.gifBytes, ({ address }, session) => {

@@ -27,6 +27,7 @@ export const GifView = record('GifView', {
 export type GifView = Value<typeof GifView>
 
 export const gifBytes = asyncOperation(131, { address: text }, bytes)
+export const gifsOffered = asyncOperation(411, {}, bool)
 export const gifSearch = asyncOperation(132, { stickers: bool, query: text, page: u32 }, GifPage)
 export const sendGif = asyncOperation(
   248,

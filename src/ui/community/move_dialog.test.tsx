@@ -21,3 +21,12 @@ test('a community moves only to a node that answers and is another one', async (
   await key('community-move').click()
   expect(await moved).toBe('https://near.example')
 })
+
+test('a node that nobody here knows is named by its address', async () => {
+  connectFakeCore({ nodeLatencies: [], checkNode: ({ serverAddress }) => `https://${serverAddress}` })
+  draw(<main />)
+  const moved = showMoveDialog('Books', 'https://here.example')
+  await key('move-address').getByRole('textbox').fill('far.example')
+  await key('community-move').click()
+  expect(await moved).toBe('https://far.example')
+})

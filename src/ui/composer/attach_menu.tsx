@@ -68,13 +68,14 @@ const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] =
       disabled,
       run: () => addPicture(draft),
     },
-    layout.isNarrow && {
-      key: 'attach-gif',
-      label: tr.mediaGifsAndStickers,
-      icon: <GifIcon />,
-      disabled,
-      run: () => addGif(draft),
-    },
+    layout.isNarrow &&
+      draft.gifsOffered && {
+        key: 'attach-gif',
+        label: tr.mediaGifsAndStickers,
+        icon: <GifIcon />,
+        disabled,
+        run: () => addGif(draft),
+      },
     currentCommunity?.kind === 'community' && {
       key: 'attach-sticker',
       label: tr.stickerLabel,
@@ -131,13 +132,18 @@ export const PictureButton = ({ text, disabled }: AddToTextProps) => (
   </IconAction>
 )
 
-export const GifButton = ({ text, disabled }: AddToTextProps) => (
-  <IconAction
-    data-key="composer-gif"
-    label={useL().mediaGifsAndStickers}
-    disabled={disabled}
-    onClick={() => addGif(text)}
-  >
-    <GifIcon />
-  </IconAction>
-)
+export const GifButton = observer(({ text, disabled }: AddToTextProps) => {
+  const l = useL()
+  return (
+    text.gifsOffered && (
+      <IconAction
+        data-key="composer-gif"
+        label={l.mediaGifsAndStickers}
+        disabled={disabled}
+        onClick={() => addGif(text)}
+      >
+        <GifIcon />
+      </IconAction>
+    )
+  )
+})

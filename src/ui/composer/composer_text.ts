@@ -113,6 +113,10 @@ export class ComposerText {
     this.text = this.isEmpty ? text : `${text}\n${this.text}`
   }
 
+  get gifsOffered() {
+    return this.home.composer.gifsOffered
+  }
+
   get communityId() {
     return this.home.place.community ?? ''
   }

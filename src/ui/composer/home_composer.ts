@@ -1,6 +1,7 @@
 /** What the person is writing: each channel has its own draft, so that a switch of channels mixes nothing up. */
-import { observableRef, runInAction } from 'mobx'
-import type { LineView } from '../../core_bridge/core'
+import { observable, observableRef, runInAction } from 'mobx'
+import { gifsOffered, type LineView } from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
@@ -33,6 +34,8 @@ export class HomeComposer extends HomePart {
 
   /** Of the open channel. */
   @observableRef accessor draft: Draft | undefined = undefined
+  /** The home node can search GIFs. */
+  @observable accessor gifsOffered = false
 
   override start() {
     this.react(
@@ -42,6 +45,14 @@ export class HomeComposer extends HomePart {
       },
       { fireImmediately: true },
     )
+    this.react(
+      () => this.home.sync.synced,
+      (synced) => synced && this.#askForGifs(),
+    )
+  }
+
+  async #askForGifs() {
+    this.gifsOffered = (await quietly(gifsOffered())) ?? false
   }
 
   focus() {

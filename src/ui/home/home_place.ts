@@ -32,6 +32,8 @@ export class HomePlace extends HomePart {
   @observableRef accessor gone: GonePlace | undefined = undefined
   /** The open community as it last was. */
   #known: CommunityView | undefined
+  /** Where the person was when it vanished. */
+  #left: ChannelIds | undefined
   /** The community that the person is leaving. */
   #leaving: string | undefined
 
@@ -111,9 +113,16 @@ export class HomePlace extends HomePart {
 
   /** At first nothing is open: the person comes to where there is something. What was open may have gone. */
   follow(communities: readonly CommunityView[]) {
+    if (this.gone && this.#isBack(communities)) {
+      runInAction(() => {
+        this.gone = undefined
+        this.#go(this.#left?.communityId, this.#left?.channelId)
+      })
+    }
     const gone = this.gone ?? this.#findGone(communities)
     if (gone) {
       runInAction(() => {
+        this.#left = this.channel ?? this.#left
         this.gone = gone
         this.#go(gone.kind === 'channel' ? gone.communityId : undefined, undefined)
       })
@@ -145,6 +154,12 @@ export class HomePlace extends HomePart {
   #openCallingThread() {
     const { callingThread = '' } = this.currentChannel ?? {}
     if (callingThread !== '' && this.thread === undefined) this.openThread(callingThread)
+  }
+
+  /** The person may be let in again, and a community that moves is away for a moment. */
+  #isBack(communities: readonly CommunityView[]) {
+    const community = communities.find(({ communityId }) => communityId === this.#left?.communityId)
+    return community?.channels.some(({ channelId }) => channelId === this.#left?.channelId) ?? false
   }
 
   #findGone(communities: readonly CommunityView[]): GonePlace | undefined {

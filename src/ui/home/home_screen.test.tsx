@@ -72,7 +72,8 @@ test.each([
   'whoever is removed from a %s in mid-sentence writes nowhere else, and keeps the words',
   async (_what, left, said) => {
     const choir = make(core.CommunityView, { communityId: 'choir', name: 'Choir', channels: [channel('general')] })
-    let communities = [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }, choir]
+    const before = [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }, choir]
+    let communities = before
     const { fake } = startHome({ answers: { ...typing, communitiesUpdate: () => ({ token: '', communities }) } })
     await page.getByTestId('composer').fill('I never told anybody')
     communities = [...left, choir]

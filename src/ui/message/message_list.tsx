@@ -99,7 +99,11 @@ export const MessageList = observer((props: MessageListProps) => {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard enters here and goes on from message to message
         tabIndex={0}
         className={listStyle}
-        onKeyDown={({ nativeEvent }) => state.pressKey(nativeEvent)}
+        onKeyDown={({ nativeEvent, currentTarget }) => {
+          currentTarget.toggleAttribute('data-pointing', false)
+          state.pressKey(nativeEvent)
+        }}
+        onPointerMove={({ currentTarget }) => currentTarget.toggleAttribute('data-pointing', true)}
         onFocus={({ target, currentTarget }) => {
           if (target === currentTarget && target.matches(':focus-visible')) state.focus()
         }}
