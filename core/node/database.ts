@@ -72,6 +72,8 @@ export const openDatabase = (directory: string): NodeDatabase => {
   }
   database.pragma('journal_mode = WAL')
   database.pragma('synchronous = FULL')
+  // what people delete doesn't stay in free pages
+  database.pragma('secure_delete = ON')
   const taken = Math.max(0, version - firstVersion)
   if (taken > steps.length) throw new Error(`the data in ${directory} was written by a newer node`)
   database.transaction(() => {

@@ -104,6 +104,10 @@ export class People {
     for (const [code, { communityId, by }] of this.rows.list(linksScope, inviteLink)) {
       if (communityId === community.id && by === accountId) this.rows.remove(linksScope, inviteLink, code)
     }
+    // whom they asked in comes by somebody else's word
+    for (const [userId, { by }] of this.rows.list(community.id, invited)) {
+      if (by === accountId) this.rows.remove(community.id, invited, userId)
+    }
     this.leave(community, accountId)
   }
 

@@ -81,7 +81,9 @@ export const fetchFromWeb = async (wanted: string, { mostBytes, patienceMs, admi
   const signal = AbortSignal.timeout(patienceMs)
   let address = wanted
   for (let i = 0; i <= mostRedirects; i++) {
-    const response = await ask(address, admitsPrivate, signal)
+    // where it leads from there is another matter
+    const isWanted = new URL(address).origin === new URL(wanted).origin
+    const response = await ask(address, admitsPrivate && isWanted, signal)
     const { statusCode = 0, headers } = response
     if (statusCode >= 300 && statusCode < 400 && headers.location) {
       response.destroy()

@@ -8,10 +8,27 @@ import { isHarmlessPicture } from '../../../src/platform/picture_header'
 import { fitPicture, type PictureNeeds } from '../../page/fit_picture'
 import type { CallHost } from '../../page/store'
 
-/** An address as it stands in a text, without the sign that ends the sentence. */
-const link = /https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]}'*_]/i
+const link = /https?:\/\/[^\s<>"]+/i
+/** What stands at the end of a sentence or closes a mark isn't part of an address. */
+const trailing = /[.,;:!?'*_~|`]+$/
+/** A page that is hidden in the text doesn't show beside it either. */
+const hidden = /\|\|[\s\S]*?\|\||`[^`]*`/g
 
-export const findLink = (text: string) => link.exec(text)?.[0]
+const count = (text: string, bracket: string) => text.split(bracket).length - 1
+
+/** Brackets belong to an address as long as it opens them itself. */
+const withoutEnd = (address: string): string => {
+  const open = { ')': '(', ']': '[', '}': '{' }[address.at(-1) ?? '']
+  const isClosing = open !== undefined && count(address, address.at(-1) ?? '') > count(address, open)
+  const shorter = isClosing ? address.slice(0, -1) : address.replace(trailing, '')
+  return shorter === address ? address : withoutEnd(shorter)
+}
+
+/** The first link of a text. */
+export const findLink = (text: string) => {
+  const found = link.exec(text.replace(hidden, ' '))?.[0]
+  return found && withoutEnd(found)
+}
 
 /** The head of a page comes first. */
 const mostOfPage = 512 * 1024

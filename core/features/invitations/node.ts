@@ -27,6 +27,7 @@ const mostCommunities = 10_000
 const linksADay = 20
 const longestLinkDays = 365
 const mostInvitations = 100
+const mostFromOne = 10
 /** A group's worth. */
 const invitationsAMinute = 60
 const longestAddress = 200
@@ -87,8 +88,12 @@ export const serveInvitations = (node: HomeNode) => {
       if (until < now) rows.remove(accountId, invitation, id)
     }
     const waiting = rows.list(accountId, invitation)
-    demand(waiting.length < mostInvitations, 'their inbox is full')
     if (waiting.some(([id]) => id === communityId)) return
+    const own = waiting.filter(([, { inviterId }]) => inviterId === who.accountId)
+    demand(own.length < mostFromOne, 'their inbox is full')
+    // nobody fills the box for all others: the oldest goes
+    const [oldest] = waiting
+    if (oldest && waiting.length >= mostInvitations) rows.remove(accountId, invitation, oldest[0])
     const inviterName = accounts.find(who.accountId)?.profile.name ?? ''
     const from = { inviterId: who.accountId, inviterName, present: present.slice(0, longestPresent) }
     rows.put(accountId, invitation, communityId, { kind, node: address, ...from, until: now + invitationsLastMs })

@@ -12,7 +12,7 @@ import { readPictureHeader } from '../../platform/picture_header'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
-import { channelKey } from '../message/message_ids'
+import { channelKey, messageKey } from '../message/message_ids'
 import { messageImages } from '../message/message_image'
 import { attachedParts, Outgoing, quoteOf, type Unsent } from '../message/outgoing'
 
@@ -48,7 +48,7 @@ export class HomeOutbox extends HomePart {
   async deliver(outgoing: Outgoing) {
     const { line, message } = outgoing
     const picture = message?.attached.picture?.bytes
-    if (picture) messageImages.put(line.id, picture)
+    if (picture) messageImages.put(messageKey({ ...outgoing.channel, messageId: line.id }), picture)
     runInAction(() => {
       if (!this.outgoing.includes(outgoing)) this.outgoing.push(outgoing)
       outgoing.sending = true
@@ -59,7 +59,7 @@ export class HomeOutbox extends HomePart {
       if (message) outgoing.localId ??= await this.#queue(message)
       const { localId = '' } = outgoing
       // the line that it becomes shows the same picture at once
-      if (picture) messageImages.put(localId, picture)
+      if (picture) messageImages.put(messageKey({ ...outgoing.channel, messageId: localId }), picture)
       await core.sendQueued({ localId })
     } catch (error) {
       if (outgoing.localId === undefined && message && this.home.composer.giveBack(message)) {
@@ -142,7 +142,7 @@ export class HomeOutbox extends HomePart {
   #restore(queued: core.QueuedView) {
     const { localId, communityId, channelId, text, picture, gif, files, replyAuthorName, queuedAt } = queued
     const size = picture && readPictureHeader(picture)
-    if (picture) messageImages.put(localId, picture)
+    if (picture) messageImages.put(messageKey({ communityId, channelId, messageId: localId }), picture)
     const line = this.#lineOf({
       id: localId,
       text,

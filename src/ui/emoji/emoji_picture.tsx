@@ -21,7 +21,7 @@ interface EmojiPictureProps {
 export const EmojiPicture = observer(({ communityId, item, size }: EmojiPictureProps) => {
   const { id, kind, name, animated } = item
   const still = animated && motionReduced()
-  const { bytes, broken, giveUp } = useFetchedPicture(pictures, `${id}:${still}`, () =>
+  const { bytes, broken, giveUp } = useFetchedPicture(pictures, `${communityId}/${id}:${still}`, () =>
     core.emojiPicture({ communityId, itemId: id, still }),
   )
   const label = kind === 'sticker' ? name : `:${name}:`

@@ -3,18 +3,18 @@ import * as core from '../../core_bridge/core'
 import { FetchedPictures, useFetchedPicture } from '../parts/fetched_pictures'
 import { SizedPicture } from '../parts/sized_picture'
 import { LinkPreviewBox } from './link_preview_box'
-import type { MessageIds } from './message_ids'
+import { type MessageIds, messageKey } from './message_ids'
 
 interface LinkCardProps extends MessageIds {
   readonly card: core.LinkCardView
 }
 
-/** By the message's id. */
+/** By their messages. */
 const linkPictures = new FetchedPictures(4 * 1024 * 1024, 64)
 
 /** Its place stays empty where it can't be had. */
 const LinkPicture = (message: MessageIds) => {
-  const { bytes } = useFetchedPicture(linkPictures, message.messageId, () => core.linkPicture(message))
+  const { bytes } = useFetchedPicture(linkPictures, messageKey(message), () => core.linkPicture(message))
   return bytes ? <SizedPicture bytes={bytes} /> : null
 }
 

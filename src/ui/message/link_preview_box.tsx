@@ -25,7 +25,9 @@ const mostWidth = 360
 const mostHeight = 200
 
 export const LinkPreviewBox = ({ page, picture, action }: LinkPreviewBoxProps) => {
-  const { address, title, description, siteName, pictureWidth, pictureHeight } = page
+  const { address, title, description, pictureWidth, pictureHeight } = page
+  // the page may call itself what it likes: the card says where it leads
+  const siteName = isWebAddress(address) ? new URL(address).host.replace(/^www\./, '') : page.siteName
   const scale = Math.min(1, mostWidth / pictureWidth, mostHeight / pictureHeight)
   return (
     <div className={style.box}>

@@ -4,7 +4,7 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { FetchedPictures, useFetchedPicture } from '../parts/fetched_pictures'
 import { SizedPicture } from '../parts/sized_picture'
-import type { MessageIds } from './message_ids'
+import { type MessageIds, messageKey } from './message_ids'
 import style from './message_picture.module.css'
 import { sizeFor } from './picture_size'
 import { showPicture } from './picture_viewer'
@@ -15,12 +15,12 @@ interface MessageImageProps extends MessageIds {
   readonly sending?: boolean
 }
 
-/** By the message's id. */
+/** By their messages. */
 export const messageImages = new FetchedPictures(24 * 1024 * 1024, 64)
 
 export const MessageImage = ({ image, sending, ...message }: MessageImageProps) => {
   const l = useL()
-  const { bytes, broken, giveUp } = useFetchedPicture(messageImages, message.messageId, () => core.lineImage(message))
+  const { bytes, broken, giveUp } = useFetchedPicture(messageImages, messageKey(message), () => core.lineImage(message))
   const size = sizeFor(image.width, image.height, 360)
   if (broken) {
     return (
