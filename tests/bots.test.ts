@@ -27,6 +27,7 @@ test('an owner adds a ready-made bot, and somebody else plays with it', async ()
   await ada.key('bot-template-fun').click()
   await ada.key('bot-enabled').click()
   await ada.key('bot-save').click()
+  await ada.key('bot-save').waitFor({ state: 'detached' })
   await ada.page.getByText('On the server · running').waitFor()
   await ada.key('dialog-cancel').click()
 
