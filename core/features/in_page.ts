@@ -35,6 +35,7 @@ import { soundboardOf } from './sounds/soundboard'
 import { serveStorage } from './storage/page'
 import { serveReading } from './threads/page'
 import { serveUpdates } from './updates/page'
+import { serveVerification } from './verification/page'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
 import { serveVoiceNotes } from './voice_notes/page'
@@ -71,6 +72,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveStorage,
   serveReading,
   serveUpdates,
+  serveVerification,
   serveVoice,
   serveVoiceNotes,
 ]

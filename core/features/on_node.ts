@@ -21,6 +21,7 @@ import { servePins } from './pins/node'
 import { serveRoles } from './roles/node'
 import { serveStorage } from './storage/node'
 import { serveThreadMarks } from './threads/node'
+import { serveVerification } from './verification/node'
 import { serveVoice } from './voice/node'
 
 /** One line a feature, in the order of their names. */
@@ -46,6 +47,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveStorage,
   serveThreadMarks,
   serveTransfers,
+  serveVerification,
   serveVoice,
 ]
 

@@ -25,16 +25,17 @@ test('a device added with a code has the messages from before, also when it was 
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.bring(anna, ben)
-  const many = Array.from({ length: 250 }, (_, i) => `message ${i}`)
+  const many = Array.from({ length: 150 }, (_, i) => `message ${i}`)
   for (const text of many) await room.say(ben, text)
   expect(await room.texts(anna)).toHaveLength(100)
   await anna.ask(core.linesUpdate, { ...room, limit: 400, token: '' })
+  await anna.ask(core.markRead, room)
 
   const { code } = await anna.ask(core.startLink)
   const laptop = anna.withNewDevice()
   const linked = laptop.link(code.toLowerCase().replaceAll('-', ' '))
   await waitForNewcomer(anna)
-  expect(await anna.ask(core.historyOffer)).toMatchObject({ available: true, messageCount: 250 })
+  expect(await anna.ask(core.historyOffer)).toMatchObject({ available: true, messageCount: 150 })
   await anna.ask(core.approveDevice, yes)
   await linked
   expect(await anna.ask(core.devices)).toMatchObject([
@@ -45,7 +46,7 @@ test('a device added with a code has the messages from before, also when it was 
   laptop.close()
   await laptop.open()
   const progress = (person: Person) => person.ask(core.historyProgress)
-  const done = { state: 'done', done: 250, total: 250 }
+  const done = { state: 'done', done: 150, total: 150 }
   await expect.poll(() => progress(laptop), { timeout: 20_000 }).toMatchObject({ ...done, direction: 'receive' })
   await expect.poll(() => progress(anna)).toMatchObject({ ...done, direction: 'send' })
   await laptop.ask(core.dismissHistoryBanner)

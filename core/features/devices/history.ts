@@ -14,7 +14,7 @@ import { giveKeys } from './keys'
 import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
 
 /** So many messages at a time: a large community doesn't keep others from being told. */
-const copiedAtOnce = 200
+const copiedAtOnce = 100
 const dismissedKey = 'history-dismissed'
 const tellEveryMs = 1000
 const retryMs = 5000

@@ -8,6 +8,7 @@ import { chosenStatus, member } from '../../model/rows'
 import { rolesOf, shownName } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
 import { friend } from '../friends/model'
+import { verificationOf } from '../verification/page'
 import { acquaintance, addressOf } from './finding'
 
 /** What somebody is in a community; nothing where there is none, or they have left. */
@@ -25,7 +26,11 @@ const standingIn = ({ community }: CommunityPlace, session: Session, userId: str
 
 const noStanding = { joinedAt: 0, isOwner: false, roles: [], nickname: '', canSetNickname: false }
 
-const profileView = (session: Session, userId: string, communityId: string | undefined): core.ProfileView => {
+const profileView = async (
+  session: Session,
+  userId: string,
+  communityId: string | undefined,
+): Promise<core.ProfileView> => {
   const { me, home, account } = session
   const isSelf = userId === me
   const { known, isBot } = isSelf
@@ -48,7 +53,7 @@ const profileView = (session: Session, userId: string, communityId: string | und
     relation: home.copy.own.get(friend, userId)?.relation ?? 'none',
     isSelf,
     unused14: false,
-    verification: 'no',
+    verification: isSelf ? 'no' : await verificationOf(session, userId, profile.accountKey),
     nodeKeyChanged: false,
   }
 }

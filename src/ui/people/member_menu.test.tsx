@@ -17,7 +17,7 @@ test('a member’s menu offers what one may do; a refusal says why', async () =>
   })
   await page.getByRole('button', { name: 'Bob' }).click()
   const entries = page.getByRole('menuitem')
-  await expect.element(entries).toHaveLength(3)
+  await expect.element(entries).toHaveLength(4)
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Eve' }).click()
   await page.getByTestId('ban').click()

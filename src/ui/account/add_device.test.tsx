@@ -1,0 +1,96 @@
+import { encodeQR } from 'qr'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { draw, key } from '../../../tests/views'
+import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
+import { showAddDeviceDialog } from './add_device_dialog'
+import { scanLinkCode } from './scan_link_code'
+
+const home = 'https://home.velwyn.example'
+const offer = { available: true, messageCount: 12, messageBytes: 3000, fileBytes: 5000 }
+const sent = { direction: 'send', state: 'done', done: 12, total: 12, deviceName: '', error: '' } as const
+
+const add = (answers: Answers = {}) => {
+  const fake = connectFakeCore({
+    startLink: { code: 'R3VD-8NWC-J6LZ', qr: 'velwyn://link' },
+    waitLink: true,
+    cancelLink: undefined,
+    historyOffer: offer,
+    historyProgress: sent,
+    approveDevice: undefined,
+    ...answers,
+  })
+  draw(<main />)
+  showAddDeviceDialog(home)
+  return fake
+}
+
+test('pictures go along only with the messages, and nothing that the core does not offer', async () => {
+  const fake = add()
+  await key('send-pictures').click()
+  await key('send-history').click()
+  await expect.element(key('send-pictures').getByRole('checkbox')).not.toBeChecked()
+  await key('link-approve').click()
+  await expect.element(page.getByText('The new device is setting itself up')).toBeVisible()
+  expect(fake.asked('approveDevice')).toMatchObject([{ withHistory: false, withFiles: false }])
+  await key('dialog-cancel').click()
+  expect(fake.asked('cancelLink')).toEqual([])
+})
+
+test('a link that failed begins again with a new code; who closes the dialog ends it', async () => {
+  const fake = add({
+    waitLink: () => {
+      throw new CoreError('another device is using this code; start again with a new code')
+    },
+  })
+  await key('link-again').click()
+  await expect.poll(() => fake.asked('startLink')).toHaveLength(2)
+  await userEvent.keyboard('{Escape}')
+  await key('dialog-cancel').click()
+  await expect.poll(() => fake.asked('cancelLink')).toHaveLength(1)
+})
+
+/** A camera before which somebody holds a QR code. */
+const hold = (text: string) => {
+  const modules = encodeQR(text, 'raw')
+  const canvas = document.createElement('canvas')
+  const size = 8
+  canvas.width = canvas.height = modules.length * size
+  const context = canvas.getContext('2d')
+  const show = () => {
+    for (const [y, row] of modules.entries()) {
+      for (const [x, isBlack] of row.entries()) {
+        if (context) context.fillStyle = isBlack ? 'black' : 'white'
+        context?.fillRect(x * size, y * size, size, size)
+      }
+    }
+  }
+  show()
+  const drawing = setInterval(show, 50)
+  const camera = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(canvas.captureStream(20))
+  return () => {
+    clearInterval(drawing)
+    camera.mockRestore()
+  }
+}
+
+test('the camera reads the code of another device and says of others that they are none', async () => {
+  connectFakeCore({
+    parseWords: ({ scannedText }) => {
+      if (!scannedText.startsWith('velwyn://link')) throw new CoreError('not a Velwyn link code')
+      return [home, 'R3VD-8NWC-J6LZ']
+    },
+  })
+  draw(<main />)
+  const putAway = hold('https://example.org')
+  const first = scanLinkCode()
+  await expect.element(page.getByText("That isn't a Velwyn code.")).toBeVisible()
+  await key('scan-back').click()
+  expect(await first).toBeUndefined()
+  putAway()
+
+  const end = hold('velwyn://link?node=x&code=y')
+  expect(await scanLinkCode()).toEqual([home, 'R3VD-8NWC-J6LZ'])
+  end()
+})

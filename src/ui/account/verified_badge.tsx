@@ -1,0 +1,31 @@
+/** Whether the person has compared safety codes with somebody. */
+import VerifiedIcon from '@mui/icons-material/GppGoodRounded'
+import ChangedIcon from '@mui/icons-material/RemoveModeratorOutlined'
+import ShieldIcon from '@mui/icons-material/ShieldOutlined'
+import type { Verification } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import style from './verified_badge.module.css'
+
+interface VerifiedProps {
+  readonly state: Verification
+}
+
+const shown = {
+  verified: { Icon: VerifiedIcon, word: (l: L) => l.verifyVerified },
+  changed: { Icon: ChangedIcon, word: (l: L) => l.verifyKeyChanged },
+  no: { Icon: ShieldIcon, word: (l: L) => l.verifyNotVerified },
+}
+
+export const VerifyState = ({ state }: VerifiedProps) => {
+  const { Icon, word } = shown[state]
+  return (
+    <p data-key="verify-state" className={`${style.state} ${style[state]}`}>
+      <Icon fontSize="small" />
+      {word(useL())}
+    </p>
+  )
+}
+
+/** On a person's card, where there is something to tell. */
+export const VerifiedBadge = ({ state }: VerifiedProps) => state !== 'no' && <VerifyState state={state} />
