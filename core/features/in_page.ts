@@ -16,8 +16,10 @@ import { serveEvents } from './events/page'
 import { serveFeeds } from './feeds/page'
 import { serveAttachments } from './files/page'
 import { friendshipsOf } from './friends/friendships'
+import { serveForums } from './forums/page'
 import { serveFriends } from './friends/page'
 import { serveGifs } from './gifs/page'
+import { serveInbox } from './inbox/page'
 import { serveInvitations } from './invitations/page'
 import { serveMembers } from './members/page'
 import { serveSending } from './messages/page'
@@ -54,8 +56,10 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveEvents,
   serveFeeds,
   serveAttachments,
+  serveForums,
   serveFriends,
   serveGifs,
+  serveInbox,
   serveInvitations,
   serveMembers,
   serveSending,

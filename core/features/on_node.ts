@@ -8,6 +8,7 @@ import { serveDevices } from './devices/node'
 import { serveEmoji } from './emoji/node'
 import { serveTransfers } from './files/node'
 import { serveFriendships } from './friends/node'
+import { serveForums } from './forums/node'
 import { serveGifs } from './gifs/node'
 import { serveInvitations } from './invitations/node'
 import { serveMembers } from './members/node'
@@ -33,6 +34,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveDevices,
   serveEmoji,
   serveFriendships,
+  serveForums,
   serveGifs,
   serveInvitations,
   serveMembers,

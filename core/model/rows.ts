@@ -275,6 +275,8 @@ export const Content = growing({
   buttons: field(20, list(text)),
   /** Who came to read between writing and sending. */
   newcomers: field(13, list(text)),
+  /** Of a forum's post, whose title is the first line. */
+  tags: field(21, list(u32)),
 })
 export type Content = Value<typeof Content>
 

@@ -33,7 +33,8 @@ const noReactions: readonly Reacted[] = []
 
 export class ChannelCopy {
   run: Run
-  readonly pins = new RowSet()
+  /** Everything of the channel but what it is and what was written there: pins, tags, events. */
+  readonly rows = new RowSet()
   /** Oldest first. */
   #said: Said[] = []
   readonly #byId = new Map<string, Said>()

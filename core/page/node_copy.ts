@@ -213,7 +213,7 @@ export class NodeCopy {
       this.channels.set(scope, copy)
     }
     if (kind === channel.number) community.take(kind, id, value)
-    else copy.pins.take(kind, id, value)
+    else copy.rows.take(kind, id, value)
     return true
   }
 

@@ -46,7 +46,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     isVoice: place.isVoice,
     topic: place.topic,
     categoryId: place.categoryId,
-    pinCount: channel.pins.all(pin).size,
+    pinCount: channel.rows.all(pin).size,
     canSend: has(ChannelRight.send),
     canReact: has(ChannelRight.react),
     canAttach: has(ChannelRight.attach) && has(ChannelRight.send),

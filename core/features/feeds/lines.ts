@@ -50,7 +50,7 @@ class Lines {
     const { replyTo } = said.content
     const reactions = channel.reactions(said)
     const replied = replyTo === '' ? undefined : channel.get(replyTo)
-    const madeFrom = [rights, reactions, replied, channel.replyCount(said.id), channel.pins.get(pin, said.id)]
+    const madeFrom = [rights, reactions, replied, channel.replyCount(said.id), channel.rows.get(pin, said.id)]
     const kept = this.#kept.get(said)
     const unchanged = kept !== undefined && same(kept.madeFrom, madeFrom)
     if (unchanged && kept.version === community.version) return kept
@@ -122,7 +122,7 @@ class Lines {
       canDelete: !withdrawn && (mine || manages),
       reactions: this.#reactions(channel, reactions),
       reply: content.replyTo === '' ? undefined : this.#reply(channel, said, replied),
-      pinned: channel.pins.get(pin, id) !== undefined,
+      pinned: channel.rows.get(pin, id) !== undefined,
       canPin: !withdrawn && mayPin(community, channelId, me),
       hidden: false,
       missedCall: content.missedCall,
@@ -131,7 +131,7 @@ class Lines {
       buttons: botKind === '' ? [] : content.buttons.map((label) => ({ id: label, label })),
       fromFollowedChannel: false,
       newcomers: content.newcomers.map((userId) => nameIn(community, userId)).join(', '),
-      tagIds: [],
+      tagIds: content.tags,
     }
   }
 

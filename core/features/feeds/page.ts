@@ -9,6 +9,7 @@ import { blocked, member } from '../../model/rows'
 import { fingerprint } from '../../page/fingerprint'
 import { toldText } from '../../page/records/attached'
 import { nameIn, withNames } from '../../page/records/people'
+import { threadWith } from '../../page/records/threads'
 import type { Session } from '../../page/session'
 import { callsMe, isUnread } from '../../page/unread'
 import { newestBefore } from '../../protocol/node_operations'
@@ -139,7 +140,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         mentionsMe: callsMe(session, channel, said),
         direct: community.about?.kind !== 'community',
         missedCall: said.content.missedCall,
-        threadId: said.threadId,
+        threadId: threadWith(channel, said),
       }
     })
   })

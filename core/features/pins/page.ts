@@ -2,6 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'
+import { threadWith } from '../../page/records/threads'
 import type { Session } from '../../page/session'
 import { linesOf } from '../feeds/lines'
 import { pin } from './model'
@@ -11,7 +12,7 @@ export const servePins = (table: OperationTable<Session>) => {
 
   table.serve(core.pinnedMessages, async ({ communityId, channelId }, session) => {
     const { node, channel } = session.channel(communityId, channelId)
-    const pins = [...channel.pins.all(pin)].sort(([, a], [, b]) => b.at - a.at)
+    const pins = [...channel.rows.all(pin)].sort(([, a], [, b]) => b.at - a.at)
     const births = pins.map(([, { born }]) => born)
     await session.inTime(communityId, node.copySingle(channel, births))
     return pins.map(([messageId, { by, at }]) => {
@@ -22,6 +23,7 @@ export const servePins = (table: OperationTable<Session>) => {
         pinnedBy: session.nameOf(communityId, by),
         pinnedAt: session.shownTime(communityId, at),
         line,
+        threadId: said ? threadWith(channel, said) : '',
       }
     })
   })

@@ -3,6 +3,7 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { withNames } from '../../page/records/people'
+import { threadWith } from '../../page/records/threads'
 import type { Session } from '../../page/session'
 
 const mostHits = 50
@@ -33,7 +34,7 @@ export const serveFinding = (table: OperationTable<Session>) => {
         text: withNames(channel.community, said.content.text),
         sentAt: session.shownTime(communityId, said.sentAt),
         unused6: '',
-        threadId: said.threadId,
+        threadId: threadWith(channel, said),
       }))
   })
 }

@@ -4,14 +4,15 @@ import { list, nothing, optional, record, text, u32, u64, type Value } from '../
 
 export const ForumPostView = record('ForumPostView', {
   id: text, // own id of the post
-  title: text, // title
+  title: text, // title; may be empty
   text: text, // preview of the text; may be empty
-  unused4: text,
+  kind: text, // what it is besides its text, such as "picture"; empty: the person can't read the post
   author: text, // the author's name
   tags: list(u32), // ids of the post's tags
   replies: u32, // number of replies
   created: u64, // time of creation, milliseconds since 1970; not read
   lastActivity: u64, // time of the last activity, milliseconds since 1970
+  callCount: u32, // number of unread messages there that call the user
 })
 export type ForumPostView = Value<typeof ForumPostView>
 
@@ -34,6 +35,13 @@ export const postForumThread = asyncOperation(
 )
 export const setForumTags = asyncOperation(
   272,
-  { communityId: text, channelId: text, tagIds: list(optional(u32)), tagNames: list(text) },
+  // the whole set, new tags without an id; "known" are the tags as they were when somebody began to edit them
+  {
+    communityId: text,
+    channelId: text,
+    tagIds: list(optional(u32)),
+    tagNames: list(text),
+    known: list(ForumTagView),
+  },
   nothing,
 )

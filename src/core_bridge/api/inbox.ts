@@ -14,6 +14,7 @@ export const InboxItemView = record('InboxItemView', {
   text: text, // message text with markup
   at: u64, // time of the message, milliseconds since 1970
   kind: oneOf('mention', 'reply'),
+  threadId: text, // the thread in which it stands; empty: in the channel itself
 })
 export type InboxItemView = Value<typeof InboxItemView>
 

@@ -8,6 +8,7 @@ export const PinView = record('PinView', {
   pinnedBy: text, // name of who pinned it
   pinnedAt: u64, // time of pinning, milliseconds since 1970
   line: optional(LineView), // the message itself; absent: no longer available
+  threadId: text, // the thread in which it stands; empty: in the channel itself
 })
 export type PinView = Value<typeof PinView>
 

@@ -8,6 +8,7 @@ import { observer } from 'mobx-react-lite'
 import type { ChannelView } from '../../core_bridge/core'
 import { durationText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
+import { PinsButton } from '../chat/pins'
 import { openSearch } from '../chat/search_messages'
 import { IconAction } from '../parts/icon_action'
 import { MuteButton } from '../parts/mutes'
@@ -84,6 +85,7 @@ export const ChannelHeader = observer((context: ChannelContext) => {
       <IconAction data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
         <SearchIcon />
       </IconAction>
+      <PinsButton {...context} />
       <MuteButton muteKey={muteKeyOf(context)} placeName={placeName(context)} />
       <MembersButton home={home} />
     </header>

@@ -1,5 +1,6 @@
 /** What can be done with the open channel as a whole. Each entry lives with its feature and says when it applies. */
 import { type Action, actionsOf } from '../../toolkit/actions'
+import { pinsAction } from '../chat/pins'
 import { searchAction } from '../chat/search_messages'
 import { startTableAction } from '../games/start_table'
 import type { ChannelContext } from './channel_context'
@@ -11,6 +12,7 @@ export const channelHeaderActions = (context: ChannelContext): readonly Action[]
   actionsOf(
     startTableAction(context),
     searchAction(context),
+    pinsAction(context),
     muteChannelAction(context),
     slowModeAction(context),
     channelSettingsAction(context),

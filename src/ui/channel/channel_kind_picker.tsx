@@ -1,13 +1,13 @@
-/** What a channel is for: chat or announcements. */
+/** What a channel is for: chat, posts with their own replies, or announcements. */
 import AnnouncementIcon from '@mui/icons-material/CampaignOutlined'
+import ForumIcon from '@mui/icons-material/ForumOutlined'
 import TextIcon from '@mui/icons-material/TagRounded'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
+import type { ChannelKind } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import style from './channel_kind_picker.module.css'
-
-export type ChannelKind = 'text' | 'announcement'
 
 interface ChannelKindPickerProps {
   readonly value: ChannelKind
@@ -18,6 +18,7 @@ export const ChannelKindPicker = ({ value, onChanged }: ChannelKindPickerProps) 
   const l = useL()
   const kinds = [
     { kind: 'text', icon: <TextIcon />, title: l.channelKindText, explanation: l.channelKindTextExplain },
+    { kind: 'forum', icon: <ForumIcon />, title: l.channelKindForum, explanation: l.channelKindForumExplain },
     {
       kind: 'announcement',
       icon: <AnnouncementIcon />,

@@ -5,6 +5,7 @@ import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { type ChannelContext, channelTitle } from './channel_context'
+import { channelKindAction } from './channel_kind_dialog'
 import { moveDownAction, moveToCategoryAction, moveUpAction } from './channel_moves'
 import { muteChannelAction } from './channel_mute'
 import { channelSettingsAction } from './channel_settings_action'
@@ -16,6 +17,7 @@ const channelActions = (context: ChannelContext, at: Point | Element): readonly 
     moveUpAction(context),
     moveDownAction(context),
     moveToCategoryAction(context, at),
+    channelKindAction(context),
     slowModeAction(context),
     channelSettingsAction(context),
   )

@@ -2,7 +2,6 @@
 import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { FormState } from '../../toolkit/form_state'
-import type { ChannelKind } from './channel_kind_picker'
 
 export interface NewChannel {
   readonly channelId: string
@@ -13,7 +12,7 @@ export interface NewChannel {
   readonly roleIds: readonly number[]
   readonly categoryId: number | undefined
   readonly isVoice: boolean
-  readonly kind: ChannelKind
+  readonly kind: core.ChannelKind
 }
 
 export class CreateChannelState extends FormState {
@@ -22,7 +21,7 @@ export class CreateChannelState extends FormState {
   @observable accessor isPrivate = false
   /** Chosen for public text channels; nobody gets a readable channel without having asked for one. */
   @observable accessor choseEncrypted: boolean | undefined = undefined
-  @observable accessor kind: ChannelKind = 'text'
+  @observable accessor kind: core.ChannelKind = 'text'
   /** In the order of choosing. */
   @observableRef accessor roleIds: readonly number[] = []
   @observable accessor categoryId: number | undefined = undefined

@@ -7,6 +7,7 @@ import { ChannelHeader } from '../channel/channel_header'
 import { ChannelsToggle } from '../channel/panel_toggles'
 import { Composer } from '../composer/composer'
 import { FileDrop } from '../composer/file_drop'
+import { Forum } from '../forum/forum'
 import type { CentreView } from '../home/centre_view'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { TypingLine } from '../message/typing_line'
@@ -35,6 +36,7 @@ const Conversation = observer((context: ChannelContext) => {
 const contents: Readonly<Record<string, ComponentType<ChannelContext>>> = {
   text: Conversation,
   announcement: Conversation,
+  forum: Forum,
 }
 
 export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) => {
@@ -55,7 +57,7 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
   // people in a voice channel write beside their talk, whatever its kind
   const Content = (!channel.isVoice && contents[channel.kind]) || Conversation
   return (
-    <FileDrop home={home} className={style.pane}>
+    <FileDrop home={home} className={style.pane} takesFiles={Content === Conversation}>
       <ChannelHeader {...context} />
       <ChannelNotices {...context} />
       <Content {...context} />

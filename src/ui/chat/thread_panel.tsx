@@ -24,7 +24,7 @@ interface ThreadPanelProps {
 const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => {
   const state = useViewState(() => new ThreadPanelState(home, ids, threadId))
   const l = useL()
-  const { shown, reply, context } = state
+  const { shown, reply, context, isBegun } = state
   const channel = home.place.currentChannel
   const canSend = channel?.canSend ?? true
   const canAttach = canSend && (channel?.canAttach ?? true)
@@ -43,7 +43,7 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
       <header className={style.header}>
         <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
         <h2 className={style.title}>{l.threadTitle}</h2>
-        <span className={style.count}>{l.threadReplies(Math.max(0, shown.length - 1))}</span>
+        <span className={style.count}>{l.threadReplies(shown.length - (isBegun ? 1 : 0))}</span>
         <IconAction data-key="thread-close" label={l.threadClose} onClick={() => home.place.closeThread()}>
           <CloseIcon />
         </IconAction>
@@ -56,7 +56,8 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
           rows={shown}
           context={context}
           label={l.threadTitle}
-          isThread
+          isThread={isBegun}
+          beginning={isBegun ? undefined : l.pinsMessageMissing}
           onLeave={() => reply.field?.focus()}
         />
       )}

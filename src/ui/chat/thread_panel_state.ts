@@ -52,8 +52,15 @@ export class ThreadPanelState extends ViewState {
   }
 
   @computed get shown(): readonly core.LineView[] {
-    const [about, ...replies] = this.#lines.value?.lines ?? []
-    return about ? [about, ...withoutBlocked(replies, this.home.data.blocked)] : []
+    const lines = this.#lines.value?.lines ?? []
+    const about = lines.filter(({ id }) => id === this.#thread.threadId)
+    const replies = lines.filter(({ id }) => id !== this.#thread.threadId)
+    return [...about, ...withoutBlocked(replies, this.home.data.blocked)]
+  }
+
+  /** Whoever came later reads the replies without the message that they are about. */
+  @computed get isBegun() {
+    return this.shown[0]?.id === this.#thread.threadId
   }
 
   @computed get context(): MessageContext {

@@ -1,5 +1,6 @@
 /** The leftmost column: a tile for each community, the way to direct messages, and the ways to more communities. */
 import AddIcon from '@mui/icons-material/AddRounded'
+import MentionsIcon from '@mui/icons-material/AlternateEmailRounded'
 import DirectIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import LinkIcon from '@mui/icons-material/LinkRounded'
 import InvitesIcon from '@mui/icons-material/MailOutlineRounded'
@@ -13,6 +14,7 @@ import type { Action } from '../../toolkit/actions'
 import { listKeys } from '../../toolkit/list_keys'
 import { showMenu } from '../../toolkit/menu'
 import { atPointer } from '../../toolkit/point'
+import { openInbox } from '../chat/inbox'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { useCommunityIcon } from '../parts/pictures'
 import { SizedPicture } from '../parts/sized_picture'
@@ -57,6 +59,12 @@ export const CommunityRail = observer(({ home }: RailProps) => {
           onClick={({ currentTarget }) => showMenu(currentTarget, waysToCommunities(home), tr.communityAddTitle)}
         />
       </div>
+      <RailButton
+        dataKey="mentions-inbox"
+        label={l.mentionsTitle}
+        icon={<MentionsIcon fontSize="small" />}
+        onClick={() => openInbox(home)}
+      />
       <RailButton
         dataKey="invites"
         label={l.invitesTitle}

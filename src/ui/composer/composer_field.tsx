@@ -39,7 +39,7 @@ const pastedFiles = ({ clipboardData }: ClipboardEvent) => {
 }
 
 /** What the keys do while names are offered. */
-const chooseByKey = (text: ComposerText, key: string) => {
+export const chooseByKey = (text: ComposerText, key: string) => {
   if (text.suggestions.length === 0) return false
   if (key === 'ArrowUp' || key === 'ArrowDown') text.choose(key === 'ArrowUp' ? -1 : 1)
   else if (key === 'Tab') text.pick(text.suggestions[Math.max(text.chosen, 0)])

@@ -22,10 +22,12 @@ export const refuseStrayFiles = (home: HomeScreenState) => {
 interface FileDropProps {
   readonly home: HomeScreenState
   readonly className?: string
+  /** There is something to write in, to which files can be added. */
+  readonly takesFiles: boolean
   readonly children: ReactNode
 }
 
-export const FileDrop = ({ home, className, children }: FileDropProps) => {
+export const FileDrop = ({ home, className, takesFiles, children }: FileDropProps) => {
   const l = useL()
   const [held, setHeld] = useState(false)
   const drop = (event: DragEvent) => {
@@ -34,7 +36,7 @@ export const FileDrop = ({ home, className, children }: FileDropProps) => {
     home.composer.attach([...event.dataTransfer.files])
   }
   return (
-    <main className={className} onDragEnter={(event) => holdsFiles(event) && setHeld(true)}>
+    <main className={className} onDragEnter={(event) => takesFiles && holdsFiles(event) && setHeld(true)}>
       {children}
       {held && (
         // biome-ignore lint/a11y/noStaticElementInteractions: the same files can be chosen with a button

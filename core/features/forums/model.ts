@@ -1,0 +1,10 @@
+/** The tags of a forum, and how large its parts may be. */
+import { text } from '../../../src/core_bridge/wire'
+import { field, growing } from '../../model/growing'
+import { kind } from '../../model/kind'
+
+export const forumTag = kind(45, 'channel', growing({ name: field(1, text) }))
+
+export const mostTags = 20
+export const longestTag = 20
+export const longestTitle = 100

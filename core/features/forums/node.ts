@@ -1,0 +1,31 @@
+/** The tags of forums. Which post has which, only pages know. */
+import * as core from '../../../src/core_bridge/core'
+import { mayManageChannel } from '../../model/community'
+import type { HomeNode } from '../../node/home_node'
+import { checkedName, demand } from '../../node/rules'
+import { seenChannel } from '../messages/writing'
+import { forumTag, longestTag, mostTags } from './model'
+
+const tagName = (name: string) => checkedName(name, longestTag, 'A tag is 1 to 20 characters.')
+
+export const serveForums = (node: HomeNode) => {
+  const { rows } = node
+
+  // what others did to the tags meanwhile stays
+  node.change(core.setForumTags, ({ communityId, channelId, tagIds, tagNames, known }, who) => {
+    const { community, scope } = seenChannel(node, communityId, channelId, who)
+    demand(mayManageChannel(community, channelId, who.accountId))
+    const before = new Map(known.map(({ id, name }) => [id, name]))
+    for (const id of before.keys()) if (!tagIds.includes(id)) rows.remove(scope, forumTag, String(id))
+    // posts may still have tags that were removed: no other tag gets their numbers
+    let last = Math.max(0, ...rows.stored(scope, forumTag).map(({ id }) => Number(id)))
+    tagNames.forEach((name, i) => {
+      const id = tagIds[i]
+      if (id === undefined) rows.put(scope, forumTag, String(++last), { name: tagName(name) })
+      else if (name !== before.get(id) && rows.read(scope, forumTag, String(id)))
+        rows.put(scope, forumTag, String(id), { name: tagName(name) })
+    })
+    demand(rows.list(scope, forumTag).length <= mostTags, 'A forum has at most 20 tags.')
+    node.log(communityId, who.accountId, { action: 'tags', channelId })
+  })
+}

@@ -1,0 +1,103 @@
+/**
+ * Forums: posts with a title and tags, each with its own replies. A post is a message whose first line is the title. Nodes can't
+ * read it, so the page copies the whole forum, and lists, filters and searches it itself.
+ */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { encode } from '../../../src/core_bridge/wire'
+import type { Said } from '../../model/opened_message'
+import { Content, message, textContent } from '../../model/rows'
+import type { ChannelCopy } from '../../page/channel_copy'
+import { forwardToCommunity } from '../../page/forward'
+import { quotedKind, toldText } from '../../page/records/attached'
+import { nameIn, withNames } from '../../page/records/people'
+import { threadWith } from '../../page/records/threads'
+import type { Session } from '../../page/session'
+import { callsMe, unreadIn } from '../feeds/communities'
+import { checkText } from '../messages/page'
+import { forumTag, longestTitle } from './model'
+
+interface Thread {
+  /** Nothing where only others can read it: whoever came later may still read what is answered. */
+  post: Said | undefined
+  replies: number
+  newest: Said
+}
+
+const threadsIn = (channel: ChannelCopy): ReadonlyMap<string, Thread> => {
+  const threads = new Map<string, Thread>()
+  for (const said of channel.after(0)) {
+    const isPost = said.threadId === ''
+    const id = isPost ? said.id : said.threadId
+    const thread = threads.get(id) ?? { post: undefined, replies: 0, newest: said }
+    if (isPost) thread.post = said
+    else thread.replies++
+    threads.set(id, thread)
+  }
+  return threads
+}
+
+const isShown = (session: Session, { post, replies }: Thread) =>
+  replies > 0 || (post !== undefined && !post.withdrawn && !session.isBlocked(post.authorId))
+
+type Post = Omit<core.ForumPostView, 'callCount'>
+
+const postView = (session: Session, { community }: ChannelCopy, id: string, thread: Thread): Post => {
+  const { post, replies, newest } = thread
+  const isReadable = post && !post.withdrawn && !post.unreadable && !session.isBlocked(post.authorId)
+  const [title = '', ...lines] = isReadable ? withNames(community, toldText(post.content)).trim().split('\n') : []
+  return {
+    id,
+    title,
+    text: lines.join('\n').trim(),
+    kind: isReadable ? quotedKind(post.content) : '',
+    author: nameIn(community, (post ?? newest).authorId),
+    tags: isReadable ? post.content.tags : [],
+    replies,
+    created: session.shownTime(community.id, (post ?? newest).sentAt),
+    lastActivity: session.shownTime(community.id, newest.sentAt),
+  }
+}
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
+
+export const serveForums = (table: OperationTable<Session>) => {
+  forwardToCommunity(table, core.setForumTags)
+
+  table.serve(core.forumTags, ({ communityId, channelId }, session) => {
+    const { channel } = session.channel(communityId, channelId)
+    return [...channel.rows.all(forumTag)]
+      .map(([id, { name }]) => ({ id: Number(id), name }))
+      .sort((a, b) => a.id - b.id)
+  })
+
+  table.serve(core.forumPosts, async ({ communityId, channelId, tagId, query }, session) => {
+    const { node, channel } = session.channel(communityId, channelId)
+    await session.inTime(communityId, node.copyBack(channel, Number.POSITIVE_INFINITY))
+    const words = query.toLocaleLowerCase().split(/\s+/).filter(Boolean)
+    const isWanted = ({ title, text, tags }: Post) => {
+      const searched = `${title}\n${text}`.toLocaleLowerCase()
+      return (tagId === undefined || tags.includes(tagId)) && words.every((word) => searched.includes(word))
+    }
+    const calls = unreadIn(session, node, channel).filter((said) => callsMe(session, channel, said))
+    return [...threadsIn(channel)]
+      .filter(([, thread]) => isShown(session, thread))
+      .map(([id, thread]) => postView(session, channel, id, thread))
+      .filter(isWanted)
+      .sort((a, b) => b.lastActivity - a.lastActivity)
+      .map((post) => ({ ...post, callCount: calls.filter((said) => threadWith(channel, said) === post.id).length }))
+  })
+
+  table.serve(core.postForumThread, async ({ communityId, channelId, title, text, tagIds }, session) => {
+    const place = session.channel(communityId, channelId)
+    const heading = oneLine(title)
+    if (heading === '' || heading.length > longestTitle) throw new CoreError("A post's title is 1 to 100 characters.")
+    const whole = `${heading}\n${text.trim()}`.trim()
+    checkText(session, place, whole)
+    const tags = [...new Set(tagIds)].filter((id) => place.channel.rows.get(forumTag, String(id)))
+    const content = encode(Content, { ...textContent(whole), tags })
+    const post = { community: place.community, channelId, belongsTo: '', kind: message.number, content }
+    await place.node.writeOnce(`post/${channelId}/${tags}/${whole}`, post)
+  })
+}

@@ -1,0 +1,48 @@
+/** What calls the person, from everywhere: found in the page's own copy, since nodes can't read it. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { toldText } from '../../page/records/attached'
+import { mentionedIn, nameIn, withNames } from '../../page/records/people'
+import { threadWith } from '../../page/records/threads'
+import type { Session } from '../../page/session'
+import { callsMe, communityName } from '../feeds/communities'
+
+export const serveInbox = (table: OperationTable<Session>) => {
+  table.serve(core.mentions, async ({ limit }, session) => {
+    const channels = session.communities.flatMap(({ node, community }) =>
+      [...node.copy.channels.values()].filter((channel) => channel.community === community),
+    )
+    const found = await Promise.all(
+      channels.map(async (channel) => {
+        const calls = await channel.search(
+          (said) => !said.withdrawn && callsMe(session, channel, said) && !session.isBlocked(said.authorId),
+          limit,
+        )
+        return calls.map((said) => ({ channel, said }))
+      }),
+    )
+    return found
+      .flat()
+      .sort((a, b) => b.said.sentAt - a.said.sentAt)
+      .slice(0, limit)
+      .map(({ channel, said }) => {
+        const { community, channelId } = channel
+        const { id, authorId, content, sentAt } = said
+        const isNamed = mentionedIn(content.text).includes(session.me)
+        return {
+          communityId: community.id,
+          channelId,
+          place: communityName(community, session.me),
+          channelName: session.channelName(channel),
+          direct: community.about?.kind !== 'community',
+          messageId: id,
+          authorId,
+          authorName: nameIn(community, authorId),
+          text: withNames(community, toldText(content)),
+          at: session.shownTime(community.id, sentAt),
+          kind: content.replyAuthorId === session.me && !isNamed ? 'reply' : 'mention',
+          threadId: threadWith(channel, said),
+        }
+      })
+  })
+}

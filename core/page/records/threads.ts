@@ -1,0 +1,18 @@
+/** Where people find a message again. */
+import type { Community } from '../../model/community'
+import type { Said } from '../../model/opened_message'
+import { channel } from '../../model/rows'
+
+export const isForum = (community: Community, channelId: string) => {
+  const known = community.get(channel, channelId)
+  return known?.kind === 'forum' && !known.isVoice
+}
+
+interface Place {
+  readonly community: Community
+  readonly channelId: string
+}
+
+/** The thread that shows a message; empty for one in the main list. In a forum each post is a thread. */
+export const threadWith = ({ community, channelId }: Place, { id, threadId }: Said) =>
+  threadId === '' && isForum(community, channelId) ? id : threadId

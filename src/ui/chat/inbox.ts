@@ -1,0 +1,9 @@
+/** Opens the inbox, and goes to what the person chooses there. */
+import type { HomeScreenState } from '../home/home_screen_state'
+import { goToMessage } from './go_to_message'
+
+export const openInbox = async (home: HomeScreenState) => {
+  const { showInbox } = await import('../message/inbox_dialog')
+  const item = await showInbox()
+  if (item) await goToMessage(home, item)
+}

@@ -1,0 +1,163 @@
+/** What a forum holds, in place of a chat: its posts, the liveliest first, to be searched and filtered by their tags. */
+import AddIcon from '@mui/icons-material/AddRounded'
+import TagsIcon from '@mui/icons-material/LabelOutlined'
+import Button from '@mui/material/Button'
+import { observer } from 'mobx-react-lite'
+import { Virtualizer } from 'virtua'
+import type { ForumPostView, ForumTagView } from '../../core_bridge/core'
+import { whenTextFor } from '../../l10n/times'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { listKeys } from '../../toolkit/list_keys'
+import { useViewState } from '../../toolkit/view_state'
+import type { ChannelContext } from '../channel/channel_context'
+import { kindText } from '../message/content_kind'
+import { plainTextOf } from '../message/plain_text'
+import { IconAction } from '../parts/icon_action'
+import { SearchField } from '../parts/search_field'
+import { UnreadBadge } from '../parts/unread_badge'
+import { WhenFetched } from '../parts/when_fetched'
+import style from './forum.module.css'
+import { ForumState } from './forum_state'
+import { TagChip } from './tag_chip'
+
+const newPost = async (context: ChannelContext, tags: readonly ForumTagView[], done: () => void) => {
+  const { showNewPostDialog } = await import('./new_post_dialog')
+  if (await showNewPostDialog(context, tags)) done()
+}
+
+const editTags = async ({ community, channel }: ChannelContext, done: () => void) => {
+  const { showTagsDialog } = await import('./tags_dialog')
+  const { communityId } = community
+  const { channelId, name } = channel
+  if (await showTagsDialog({ communityId, channelId, name })) done()
+}
+
+const OpenForum = observer((context: ChannelContext) => {
+  const { home, community, channel } = context
+  const state = useViewState(() => new ForumState({ communityId: community.communityId, channelId: channel.channelId }))
+  const l = useL()
+  const { content, tagId, isFiltered } = state
+  const { thread } = home.place
+  const tags = content.value?.tags ?? []
+  return (
+    <div data-key="forum" className={style.forum}>
+      <div className={style.bar}>
+        <SearchField
+          data-key="forum-search"
+          size="small"
+          hint={l.forumSearch}
+          className={style.search}
+          {...bindText(state, 'query')}
+        />
+        {channel.canManage && (
+          <IconAction
+            data-key="forum-tags"
+            size="medium"
+            label={l.forumEditTags}
+            onClick={() => editTags(context, () => content.refresh())}
+          >
+            <TagsIcon />
+          </IconAction>
+        )}
+        {channel.canSend && (
+          <Button
+            data-key="forum-new-post"
+            variant="contained"
+            startIcon={<AddIcon />}
+            onClick={() => newPost(context, tags, () => content.refresh())}
+          >
+            {l.forumNewPost}
+          </Button>
+        )}
+      </div>
+      {tags.length > 0 && (
+        <div className={style.tags}>
+          <TagChip
+            dataKey="forum-tag-all"
+            name={l.forumAllTags}
+            chosen={tagId === undefined}
+            onChoose={() => state.chooseTag(undefined)}
+          />
+          {tags.map(({ id, name }) => (
+            <TagChip
+              key={id}
+              dataKey={`forum-tag-${id}`}
+              name={name}
+              chosen={tagId === id}
+              onChoose={() => state.chooseTag(id)}
+            />
+          ))}
+        </div>
+      )}
+      <WhenFetched fetched={content}>
+        {({ posts }) =>
+          posts.length === 0 ? (
+            <p role="status" className={style.empty}>
+              {isFiltered ? l.forumNoMatch : l.forumEmpty}
+            </p>
+          ) : (
+            <div className={style.posts} {...listKeys}>
+              <Virtualizer as="ul" item="li" data={posts}>
+                {(post) => (
+                  <div key={post.id} className={style.place}>
+                    <Post
+                      post={post}
+                      tags={tags}
+                      isOpen={thread === post.id}
+                      onOpen={() => home.place.openThread(post.id)}
+                    />
+                  </div>
+                )}
+              </Virtualizer>
+            </div>
+          )
+        }
+      </WhenFetched>
+    </div>
+  )
+})
+
+interface PostProps {
+  readonly post: ForumPostView
+  readonly tags: readonly ForumTagView[]
+  readonly isOpen: boolean
+  readonly onOpen: () => void
+}
+
+const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
+  const l = useL()
+  const { id, text, kind, author, replies, lastActivity, callCount } = post
+  const title = plainTextOf(post.title) || kindText(l, kind) || l.pinsMessageMissing
+  const names = post.tags.flatMap((tagId) => tags.find((tag) => tag.id === tagId)?.name || [])
+  return (
+    <button
+      type="button"
+      data-row
+      data-key={`forum-post-${id}`}
+      tabIndex={-1}
+      aria-current={isOpen || undefined}
+      aria-label={l.forumOpenPost(title)}
+      className={style.post}
+      onClick={onOpen}
+    >
+      <span className={style.heading}>
+        <span className={kind === '' ? style.missing : style.title}>{title}</span>
+        <UnreadBadge count={callCount} mentions={callCount} />
+      </span>
+      {text !== '' && <span className={style.text}>{plainTextOf(text)}</span>}
+      <span className={style.facts}>
+        {names.map((name) => (
+          <span key={name} className={style.tag}>
+            {name}
+          </span>
+        ))}
+        <span>{l.forumReplies(replies)}</span>
+        <span>{l.forumLastActivity({ lead: author, time: whenTextFor(l, lastActivity) })}</span>
+      </span>
+    </button>
+  )
+}
+
+/** Another forum is another view: nothing that was searched in the last one stays. */
+export const Forum = observer((context: ChannelContext) => <OpenForum key={context.home.place.key} {...context} />)

@@ -1,0 +1,51 @@
+/** The posts of a forum, as they are searched and filtered now. */
+import { observable } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { Fetched } from '../../toolkit/fetched'
+import { ViewState } from '../../toolkit/view_state'
+import type { ChannelIds } from '../message/message_ids'
+
+interface ForumContent {
+  readonly tags: readonly core.ForumTagView[]
+  readonly posts: readonly core.ForumPostView[]
+}
+
+export class ForumState extends ViewState {
+  @observable accessor query = ''
+  /** Without one all posts are shown. */
+  @observable accessor tagId: number | undefined = undefined
+  readonly content = new Fetched<ForumContent>(() => this.#fetch())
+
+  constructor(private readonly channel: ChannelIds) {
+    super()
+  }
+
+  override start() {
+    this.content.load()
+    this.react(
+      () => [this.query, this.tagId],
+      () => this.content.load(),
+    )
+    const { communityId } = this.channel
+    const onEvent = (event: string) => {
+      if (event === communityId || event === '') this.content.refresh()
+    }
+    this.own(core.eventStream({ onEvent }))
+  }
+
+  get isFiltered() {
+    return this.query.trim() !== '' || this.tagId !== undefined
+  }
+
+  chooseTag(tagId: number | undefined) {
+    this.tagId = tagId === this.tagId ? undefined : tagId
+  }
+
+  async #fetch() {
+    const { channel, query, tagId } = this
+    const [tags, posts] = await Promise.all([core.forumTags(channel), core.forumPosts({ ...channel, query, tagId })])
+    // somebody has removed the tag: its posts aren't to be found by it any more
+    if (tagId !== undefined && this.tagId === tagId && !tags.some(({ id }) => id === tagId)) this.tagId = undefined
+    return { tags, posts }
+  }
+}

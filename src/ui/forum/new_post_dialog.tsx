@@ -1,0 +1,154 @@
+/** Begins a post in a forum. Its text knows people and emoji as any message does. */
+import TextField from '@mui/material/TextField'
+import { computed, observable, observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { useId } from 'react'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { FormState } from '../../toolkit/form_state'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import type { ChannelContext } from '../channel/channel_context'
+import { chooseByKey } from '../composer/composer_field'
+import { ComposerText } from '../composer/composer_text'
+import { entryId, SuggestionList } from '../composer/suggestion_list'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import style from './new_post_dialog.module.css'
+import { TagChip } from './tag_chip'
+
+const longestTitle = 100
+
+class NewPostState extends FormState {
+  @observable accessor title = ''
+  readonly body: ComposerText
+  /** In the order of choosing. */
+  @observableRef accessor tagIds: readonly number[] = []
+
+  constructor(
+    private readonly context: ChannelContext,
+    private readonly close: (posted: boolean) => void,
+  ) {
+    super()
+    this.body = new ComposerText(context.home)
+  }
+
+  /** The title is part of the message. */
+  @computed get tooLongBy() {
+    return Math.max(0, this.title.trim().length + 1 + this.body.encoded.length - core.maxMessageLength())
+  }
+
+  toggleTag(tagId: number) {
+    this.tagIds = this.tagIds.includes(tagId) ? this.tagIds.filter((id) => id !== tagId) : [...this.tagIds, tagId]
+  }
+
+  async post() {
+    const { home, community, channel } = this.context
+    const text = this.body.encoded
+    if (!(await home.composer.mayNotify(text))) return
+    await this.run(async () => {
+      const { title, tagIds } = this
+      const { communityId } = community
+      const { channelId } = channel
+      await core.postForumThread({ communityId, channelId, title, text, tagIds })
+      this.close(true)
+    })
+  }
+}
+
+const PostText = observer(({ body, tooLongBy }: { readonly body: ComposerText; readonly tooLongBy: number }) => {
+  const l = useL()
+  const listId = useId()
+  const offers = body.suggestions.length > 0
+  return (
+    <div className={style.text}>
+      <TextField
+        data-key="post-text"
+        label={l.forumPostMessage}
+        multiline
+        minRows={3}
+        maxRows={8}
+        fullWidth
+        inputRef={(field: HTMLTextAreaElement | null) => {
+          body.field = field ?? undefined
+        }}
+        error={tooLongBy > 0}
+        helperText={tooLongBy > 0 && l.messageTooLongBy(tooLongBy)}
+        value={body.text}
+        onChange={({ target }) =>
+          body.type({ text: target.value, cursor: target.selectionStart ?? target.value.length })
+        }
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing || !chooseByKey(body, event.key)) return
+          event.preventDefault()
+          event.stopPropagation()
+        }}
+        slotProps={{
+          htmlInput: offers && { 'aria-controls': listId, 'aria-activedescendant': entryId(listId, body.chosen) },
+        }}
+      />
+      {offers && (
+        <SuggestionList
+          id={listId}
+          communityId={body.communityId}
+          suggestions={body.suggestions}
+          selected={body.chosen}
+          onPick={(suggestion) => body.pick(suggestion)}
+        />
+      )}
+    </div>
+  )
+})
+
+interface NewPostDialogProps {
+  readonly context: ChannelContext
+  readonly tags: readonly core.ForumTagView[]
+  readonly close: (posted: boolean) => void
+}
+
+const NewPostDialog = observer(({ context, tags, close }: NewPostDialogProps) => {
+  const state = useViewState(() => new NewPostState(context, close))
+  const l = useL()
+  const { title, tooLongBy, tagIds } = state
+  return (
+    <AppDialog
+      title={l.forumNewPost}
+      width={520}
+      action={{
+        key: 'post-create',
+        label: l.forumPostSend,
+        run: () => state.post(),
+        disabled: title.trim() === '' || tooLongBy > 0,
+      }}
+      {...state.progress}
+    >
+      <TextField
+        data-key="post-title"
+        label={l.forumPostTitle}
+        {...bindText(state, 'title')}
+        autoFocus
+        slotProps={{ htmlInput: { maxLength: longestTitle, autoComplete: 'off' } }}
+      />
+      <PostText body={state.body} tooLongBy={tooLongBy} />
+      {tags.length > 0 && (
+        <fieldset className={style.tags}>
+          <legend className={dialog.note}>{l.forumPostTags}</legend>
+          {tags.map(({ id, name }) => (
+            <TagChip
+              key={id}
+              dataKey={`post-tag-${id}`}
+              name={name}
+              chosen={tagIds.includes(id)}
+              onChoose={() => state.toggleTag(id)}
+            />
+          ))}
+        </fieldset>
+      )}
+    </AppDialog>
+  )
+})
+
+/** True when the post is there. */
+export const showNewPostDialog = (context: ChannelContext, tags: readonly core.ForumTagView[]) =>
+  showDialog<boolean>((close) => <NewPostDialog context={context} tags={tags} close={close} />)

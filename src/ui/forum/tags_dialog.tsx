@@ -1,0 +1,157 @@
+/** The tags of a forum: renamed, added and removed, and saved together. */
+import AddIcon from '@mui/icons-material/AddRounded'
+import RemoveIcon from '@mui/icons-material/CloseRounded'
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { observable, observableShallow } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import type { ChannelIds } from '../message/message_ids'
+import { AppDialog } from '../parts/app_dialog'
+import { IconAction } from '../parts/icon_action'
+import { WhenFetched } from '../parts/when_fetched'
+import style from './tags_dialog.module.css'
+
+const mostTags = 20
+const longestTag = 20
+
+class TagRow {
+  @observable accessor name: string
+
+  constructor(
+    /** Nothing for a new tag. */
+    readonly id: number | undefined,
+    name: string,
+    /** Names the row in the list. */
+    readonly key: number,
+  ) {
+    this.name = name
+  }
+}
+
+class TagsDialogState extends FormState {
+  /** As they were when the editing began: whoever saves says so, and what others changed meanwhile stays. */
+  readonly known = new Fetched(() => core.forumTags(this.channel))
+  @observableShallow accessor rows: TagRow[] = []
+  #lastKey = 0
+
+  constructor(
+    private readonly channel: ChannelIds,
+    private readonly close: (saved: boolean) => void,
+  ) {
+    super()
+  }
+
+  override async start() {
+    this.react(
+      () => this.known.value,
+      (tags = []) => {
+        this.rows = tags.map(({ id, name }) => this.#row(id, name))
+        if (tags.length === 0) this.add()
+      },
+    )
+    await this.known.load()
+  }
+
+  add() {
+    this.rows.push(this.#row(undefined, ''))
+  }
+
+  remove(row: TagRow) {
+    this.rows.splice(this.rows.indexOf(row), 1)
+  }
+
+  save() {
+    const { communityId, channelId } = this.channel
+    const kept = this.rows.filter(({ name }) => name.trim() !== '')
+    return this.run(async () => {
+      await core.setForumTags({
+        communityId,
+        channelId,
+        tagIds: kept.map(({ id }) => id),
+        tagNames: kept.map(({ name }) => name.trim()),
+        known: this.known.value ?? [],
+      })
+      this.close(true)
+    })
+  }
+
+  #row(id: number | undefined, name: string) {
+    return new TagRow(id, name, ++this.#lastKey)
+  }
+}
+
+interface TagFieldProps {
+  readonly row: TagRow
+  readonly place: number
+  readonly onRemove: () => void
+}
+
+const TagField = observer(({ row, place, onRemove }: TagFieldProps) => {
+  const l = useL()
+  return (
+    <div className={style.row}>
+      <TextField
+        data-key={`forum-tag-name-${place}`}
+        size="small"
+        label={l.forumTagLabel}
+        {...bindText(row, 'name')}
+        autoFocus={row.id === undefined}
+        fullWidth
+        slotProps={{ htmlInput: { maxLength: longestTag, autoComplete: 'off' } }}
+      />
+      <IconAction size="medium" label={l.forumRemoveTag(row.name)} onClick={onRemove}>
+        <RemoveIcon />
+      </IconAction>
+    </div>
+  )
+})
+
+interface TagsDialogProps extends ChannelIds {
+  readonly name: string
+  readonly close: (saved: boolean) => void
+}
+
+const TagsDialog = observer(({ communityId, channelId, name, close }: TagsDialogProps) => {
+  const state = useViewState(() => new TagsDialogState({ communityId, channelId }, close))
+  const l = useL()
+  const { known, rows } = state
+  return (
+    <AppDialog
+      title={l.forumTagsTitle(name)}
+      width={420}
+      action={{
+        key: 'forum-tags-save',
+        label: l.actionSave,
+        run: () => state.save(),
+        disabled: known.value === undefined,
+      }}
+      {...state.progress}
+    >
+      <WhenFetched fetched={known}>
+        {() => (
+          <>
+            {rows.map((row, place) => (
+              <TagField key={row.key} row={row} place={place} onRemove={() => state.remove(row)} />
+            ))}
+          </>
+        )}
+      </WhenFetched>
+      {known.value && rows.length < mostTags && (
+        <Button data-key="forum-tag-add" startIcon={<AddIcon />} className={style.add} onClick={() => state.add()}>
+          {l.forumAddTag}
+        </Button>
+      )}
+    </AppDialog>
+  )
+})
+
+/** True when the tags were saved. */
+export const showTagsDialog = (forum: ChannelIds & { readonly name: string }) =>
+  showDialog<boolean>((close) => <TagsDialog {...forum} close={close} />)
