@@ -12,11 +12,12 @@ import { serveConversations } from './conversations/page'
 import { historyOf } from './devices/history'
 import { serveDevices } from './devices/page'
 import { serveEmoji } from './emoji/page'
+import { calendarOf } from './events/calendar'
 import { serveEvents } from './events/page'
 import { serveFeeds } from './feeds/page'
 import { serveAttachments } from './files/page'
-import { friendshipsOf } from './friends/friendships'
 import { serveForums } from './forums/page'
+import { friendshipsOf } from './friends/friendships'
 import { serveFriends } from './friends/page'
 import { serveGifs } from './gifs/page'
 import { serveInbox } from './inbox/page'
@@ -90,6 +91,7 @@ const attending: readonly ((session: Session) => void)[] = [
   callsOf,
   historyOf,
   friendshipsOf,
+  calendarOf,
 ]
 
 export const sessionOperations = () => {

@@ -6,9 +6,10 @@ import { serveChannels } from './channels/node'
 import { serveConversations } from './conversations/node'
 import { serveDevices } from './devices/node'
 import { serveEmoji } from './emoji/node'
+import { serveEvents } from './events/node'
 import { serveTransfers } from './files/node'
-import { serveFriendships } from './friends/node'
 import { serveForums } from './forums/node'
+import { serveFriendships } from './friends/node'
 import { serveGifs } from './gifs/node'
 import { serveInvitations } from './invitations/node'
 import { serveMembers } from './members/node'
@@ -33,8 +34,9 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveConversations,
   serveDevices,
   serveEmoji,
-  serveFriendships,
+  serveEvents,
   serveForums,
+  serveFriendships,
   serveGifs,
   serveInvitations,
   serveMembers,

@@ -9,9 +9,8 @@ import { textContent } from '../../model/rows'
 import { demandAttaching } from '../../page/attaching'
 import { fitPicture, type PictureNeeds, stillOf } from '../../page/fit_picture'
 import { forwardToCommunity } from '../../page/forward'
-import type { CommunityPlace, Session } from '../../page/session'
-import { download } from '../../page/transfers'
-import { readPiece } from '../../protocol/file_operations'
+import type { Session } from '../../page/session'
+import { fetchOwn } from '../files/own'
 import { post } from '../files/page'
 import { equipmentOf } from '../voice/equipment'
 import {
@@ -41,16 +40,6 @@ const countedTogether: readonly Emoji[] = [
   { ...nothing, kind: 'sticker' },
   { ...nothing, kind: 'sound' },
 ]
-
-/** Something of the community's own, which its members and its node can read. */
-const fetchOwn = async ({ kept }: Session, { node, community }: CommunityPlace, fileId: string) => {
-  const name = `${community.id}.${fileId}`
-  const known = await kept.get('icon', name)
-  if (known) return known
-  const content = await download((from) => node.read(readPiece, { communityId: community.id, fileId, from }))
-  await kept.put('icon', name, content).catch(() => {})
-  return content
-}
 
 export const fetchItem = (session: Session, communityId: string, itemId: string, gone: Refusal) => {
   const place = session.community(communityId)

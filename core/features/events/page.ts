@@ -1,9 +1,83 @@
-/** Events and their reminders. There are none yet. */
+/** Events as the application shows them. */
 import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { type Community, may } from '../../model/community'
+import { channel } from '../../model/rows'
+import { fitPicture, type PictureNeeds } from '../../page/fit_picture'
+import { forwardToCommunity } from '../../page/forward'
+import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
+import { communityName } from '../feeds/communities'
+import { fetchOwn } from '../files/own'
+import { calendarOf, type KnownEvent } from './calendar'
+import { isLive, isOver, largestCover } from './model'
+
+const coverNeeds: PictureNeeds = {
+  mostWidth: 1200,
+  mostHeight: 1200,
+  mostBytes: largestCover,
+  unreadable: "That isn't a picture Velwyn can read (use PNG, JPEG, WebP or GIF).",
+  tooBig: "the picture can't be made small enough",
+}
+
+const eventView = (session: Session, community: Community, known: KnownEvent): core.EventItemView => {
+  const { id, event, interested, meInterested } = known
+  const { title, description, place, channelId, start, end, creatorId, cover } = event
+  return {
+    id,
+    title,
+    description,
+    place,
+    channelId,
+    channelName: community.get(channel, channelId)?.name ?? '',
+    start,
+    end,
+    interested,
+    meInterested,
+    creator: nameIn(community, creatorId),
+    hasCover: cover !== '',
+    live: isLive(event, session.now(community.id)),
+  }
+}
 
 export const serveEvents = (table: OperationTable<Session>) => {
-  table.serve(core.scheduledEvents, () => [])
-  table.serve(core.dueReminders, () => [])
+  forwardToCommunity(table, core.deleteEvent, core.setEventInterest)
+
+  table.serve(core.scheduledEvents, ({ communityId }, session) => {
+    const { community } = session.community(communityId)
+    return calendarOf(session)
+      .of(community)
+      .filter(({ event }) => !isOver(event, session.now(communityId)))
+      .map((known) => eventView(session, community, known))
+  })
+
+  table.serve(core.dueReminders, async (_args, session) => {
+    const due = await calendarOf(session).due()
+    return due.map(({ community, ...known }) => ({
+      communityId: community.id,
+      communityName: communityName(community, session.me),
+      event: eventView(session, community, known),
+    }))
+  })
+
+  table.serve(core.mayManageEvents, ({ communityId }, session) => {
+    const { community } = session.community(communityId)
+    return community.about?.kind === 'community' && may(community, session.me, 'manageEvents')
+  })
+
+  table.serve(core.saveEvent, async ({ cover, ...event }, session) => {
+    const { node } = session.community(event.communityId)
+    const fitted = cover && (await fitPicture(cover, coverNeeds)).content
+    return node.change(core.saveEvent, { ...event, cover: fitted })
+  })
+
+  table.serve(core.eventCover, ({ communityId, eventId }, session) => {
+    const place = session.community(communityId)
+    const known = calendarOf(session)
+      .of(place.community)
+      .find(({ id }) => id === eventId)
+    if (!known?.event.cover) throw new CoreError('no cover')
+    return fetchOwn(session, place, known.event.cover)
+  })
 }

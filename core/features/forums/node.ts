@@ -2,7 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import { mayManageChannel } from '../../model/community'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand } from '../../node/rules'
+import { checkedName, demand, demandVoice } from '../../node/rules'
 import { seenChannel } from '../messages/writing'
 import { forumTag, longestTag, mostTags } from './model'
 
@@ -15,6 +15,7 @@ export const serveForums = (node: HomeNode) => {
   node.change(core.setForumTags, ({ communityId, channelId, tagIds, tagNames, known }, who) => {
     const { community, scope } = seenChannel(node, communityId, channelId, who)
     demand(mayManageChannel(community, channelId, who.accountId))
+    demandVoice(community, who)
     const before = new Map(known.map(({ id, name }) => [id, name]))
     for (const id of before.keys()) if (!tagIds.includes(id)) rows.remove(scope, forumTag, String(id))
     // posts may still have tags that were removed: no other tag gets their numbers

@@ -14,7 +14,7 @@ import { quotedKind, toldText } from '../../page/records/attached'
 import { nameIn, withNames } from '../../page/records/people'
 import { threadWith } from '../../page/records/threads'
 import type { Session } from '../../page/session'
-import { callsMe, unreadIn } from '../feeds/communities'
+import { callsMe, unreadIn } from '../../page/unread'
 import { checkText } from '../messages/page'
 import { forumTag, longestTitle } from './model'
 

@@ -5,7 +5,8 @@ import { toldText } from '../../page/records/attached'
 import { mentionedIn, nameIn, withNames } from '../../page/records/people'
 import { threadWith } from '../../page/records/threads'
 import type { Session } from '../../page/session'
-import { callsMe, communityName } from '../feeds/communities'
+import { callsMe } from '../../page/unread'
+import { communityName } from '../feeds/communities'
 
 export const serveInbox = (table: OperationTable<Session>) => {
   table.serve(core.mentions, async ({ limit }, session) => {

@@ -43,6 +43,7 @@ export const saveEvent = asyncOperation(
     end: optional(i64),
     cover: optional(bytes),
     coverRemoved: bool,
+    known: optional(EventItemView), // as it was when somebody began to edit it
   },
   text,
 )

@@ -1,0 +1,106 @@
+/**
+ * The events that an account knows of, and its reminders. They need no node: each page looks at its own clock, also when
+ * nobody writes anything in a quiet community.
+ */
+import { fields, list, text, u64, type Value } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import type { Community } from '../../model/community'
+import { member } from '../../model/rows'
+import type { Session } from '../../page/session'
+import { put } from '../../page/store'
+import { endOf, interestId, isLive, ofChannel, ofCommunity, type PlannedEvent } from './model'
+
+export interface KnownEvent {
+  readonly id: string
+  readonly event: PlannedEvent
+  readonly interested: number
+  readonly meInterested: boolean
+}
+
+const Reminded = list(fields({ id: text, start: u64 }))
+const remindedKey = 'reminded'
+
+/** A computer that slept or was put right finds out this soon. */
+const longestSleepMs = 30_000
+
+class Calendar {
+  /** What this device has reminded of, as long as that goes on. */
+  #reminded: Value<typeof Reminded> = []
+  readonly #loaded: Promise<void>
+  #lookedAt = Date.now()
+  #sleep = () => {}
+
+  constructor(private readonly session: Session) {
+    for (const { event, interest } of [ofCommunity, ofChannel]) {
+      session.onChanged(event, ({ scope }) => {
+        session.events.emit(`events:${scope.split('/')[0]}`)
+        this.#look()
+      })
+      session.onChanged(interest, ({ scope }) => session.events.emit(`events:${scope.split('/')[0]}`))
+    }
+    this.#loaded = session.store.read(remindedKey, Reminded).then((known = []) => {
+      this.#reminded = known
+    })
+    this.#look()
+  }
+
+  of(community: Community): readonly KnownEvent[] {
+    const { node } = this.session.community(community.id)
+    const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
+    const places = [{ rows: community, ...ofCommunity }, ...channels.map(({ rows }) => ({ rows, ...ofChannel }))]
+    return places
+      .flatMap(({ rows, event, interest }) => {
+        const known = [...rows.all(event)]
+        if (known.length === 0) return []
+        const counts = new Map<string, number>()
+        for (const id of rows.all(interest).keys()) {
+          const [eventId = '', userId = ''] = id.split('.')
+          if (community.get(member, userId)) counts.set(eventId, (counts.get(eventId) ?? 0) + 1)
+        }
+        return known.map(([id, planned]) => ({
+          id,
+          event: planned,
+          interested: counts.get(id) ?? 0,
+          meInterested: rows.get(interest, interestId(id, this.session.me)) !== undefined,
+        }))
+      })
+      .sort((a, b) => a.event.start - b.event.start)
+  }
+
+  /** What has begun and this device hasn't told of yet. */
+  async due() {
+    await this.#loaded
+    // from here on nothing waits: whoever asks at the same moment isn't told again
+    const known = this.#reminded
+    const live = this.session.communities.flatMap(({ community }) =>
+      this.of(community).flatMap((one) =>
+        one.meInterested && isLive(one.event, this.session.now(community.id)) ? { community, ...one } : [],
+      ),
+    )
+    const isTold = ({ id, event }: KnownEvent) => known.some((told) => told.id === id && told.start === event.start)
+    const due = live.filter((one) => !isTold(one))
+    if (due.length === 0) return due
+    this.#reminded = live.map(({ id, event }) => ({ id, start: event.start }))
+    await this.session.store.write([put(remindedKey, Reminded, this.#reminded)])
+    return due
+  }
+
+  /** Tells when an event has begun or ended, and sleeps until the next one does. */
+  #look() {
+    this.#sleep()
+    const now = Date.now()
+    let next = now + longestSleepMs
+    for (const { community } of this.session.communities) {
+      const moments = this.of(community).flatMap(({ event }) => [event.start, endOf(event)])
+      const here = moments.map((moment) => this.session.shownTime(community.id, moment))
+      if (here.some((moment) => moment > this.#lookedAt && moment <= now)) {
+        this.session.events.emit(`events:${community.id}`)
+      }
+      next = Math.min(next, ...here.filter((moment) => moment > now))
+    }
+    this.#lookedAt = now
+    this.#sleep = this.session.after(next - now, () => this.#look())
+  }
+}
+
+export const calendarOf = part((session: Session) => new Calendar(session))

@@ -1,0 +1,56 @@
+/** Events of a community. One in a voice channel is known to those who see the channel, any other to all members. */
+import { text, u64, type Value } from '../../../src/core_bridge/wire'
+import { field, growing } from '../../model/growing'
+import { channelScope, type Kind, kind } from '../../model/kind'
+
+export const PlannedEvent = growing({
+  title: field(1, text),
+  description: field(2, text),
+  /** Where it is held, when not in a voice channel. */
+  place: field(3, text),
+  channelId: field(4, text),
+  start: field(5, u64),
+  /** 0: nobody has said. */
+  end: field(6, u64),
+  creatorId: field(7, text),
+  /** A picture among the community's own files. */
+  cover: field(8, text),
+})
+export type PlannedEvent = Value<typeof PlannedEvent>
+
+/** That somebody is interested. */
+const Interest = growing({})
+
+interface EventKinds {
+  readonly event: Kind<PlannedEvent>
+  readonly interest: Kind<Value<typeof Interest>>
+}
+
+export const ofCommunity: EventKinds = {
+  event: kind(32, 'community', PlannedEvent),
+  interest: kind(33, 'community', Interest),
+}
+export const ofChannel: EventKinds = {
+  event: kind(46, 'channel', PlannedEvent),
+  interest: kind(47, 'channel', Interest),
+}
+
+/** Where an event's rows lie. */
+export const homeOf = (communityId: string, channelId: string) =>
+  channelId === ''
+    ? { ...ofCommunity, scope: communityId }
+    : { ...ofChannel, scope: channelScope(communityId, channelId) }
+
+export const interestId = (eventId: string, userId: string) => `${eventId}.${userId}`
+
+const hourMs = 3600_000
+
+/** Without an end an event takes an hour. */
+export const endOf = ({ start, end }: Pick<PlannedEvent, 'start' | 'end'>) => end || start + hourMs
+
+export const isOver = (event: Pick<PlannedEvent, 'start' | 'end'>, now: number) => endOf(event) <= now
+
+export const isLive = (event: Pick<PlannedEvent, 'start' | 'end'>, now: number) =>
+  event.start <= now && !isOver(event, now)
+
+export const largestCover = 512 * 1024

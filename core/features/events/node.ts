@@ -1,0 +1,143 @@
+/** Plans events. Like the names of channels, the node can read them: whoever comes later wants to know of them too. */
+import * as core from '../../../src/core_bridge/core'
+import { readPictureHeader } from '../../../src/platform/picture_header'
+import { ChannelRight, type Community, may, mayInChannel } from '../../model/community'
+import { randomId } from '../../model/ids'
+import { channel } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import { dayMs } from '../../node/rates'
+import { checkedName, demand, demandVoice, ownCommunity, refuse } from '../../node/rules'
+import { homeOf, interestId, isOver, largestCover, ofChannel, ofCommunity, type PlannedEvent } from './model'
+
+const mostUpcoming = 100
+const longestText = 1000
+const longestDays = 31
+const furthestDays = 366
+
+const findEvent = (community: Community, eventId: string, { accountId }: SignedIn) => {
+  const known = community.get(ofCommunity.event, eventId) ?? community.get(ofChannel.event, eventId)
+  const seen = !known?.channelId || mayInChannel(community, known.channelId, accountId, ChannelRight.view)
+  return known && seen ? known : refuse('no such event')
+}
+
+const check = (community: Community, event: PlannedEvent, { accountId }: SignedIn) => {
+  const { description, place, channelId, start, end } = event
+  const now = Date.now()
+  demand(
+    description.length <= longestText && place.length <= longestText,
+    "An event's description and place are at most 1000 characters.",
+  )
+  demand(channelId !== '' || place.trim() !== '', 'Say where the event is: a voice channel, or a place or link.')
+  const isThere =
+    community.get(channel, channelId)?.isVoice && mayInChannel(community, channelId, accountId, ChannelRight.view)
+  demand(channelId === '' || isThere === true, "an event's channel must be a voice channel of the community")
+  demand(end === 0 || end > start, 'An event ends after it starts.')
+  demand(end <= start + longestDays * dayMs, 'an event ends after its start, within 31 days')
+  demand(start <= now + furthestDays * dayMs, 'an event can be at most a year ahead')
+  demand(!isOver(event, now), 'that event is over already')
+}
+
+export const serveEvents = (node: HomeNode) => {
+  const { rows, communities, files } = node
+
+  const managedEvents = (communityId: string, who: SignedIn) => {
+    const community = ownCommunity(communities, communityId, who)
+    const isCommunity = community.about?.kind === 'community'
+    demand(isCommunity && may(community, who.accountId, 'manageEvents'), "You can't manage this community's events.")
+    demandVoice(community, who)
+    return community
+  }
+
+  const interestedIn = (community: Community, eventId: string) =>
+    [...community.all(ofCommunity.interest).keys(), ...community.all(ofChannel.interest).keys()].flatMap((id) =>
+      id.startsWith(`${eventId}.`) ? id.slice(eventId.length + 1) : [],
+    )
+
+  const remove = (community: Community, eventId: string, { channelId }: PlannedEvent) => {
+    const { scope, event, interest } = homeOf(community.id, channelId)
+    for (const userId of interestedIn(community, eventId)) rows.remove(scope, interest, interestId(eventId, userId))
+    rows.remove(scope, event, eventId)
+  }
+
+  /** Makes room: nobody asks for what was. */
+  const forgetPast = (community: Community) => {
+    const all = [...community.all(ofCommunity.event), ...community.all(ofChannel.event)]
+    const past = all.filter(([, event]) => isOver(event, Date.now() - dayMs))
+    for (const [eventId, event] of past) {
+      remove(community, eventId, event)
+      files.detach(community.id, '', eventId)
+    }
+    demand(all.length - past.length < mostUpcoming, 'a community can have at most 100 upcoming events')
+  }
+
+  /** In another channel it may be for others. */
+  const move = (community: Community, eventId: string, before: PlannedEvent, channelId: string) => {
+    const interested = interestedIn(community, eventId)
+    remove(community, eventId, before)
+    const { scope, interest } = homeOf(community.id, channelId)
+    for (const userId of interested) {
+      const sees = channelId === '' || mayInChannel(community, channelId, userId, ChannelRight.view)
+      if (sees) rows.put(scope, interest, interestId(eventId, userId), {})
+    }
+  }
+
+  const keepCover = (communityId: string, eventId: string, accountId: string, cover: Uint8Array | undefined) => {
+    files.detach(communityId, '', eventId)
+    if (!cover) return ''
+    demand(cover.length <= largestCover && readPictureHeader(cover) !== undefined, 'bad picture')
+    const id = randomId()
+    files.put({ id, communityId, channelId: '', accountId, belongsTo: eventId }, cover)
+    return id
+  }
+
+  node.change(core.saveEvent, (args, who) => {
+    const { communityId, known, cover, coverRemoved } = args
+    const community = managedEvents(communityId, who)
+    const eventId = args.eventId ?? randomId()
+    const before = args.eventId === undefined ? undefined : findEvent(community, eventId, who)
+    if (!before) forgetPast(community)
+    // what somebody else has changed meanwhile stays, unless this one touched it too
+    const merged = <T>(value: T, shown: T | undefined, now: T | undefined) =>
+      now !== undefined && value === shown ? now : value
+    const { channelId = '', end = 0 } = args
+    const isSamePlace = channelId === known?.channelId && args.place === known.place
+    const where = before && isSamePlace ? before : { channelId, place: args.place }
+    const event: PlannedEvent = {
+      title: checkedName(
+        merged(args.title, known?.title, before?.title),
+        100,
+        "An event's title is 1 to 100 characters.",
+      ),
+      description: merged(args.description, known?.description, before?.description).trim(),
+      place: where.place.trim(),
+      channelId: where.channelId,
+      start: merged(args.start, known?.start, before?.start),
+      end: merged(end, known?.end, before?.end),
+      creatorId: before?.creatorId ?? who.accountId,
+      cover: before?.cover ?? '',
+    }
+    check(community, event, who)
+    if (before && before.channelId !== event.channelId) move(community, eventId, before, event.channelId)
+    const isOtherCover = cover !== undefined || coverRemoved
+    const saved = isOtherCover ? { ...event, cover: keepCover(communityId, eventId, who.accountId, cover) } : event
+    const { scope, event: kind } = homeOf(communityId, event.channelId)
+    rows.put(scope, kind, eventId, saved)
+    return eventId
+  })
+
+  node.change(core.deleteEvent, ({ communityId, eventId }, who) => {
+    const community = managedEvents(communityId, who)
+    remove(community, eventId, findEvent(community, eventId, who))
+    files.detach(communityId, '', eventId)
+  })
+
+  node.change(core.setEventInterest, ({ communityId, eventId, meInterested }, who) => {
+    const community = ownCommunity(communities, communityId, who)
+    const { channelId } = findEvent(community, eventId, who)
+    const { scope, interest } = homeOf(communityId, channelId)
+    const id = interestId(eventId, who.accountId)
+    if (meInterested) rows.put(scope, interest, id, {})
+    else rows.remove(scope, interest, id)
+  })
+}

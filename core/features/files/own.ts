@@ -1,0 +1,13 @@
+/** A community's own files, such as its picture: its members and its node can read them. */
+import type { CommunityPlace, Session } from '../../page/session'
+import { download } from '../../page/transfers'
+import { readPiece } from '../../protocol/file_operations'
+
+export const fetchOwn = async ({ kept }: Session, { node, community }: CommunityPlace, fileId: string) => {
+  const name = `${community.id}.${fileId}`
+  const known = await kept.get('icon', name)
+  if (known) return known
+  const content = await download((from) => node.read(readPiece, { communityId: community.id, fileId, from }))
+  await kept.put('icon', name, content).catch(() => {})
+  return content
+}
