@@ -34,6 +34,8 @@ export const connectQuietCore = (answers: Answers) => {
     setSoundCues: undefined,
     playCue: undefined,
     ringStop: undefined,
+    voiceRooms: [],
+    latency: { heading: 'home', lossPercent: 0, unused5: 0 },
     voiceLeave: undefined,
     avatar: undefined,
     historyProgress: noHistory,

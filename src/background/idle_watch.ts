@@ -12,6 +12,7 @@ class IdleClock {
   /** What the core was told; nothing at first, when it may still know the last start's. */
   #idle: boolean | undefined
   #started = 0
+  #touched = performance.now()
   #timer: ReturnType<typeof setTimeout> | undefined
 
   /** Counts whatever the person does in a window; the answer ends it. */
@@ -23,9 +24,15 @@ class IdleClock {
     }
   }
 
+  /** Since the person last did something. */
+  get untouchedMs() {
+    return performance.now() - this.#touched
+  }
+
   /** The person did something. */
   touch() {
     const now = performance.now()
+    this.#touched = now
     if (!this.#idle && this.#timer !== undefined && now - this.#started < restartEvery) return
     this.stop()
     this.#started = now

@@ -1,7 +1,7 @@
 /** Which short sounds the person wants to hear, and which of them news deserves. The core makes the sounds. */
 import { compareStructural, observable, observableRef, reaction, runInAction } from 'mobx'
 import * as core from '../core_bridge/core'
-import { recall, valuesIn } from '../core_bridge/memory'
+import { recall, remember, valuesIn } from '../core_bridge/memory'
 import { amIDoNotDisturb } from './presence'
 
 /** The short sounds, in the order of the settings. */
@@ -24,7 +24,7 @@ type Cue = (typeof cues)[number]
 
 /** Every choice of the sound settings. "in_call" is no sound: messages and friends are heard during calls too. */
 const soundKinds = [...cues, 'in_call'] as const
-type SoundKind = (typeof soundKinds)[number]
+export type SoundKind = (typeof soundKinds)[number]
 
 /** What would be heard too often. */
 const offAtFirst: readonly SoundKind[] = ['viewer', 'ptt', 'in_call']
@@ -85,9 +85,16 @@ export const Sounds = {
     )
   },
 
-  save: () => core.setSetting({ key: setting, value: prefs.toJson() }),
+  /** What the person decided takes effect at once, also if it can't be kept. */
+  change(choice: Partial<Pick<SoundPrefs, 'on' | 'volume' | 'kinds'>>) {
+    runInAction(() => Object.assign(prefs, choice))
+    return remember(setting, prefs.toJson())
+  },
 
   play: (cue: Cue) => core.playCue({ cue }),
+
+  /** Plays it whatever the settings say. */
+  preview: (cue: Cue) => core.previewSound({ cue, volume: prefs.volume }),
 }
 
 /** Whether messages and friends are heard now. */

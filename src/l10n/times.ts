@@ -49,6 +49,9 @@ export const formatAudioLength = (milliseconds: number) => {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
 }
 
+/** A position in a sound: only seconds that have passed count. */
+export const formatMinSec = (milliseconds: number) => formatAudioLength(Math.floor(milliseconds / 1000) * 1000)
+
 /** A number of seconds in its largest whole unit. */
 export const durationText = (seconds: number, l = tr) => {
   if (seconds < 60) return l.unitSeconds(seconds)

@@ -6,6 +6,7 @@ import ListSubheader from '@mui/material/ListSubheader'
 import Menu from '@mui/material/Menu'
 import MenuItem from '@mui/material/MenuItem'
 import MenuList, { type MenuListProps } from '@mui/material/MenuList'
+import type { ReactNode } from 'react'
 import type { Action } from './actions'
 import { launch, showSheet } from './launchers'
 import { layout } from './layout'
@@ -36,17 +37,27 @@ const entriesOf = (actions: readonly Action[], choose: (action: Action) => void)
 interface ActionListProps extends MenuListProps {
   readonly actions: readonly Action[]
   readonly choose: (action: Action) => void
+  /** An item of another kind that stands before them, such as a slider. */
+  readonly first?: ReactNode
 }
 
-export const ActionList = ({ actions, choose, ...list }: ActionListProps) => (
-  <MenuList {...list}>{entriesOf(actions, choose)}</MenuList>
+export const ActionList = ({ actions, choose, first, ...list }: ActionListProps) => (
+  <MenuList {...list}>
+    {first}
+    {entriesOf(actions, choose)}
+  </MenuList>
 )
 
 /**
  * Runs the chosen action: of a menu at a point of the window or below an element, on narrow screens of a sheet. The label
- * stands above the actions.
+ * stands above the actions, and so does an item of another kind.
  */
-export const showMenu = async (at: Point | Element, actions: readonly Action[], label?: string) => {
+export const showMenu = async (
+  at: Point | Element,
+  actions: readonly Action[],
+  label?: string,
+  first?: ActionListProps['first'],
+) => {
   if (actions.length === 0) return
   const list = {
     'aria-label': label,
@@ -61,7 +72,9 @@ export const showMenu = async (at: Point | Element, actions: readonly Action[], 
       ? ({ anchorEl: at } as const)
       : ({ anchorReference: 'anchorPosition', anchorPosition: { left: at.x, top: at.y } } as const)
   const chosen = layout.isNarrow
-    ? await showSheet<Action>((close) => <ActionList autoFocusItem actions={actions} choose={close} {...list} />)
+    ? await showSheet<Action>((close) => (
+        <ActionList autoFocusItem actions={actions} choose={close} first={first} {...list} />
+      ))
     : await launch<Action>((close, open, gone) => (
         <Menu
           open={open}
@@ -70,6 +83,7 @@ export const showMenu = async (at: Point | Element, actions: readonly Action[], 
           slotProps={{ transition: { onExited: gone }, list: { dense: true, ...list } }}
           {...place}
         >
+          {first}
           {entriesOf(actions, close)}
         </Menu>
       ))

@@ -9,13 +9,23 @@ import type { Session } from '../../page/session'
 const captureMs = 30_000
 const mainButton = 0
 
-const ofKey = ({ code, key }: KeyboardEvent): VoiceKeyView => ({
-  key: code,
-  // a letter as it is on this keyboard, anything else by its name
-  label: key.trim().length === 1 ? key.toUpperCase() : code.replace(/([a-z])([A-Z0-9])/g, '$1 $2'),
-})
+const modifiers: Readonly<Record<string, string>> = { Control: 'Ctrl', Meta: 'Super' }
 
-const ofButton = ({ button }: MouseEvent): VoiceKeyView => ({ key: `Mouse${button}`, label: `Mouse ${button + 1}` })
+/** In the words that the application translates: "Left Ctrl", "Numpad 5", "Caps Lock". */
+const nameOf = ({ code, key }: KeyboardEvent) => {
+  const [, modifier = '', side] = /^(Shift|Control|Alt|Meta)(Left|Right)$/.exec(code) ?? []
+  if (side) return `${side} ${modifiers[modifier] ?? modifier}`
+  // a letter as it is on this keyboard
+  const isLetter = key.trim().length === 1 && !code.startsWith('Numpad')
+  return isLetter ? key.toUpperCase() : code.replace(/([a-z])([A-Z0-9])/g, '$1 $2')
+}
+
+const ofKey = (event: KeyboardEvent): VoiceKeyView => ({ key: event.code, label: nameOf(event) })
+
+const ofButton = ({ button }: MouseEvent): VoiceKeyView => ({
+  key: `Mouse${button}`,
+  label: button === 1 ? 'Middle mouse button' : `Mouse button ${button + 1}`,
+})
 
 /** The next key or button that the person presses; nothing when they press Escape. */
 export const captureKey = () =>

@@ -8,11 +8,13 @@ import { observer } from 'mobx-react-lite'
 import type { ChannelView } from '../../core_bridge/core'
 import { durationText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
+import { CallButton } from '../calls/call_button'
 import { PinsButton } from '../chat/pins'
 import { openSearch } from '../chat/search_messages'
 import { IconAction } from '../parts/icon_action'
 import { MuteButton } from '../parts/mutes'
 import { StatusLine } from '../parts/status_line'
+import { VoiceButton } from '../voice/join_voice'
 import { type ChannelContext, placeName } from './channel_context'
 import style from './channel_header.module.css'
 import { showChannelInfo } from './channel_header_info'
@@ -82,6 +84,8 @@ export const ChannelHeader = observer((context: ChannelContext) => {
       </button>
       <Marks {...context} />
       <div className={style.notice}>{notice !== undefined && <StatusLine text={notice} />}</div>
+      <VoiceButton {...context} />
+      <CallButton {...context} />
       <IconAction data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
         <SearchIcon />
       </IconAction>

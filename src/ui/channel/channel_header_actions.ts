@@ -2,7 +2,6 @@
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { pinsAction } from '../chat/pins'
 import { searchAction } from '../chat/search_messages'
-import { startTableAction } from '../games/start_table'
 import type { ChannelContext } from './channel_context'
 import { muteChannelAction } from './channel_mute'
 import { channelSettingsAction } from './channel_settings_action'
@@ -10,7 +9,6 @@ import { slowModeAction } from './slow_mode'
 
 export const channelHeaderActions = (context: ChannelContext): readonly Action[] =>
   actionsOf(
-    startTableAction(context),
     searchAction(context),
     pinsAction(context),
     muteChannelAction(context),

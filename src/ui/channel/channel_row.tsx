@@ -21,7 +21,7 @@ import { showChannelMenu } from './channel_menu'
 import { moveWithKeys, stepChannel } from './channel_moves'
 import style from './channel_row.module.css'
 
-interface ChannelRowProps {
+export interface ChannelRowProps {
   readonly home: HomeScreenState
   /** One of the open community's. */
   readonly channel: ChannelView
@@ -62,6 +62,9 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       aria-current={selected || undefined}
       className={looks.filter(Boolean).join(' ')}
       onClick={() => place.openChannel(channelId)}
+      onDoubleClick={() =>
+        channel.isVoice && channel.canConnect && home.voice.joinVoice({ communityId: community, channelId })
+      }
       onKeyDown={(event) => moveWithKeys(event, (step) => stepChannel(home, channel, step))}
       onContextMenu={atPointer((at) => showChannelMenu(home, channel, at))}
     >

@@ -14,11 +14,13 @@ import { ChannelTables } from '../games/table_list'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
 import { IconAction } from '../parts/icon_action'
+import { RowJoin } from '../voice/join_voice'
+import { ChannelPeople } from '../voice/voice_people'
 import { moveCategory, showCategoryMenu, stepCategory } from './channel_categories'
 import { ChannelDragArea, DragItem, type ListItem } from './channel_drag'
 import { moveChannel, moveWithKeys } from './channel_moves'
 import { channelsOf } from './channel_order'
-import { ChannelRow } from './channel_row'
+import { ChannelRow, type ChannelRowProps } from './channel_row'
 import style from './channel_tree.module.css'
 import { newChannel } from './new_channel'
 
@@ -55,10 +57,11 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
             position,
             onDrop: ({ id }) => moveChannel(home, id, { categoryId, position }),
           },
-          <>
+          channel.isVoice ? (
+            <VoiceChannel home={home} channel={channel} />
+          ) : (
             <ChannelRow home={home} channel={channel} />
-            {channel.isVoice && <ChannelTables home={home} channelId={channel.channelId} />}
-          </>,
+          ),
         ),
     )
   const heading = movable(
@@ -109,6 +112,18 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   )
   return <div className={style.scroll}>{mayDrag(community) ? <ChannelDragArea>{tree}</ChannelDragArea> : tree}</div>
 })
+
+/** A voice channel with the way into it, who sits there and what they play. */
+const VoiceChannel = ({ home, channel }: ChannelRowProps) => (
+  <>
+    <div role="none" className={style.voice}>
+      <ChannelRow home={home} channel={channel} />
+      <RowJoin home={home} channel={channel} />
+    </div>
+    <ChannelPeople home={home} channel={channel} />
+    <ChannelTables home={home} channelId={channel.channelId} />
+  </>
+)
 
 /** A channel becomes the first of the category; another category takes its place. */
 const dropOnCategory = (

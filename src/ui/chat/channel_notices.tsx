@@ -5,12 +5,14 @@ import OpenIcon from '@mui/icons-material/InfoOutlined'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import { useL } from '../../l10n/use_l'
 import { DeclinedNotice } from '../bots/declined_notice'
+import { CallingBar } from '../calls/calling_bar'
 import type { ChannelContext } from '../channel/channel_context'
 import { Banner } from '../parts/banner'
 import { serverName } from '../parts/server_name'
 
 export const ChannelNotices = (context: ChannelContext) => (
   <>
+    <CallingBar {...context} />
     <OpenNotice {...context} />
     <WaitingNotice {...context} />
     <DeclinedNotice {...context} />

@@ -12,6 +12,7 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
 import { leaveConversationAction } from '../people/leave_conversation'
 import { rolesAction } from '../roles/roles_action'
+import { afkAction } from '../voice/afk_action'
 import { bansAction } from './bans_action'
 import { notifyAction } from './community_notify'
 import { pictureAction } from './community_picture'
@@ -33,6 +34,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     rolesAction(home, community),
     bansAction(home, community),
     logAction(community),
+    afkAction(home, community),
     storageAction(community),
     moveAction(home, community),
     leaveAction(home, community),

@@ -8,6 +8,7 @@ import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import type { ChannelContext } from '../channel/channel_context'
 import { TimeoutNotice } from '../people/timeout_notice'
+import { VoiceComposer } from '../voice_notes/voice_composer'
 import { AttachButton, GifButton } from './attach_menu'
 import { AttachmentPreview } from './attachment_preview'
 import { ComposerField } from './composer_field'
@@ -63,26 +64,29 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
       {timeoutUntil > Date.now() ? (
         <TimeoutNotice home={home} communityId={communityId} until={timeoutUntil} />
       ) : (
-        <ComposerField
-          // a field of its own for each channel: its undo history must not bring back another one's text
-          key={place.key}
-          text={draft}
-          dataKey="composer"
-          hint={hintFor(l, community, channel)}
-          sendLabel={l.composerSend}
-          disabled={disabled}
-          onSend={() => composer.send()}
-          onUp={() => history.focus()}
-          onEscape={replyTo && dropReply}
-          onFiles={(files) => composer.attach(files)}
-          before={
-            <>
-              <AttachButton home={home} draft={draft} disabled={disabled} />
-              {!layout.isNarrow && <ReaderIcon sx={{ color: encrypted ? 'var(--accent)' : 'var(--warning)' }} />}
-            </>
-          }
-          behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
-        />
+        <VoiceComposer home={home} enabled={!disabled && canAttach} writing={draft.holdsMessage}>
+          <ComposerField
+            // a field of its own for each channel: its undo history must not bring back another one's text
+            key={place.key}
+            text={draft}
+            dataKey="composer"
+            hint={home.voiceNotes.recorder.hint ?? hintFor(l, community, channel)}
+            sendLabel={l.composerSend}
+            sendShown={!layout.isNarrow || draft.holdsMessage}
+            disabled={disabled}
+            onSend={() => composer.send()}
+            onUp={() => history.focus()}
+            onEscape={replyTo && dropReply}
+            onFiles={(files) => composer.attach(files)}
+            before={
+              <>
+                <AttachButton home={home} draft={draft} disabled={disabled} />
+                {!layout.isNarrow && <ReaderIcon sx={{ color: encrypted ? 'var(--accent)' : 'var(--warning)' }} />}
+              </>
+            }
+            behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
+          />
+        </VoiceComposer>
       )}
     </>
   )

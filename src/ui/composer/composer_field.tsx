@@ -18,6 +18,8 @@ interface ComposerFieldProps {
   readonly dataKey: string
   readonly hint: string
   readonly sendLabel: string
+  /** False where something else takes the button's place while there is nothing to send. */
+  readonly sendShown?: boolean
   readonly disabled: boolean
   readonly onSend: () => void
   /** Arrow up in an empty field goes to the messages. */
@@ -51,6 +53,7 @@ export const chooseByKey = (text: ComposerText, key: string) => {
 
 export const ComposerField = observer((props: ComposerFieldProps) => {
   const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, onEscape, before, behind, onFiles } = props
+  const { sendShown = true } = props
   const l = useL()
   const field = useRef<HTMLTextAreaElement>(null)
   const listId = useId()
@@ -123,18 +126,20 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
         >
           <EmojiIcon />
         </IconAction>
-        <IconAction
-          data-key={`${dataKey}-send`}
-          color="primary"
-          label={sendLabel}
-          disabled={disabled || !text.canSend}
-          onClick={() => {
-            onSend()
-            field.current?.focus()
-          }}
-        >
-          <SendIcon />
-        </IconAction>
+        {sendShown && (
+          <IconAction
+            data-key={`${dataKey}-send`}
+            color="primary"
+            label={sendLabel}
+            disabled={disabled || !text.canSend}
+            onClick={() => {
+              onSend()
+              field.current?.focus()
+            }}
+          >
+            <SendIcon />
+          </IconAction>
+        )}
       </div>
     </>
   )

@@ -1,6 +1,6 @@
 /** What the person is writing: each channel has its own draft, so that a switch of channels mixes nothing up. */
 import { observable, observableRef, runInAction } from 'mobx'
-import { gifsOffered, type LineView } from '../../core_bridge/core'
+import { gifsOffered, type LineView, type VoiceRecordingView } from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
@@ -110,6 +110,16 @@ export class HomeComposer extends HomePart {
     history.toNewest()
     // the field is empty and the message stands in the list at the same moment
     await runInAction(() => Promise.all(inMessages(draft.takeMessage(text)).map((message) => outbox.send(message))))
+  }
+
+  /** Sends what somebody said to the channel where they began to say it; what is written there stays. */
+  sendVoice(channel: ChannelIds, voice: VoiceRecordingView) {
+    const draft = this.#draftOf(channel)
+    const { replyTo } = draft
+    draft.dropReply()
+    this.home.history.toNewest()
+    const written = { text: '', mentionIds: new Map() }
+    return this.home.outbox.send({ channel, text: '', written, stored: '', attached: { files: [] }, replyTo, voice })
   }
 
   /** The core has the message, wherever the person is by now. */

@@ -8,6 +8,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { make } from '../../core_bridge/wire'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
+import { formatAudioLength } from '../../l10n/times'
 import { readPictureHeader } from '../../platform/picture_header'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
@@ -18,6 +19,9 @@ import { attachedParts, Outgoing, quoteOf, type Unsent } from '../message/outgoi
 
 /** Whoever waits for longer is told that the message hasn't gone. */
 const lateAfter = 1000
+
+/** Where somebody saves it who can't play it. */
+const voiceFileName = 'voice-message.webm'
 
 export class HomeOutbox extends HomePart {
   @observableShallow accessor outgoing: Outgoing[] = []
@@ -38,9 +42,9 @@ export class HomeOutbox extends HomePart {
 
   /** From now on the message stands under the newest line, as the line that it becomes. */
   send(message: Unsent) {
-    const { channel, text, replyTo, attached } = message
+    const { channel, text, replyTo, attached, voice } = message
     const reply = replyTo && quoteOf(replyTo)
-    const line = this.#lineOf({ id: crypto.randomUUID(), text, reply, ...attachedParts(attached) })
+    const line = this.#lineOf({ id: crypto.randomUUID(), text, reply, voice, ...attachedParts(attached) })
     return this.deliver(new Outgoing(this, channel, line, message))
   }
 
@@ -123,7 +127,12 @@ export class HomeOutbox extends HomePart {
 
   /** Hands a message over to the core, which keeps it from then on. */
   async #queue(message: Unsent) {
-    const { channel, text, replyTo, linkPreview, attached } = message
+    const { channel, text, replyTo, linkPreview, attached, voice } = message
+    if (voice) {
+      const duration = formatAudioLength(voice.durationMs)
+      const fallback = { text: tr.voiceMessageFallbackText(duration), fileName: voiceFileName }
+      return core.queueVoiceNote({ ...channel, ...voice, ...fallback, replyMessageId: replyTo?.id })
+    }
     const localId = await core.queueMessage({
       ...channel,
       text,
@@ -140,7 +149,7 @@ export class HomeOutbox extends HomePart {
 
   /** A message from before this start. */
   #restore(queued: core.QueuedView) {
-    const { localId, communityId, channelId, text, picture, gif, files, replyAuthorName, queuedAt } = queued
+    const { localId, communityId, channelId, text, picture, gif, files, voice, replyAuthorName, queuedAt } = queued
     const size = picture && readPictureHeader(picture)
     if (picture) messageImages.put(messageKey({ communityId, channelId, messageId: localId }), picture)
     const line = this.#lineOf({
@@ -149,6 +158,7 @@ export class HomeOutbox extends HomePart {
       sentAt: queuedAt,
       ...attachedParts({ picture: size && { bytes: picture, ...size }, gif, files: [] }),
       files,
+      voice,
       reply:
         replyAuthorName === undefined
           ? undefined

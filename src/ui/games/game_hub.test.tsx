@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { connectQuietCore } from '../../../tests/quiet_core'
+import { quietVoice } from '../../../tests/quiet_voice'
 import { draw, field, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
@@ -8,7 +9,15 @@ import { setStartData } from '../../platform/start_data'
 import { HomeScreen } from '../home/home_screen'
 
 const channel = (name: string, isVoice: boolean) =>
-  make(core.ChannelView, { channelId: name, name, isVoice, canView: true, encrypted: true, hasKeys: true })
+  make(core.ChannelView, {
+    channelId: name,
+    name,
+    isVoice,
+    canView: true,
+    canConnect: isVoice,
+    encrypted: true,
+    hasKeys: true,
+  })
 
 const evening = make(core.CommunityView, {
   communityId: 'evening',
@@ -22,6 +31,7 @@ const start = async () => {
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities: [evening] } : { token }),
     membersUpdate: { token: '1', members: [] },
     statuses: [],
+    ...quietVoice().answers,
   })
   const account = make(core.AccountView, { id: 'ada', name: 'Ada', serverAddress: 'https://home.velwyn.example/' })
   draw(<HomeScreen account={account} notice={undefined} onRemoved={() => {}} onSignedOut={() => {}} />)
@@ -29,7 +39,7 @@ const start = async () => {
 }
 
 const askForTable = async () => {
-  await key('channel-info').click()
+  await key('join-voice').click()
   await key('games-button').click()
 }
 

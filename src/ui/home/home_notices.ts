@@ -36,9 +36,9 @@ export class HomeNotices extends HomePart {
   }
 
   onNewMessages(messages: readonly NewMessageView[]) {
-    const { inFront, panels, place } = this.home
+    const { inFront, panels, place, voice } = this.home
     const openPlace = panels.chatSeen ? place.key : undefined
-    const cue = newMessageCue(messages, { inVoice: false, openPlace })
+    const cue = newMessageCue(messages, { inVoice: voice.status !== undefined, openPlace })
     if (cue) Sounds.play(cue)
     if (amIDoNotDisturb()) return
     if (!inFront) {

@@ -24,6 +24,11 @@ export class HomePanels extends HomePart {
     return layout.width >= 1200
   }
 
+  /** The channel panel stands beside the centre. */
+  @computed get channelsShown() {
+    return !layout.isNarrow && !this.channelsFolded
+  }
+
   /** Where there is ample room for the channel panel, nobody needs to fold it. */
   @computed get channelsToggleShown() {
     return this.channelsFolded || layout.width < 1300

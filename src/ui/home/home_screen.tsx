@@ -7,10 +7,13 @@ import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState } from '../../toolkit/view_state'
 import { HistoryBanner } from '../account/history_banner'
+import { IncomingCallCard } from '../calls/incoming_call_card'
 import { ChannelPanel } from '../channel/channel_panel'
 import { ThreadPanel } from '../chat/thread_panel'
 import { CommunityRail } from '../community/community_rail'
 import { MemberPanel } from '../people/member_panel'
+import { VoiceBar, VoiceStrip } from '../voice/voice_bar'
+import { VoiceNotice } from '../voice/voice_notice'
 import style from './home_screen.module.css'
 import { type HomeScreenProps, HomeScreenState } from './home_screen_state'
 import { UpdateStrip } from './home_update'
@@ -33,7 +36,7 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
       <Strips home={home} />
       <div className={style.columns}>
         {!isNarrow && <CommunityRail home={home} />}
-        {!isNarrow && !panels.channelsFolded && <SidePanel home={home} />}
+        {panels.channelsShown && <SidePanel home={home} />}
         <div className={style.middle}>
           <div className={style.centre} inert={panels.threadReplacesChat}>
             <Centre home={home} />
@@ -43,6 +46,7 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
         {panels.membersShown && <MemberPanel home={home} />}
       </div>
       <PanelDrawers home={home} />
+      <IncomingCallCard home={home} />
     </div>
   )
 })
@@ -52,6 +56,8 @@ const Strips = ({ home }: HomeProps) => (
   <>
     <UpdateStrip home={home} />
     <HistoryBanner onReceived={() => home.data.reload()} />
+    <VoiceNotice home={home} />
+    <VoiceStrip home={home} />
   </>
 )
 
@@ -63,6 +69,7 @@ const Centre = observer(({ home }: HomeProps) => {
 /** The channels, and at their foot what stays in view wherever the person goes. */
 const SidePanel = ({ home }: HomeProps) => (
   <ChannelPanel home={home}>
+    <VoiceBar home={home} />
     <UserBar home={home} />
   </ChannelPanel>
 )

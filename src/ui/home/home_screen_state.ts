@@ -3,12 +3,13 @@
  * them and holds what belongs to the screen as a whole.
  */
 import { computed } from 'mobx'
-import * as core from '../../core_bridge/core'
+import type * as core from '../../core_bridge/core'
 import { lifeCycle } from '../../platform/life_cycle'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import { BotCommands } from '../bots/bot_commands'
+import { HomeCalls } from '../calls/home_calls'
 import { ChannelCollapse } from '../channel/channel_collapse'
 import { HomeTyping } from '../chat/home_typing'
 import { refuseStrayFiles } from '../composer/file_drop'
@@ -16,6 +17,9 @@ import { HomeComposer } from '../composer/home_composer'
 import { HomeOutbox } from '../composer/home_outbox'
 import { GameHub } from '../games/game_hub'
 import { OwnName } from '../people/own_name'
+import { HomeVoice } from '../voice/home_voice'
+import { VoiceRooms } from '../voice/voice_rooms'
+import { HomeVoiceNotes } from '../voice_notes/home_voice_notes'
 import { HomeData } from './home_data'
 import { HomeHistory } from './home_history'
 import { followKeys } from './home_keys'
@@ -54,6 +58,10 @@ export class HomeScreenState extends ViewState {
   readonly switcher = this.#part(new QuickSwitcher(this))
   readonly updates = this.#part(new HomeUpdates(this))
   readonly games = this.#part(new GameHub(this))
+  readonly voice = this.#part(new HomeVoice(this))
+  readonly voiceRooms = this.#part(new VoiceRooms(this))
+  readonly voiceNotes = this.#part(new HomeVoiceNotes(this))
+  readonly calls = this.#part(new HomeCalls(this))
   readonly botCommands = this.#part(new BotCommands(this))
 
   constructor(readonly props: HomeScreenProps) {
@@ -74,8 +82,6 @@ export class HomeScreenState extends ViewState {
       part.start()
       this.own(() => part.dispose())
     }
-    this.own(() => core.ringStop())
-    this.own(() => core.voiceLeave())
     followKeys(this)
     refuseStrayFiles(this)
     if (this.props.notice !== undefined) showNotice(this.props.notice)

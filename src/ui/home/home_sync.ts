@@ -22,7 +22,14 @@ const refreshEvery = 60_000
 const letGoAfter = 2_000
 
 /** Kinds of events that say all there is to know, or whose part of the screen asks for the rest. */
-const needNoNews: readonly string[] = ['bots', 'call', 'events', 'status', 'typing'] satisfies readonly EventKind[]
+const needNoNews: readonly string[] = [
+  'bots',
+  'call',
+  'events',
+  'status',
+  'typing',
+  'voice',
+] satisfies readonly EventKind[]
 
 /** Stands for everything among the communities that wait to be fetched. */
 const everything = ''

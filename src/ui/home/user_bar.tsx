@@ -16,6 +16,7 @@ import { ownStatus, statusActions } from '../people/own_status'
 import { StatusAvatar } from '../people/presence'
 import { openSettings } from '../settings/open_settings'
 import type { HomeScreenState } from './home_screen_state'
+import { LatencyIndicator } from './latency_indicator'
 import style from './user_bar.module.css'
 
 /** What people change about themselves. Each entry lives with its feature and says when it applies. */
@@ -67,6 +68,7 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
           )}
         </span>
       </button>
+      <LatencyIndicator home={home} />
       <IconAction data-key="copy-address" label={l.accountAddressCopy} onClick={copyAddress}>
         <CopyIcon />
       </IconAction>

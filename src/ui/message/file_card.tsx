@@ -12,6 +12,8 @@ import { downloadsDirectory } from '../../platform/host'
 import { useAttempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { IconAction } from '../parts/icon_action'
+import { PlayButton } from '../voice_notes/play_button'
+import { AudioProgress } from './audio_player'
 import style from './file_card.module.css'
 import { fileKindIcon } from './file_kind_icon'
 import type { MessageIds } from './message_ids'
@@ -54,23 +56,34 @@ const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly
 
 const Busy = () => <CircularProgress size={20} className={style.busy} />
 
+/** Stands in place of the icon of a sound file. */
+const PlayFile = ({ clip, name }: { readonly clip: FileOfMessage; readonly name: string }) => {
+  const l = useL()
+  return <PlayButton data-key="file-play" clip={clip} playLabel={l.playerPlay(name)} pauseLabel={l.playerPause(name)} />
+}
+
 export const FileCard = ({ file, sent, sending }: FileCardProps) => {
   const l = useL()
   const { size, kind, durationMs } = file
   const name = safeFileName(file.name)
   const sizeText = formatByteSize(l, size)
   const Icon = fileKindIcon(kind)
+  const clip = kind === 'audio' ? sent : undefined
   return (
     <div data-key="file" className={style.card}>
-      <Icon className={style.icon} />
+      {clip ? <PlayFile clip={clip} name={name} /> : <Icon className={style.icon} />}
       <div className={style.texts}>
         <div className="visually-hidden">{l.fileDescribed({ fileName: name, sizeText })}</div>
         <div aria-hidden className={style.name} title={name}>
           {name}
         </div>
-        <div aria-hidden className={style.size}>
-          {durationMs === undefined ? sizeText : `${formatAudioLength(durationMs)} · ${sizeText}`}
-        </div>
+        {clip ? (
+          <AudioProgress file={file} clip={clip} name={name} />
+        ) : (
+          <div aria-hidden className={style.size}>
+            {durationMs === undefined ? sizeText : `${formatAudioLength(durationMs)} · ${sizeText}`}
+          </div>
+        )}
       </div>
       {sent && <FileActions file={sent} canOpen={isHarmlessToOpen(name)} />}
       {sending && <Busy />}

@@ -4,7 +4,9 @@ import type { LineView } from '../../core_bridge/core'
 import { formatDateTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { BotButtons } from '../bots/bot_buttons'
+import { MissedCallLine } from '../calls/missed_call_line'
 import { MessageSticker } from '../emoji/message_sticker'
+import { VoiceMessageCard } from '../voice_notes/voice_message_card'
 import { FileCard } from './file_card'
 import { FormattedText } from './formatted_text'
 import { MessageGif } from './gif_picture'
@@ -49,8 +51,10 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
           sending={sending}
         />
       ))}
+      {line.voice && <VoiceMessageCard voice={line.voice} sent={sending === undefined ? message : undefined} />}
+      {line.missedCall && <MissedCallLine mine={line.mine} />}
       <div className={style.said}>
-        {text !== '' && (
+        {text !== '' && !line.missedCall && (
           <FormattedText
             text={text}
             emojiOf={emojiOf}

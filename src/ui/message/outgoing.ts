@@ -20,6 +20,8 @@ export interface Unsent {
   readonly attached: Attached
   readonly replyTo?: core.LineView
   readonly linkPreview?: core.LinkPreviewView
+  /** A voice message holds nothing else. */
+  readonly voice?: core.VoiceRecordingView
 }
 
 /** What can be done about a message that isn't sent yet. */

@@ -6,6 +6,7 @@ import type { Point } from '../../toolkit/point'
 import { verifyAction } from '../account/verify_action'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { memberRolesAction } from '../roles/member_roles'
+import { moderationActions } from '../voice/moderation'
 import { blockAction } from './block_member'
 import { makeOwnerAction } from './make_owner'
 import { endTimeoutAction, timeoutAction } from './member_timeout'
@@ -22,6 +23,7 @@ const memberActions = (home: HomeScreenState, community: CommunityView, member: 
     memberRolesAction(home, community, member),
     timeoutAction(home, community, member),
     endTimeoutAction(home, community, member),
+    ...moderationActions(home, community, member),
     makeOwnerAction(home, community, member),
     kickAction(home, community, member),
     banAction(home, community, member),

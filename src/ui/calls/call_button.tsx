@@ -1,0 +1,44 @@
+/** Calls the people of a conversation, or hangs up. */
+import HangUpIcon from '@mui/icons-material/CallEndRounded'
+import CallIcon from '@mui/icons-material/CallOutlined'
+import { observer } from 'mobx-react-lite'
+import { useEffect } from 'react'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import type { ChannelContext } from '../channel/channel_context'
+import { IconAction } from '../parts/icon_action'
+
+const callText = (l: L, readiness: string | undefined) => {
+  if (readiness === 'old_app') return l.callPeerNeedsUpdate
+  return readiness === 'old_node' ? l.callServerNeedsUpdate : l.callStart
+}
+
+export const CallButton = observer(({ home, community, channel }: ChannelContext) => {
+  const l = useL()
+  const { calls, voice } = home
+  const { communityId, kind } = community
+  const isConversation = kind !== 'community'
+  // whoever is asked before anybody has accepted the conversation says nothing: its next change asks again
+  useEffect(() => {
+    if (community.kind !== 'community') calls.checkCallReadiness(community.communityId)
+  }, [calls, community])
+  if (!isConversation) return null
+  if (voice.inVoiceChannel({ communityId, channelId: channel.channelId })) {
+    return (
+      <IconAction data-key="leave-call" label={l.callHangUp} color="error" onClick={() => voice.leaveVoice()}>
+        <HangUpIcon />
+      </IconAction>
+    )
+  }
+  const readiness = calls.readinessOf(communityId)
+  return (
+    <IconAction
+      data-key="start-call"
+      label={callText(l, readiness)}
+      disabled={readiness !== 'ready' || !channel.canView || calls.call !== undefined}
+      onClick={() => calls.placeCall(community, channel)}
+    >
+      <CallIcon />
+    </IconAction>
+  )
+})

@@ -1,0 +1,21 @@
+/** What the core tells of calls. */
+
+export interface CallEvent {
+  /** "ring", "cancel", "accept", "decline" or "busy". */
+  readonly kind: string
+  readonly conversation: string
+  readonly channel: string
+  readonly call: string
+  /** Whoever rings or answers. */
+  readonly from: string
+  /** That is the person, here or on another of their devices. */
+  readonly fromSelf: boolean
+}
+
+/** Reads "ring:conversation:channel:call:person:0". */
+export const parseCallEvent = (text: string): CallEvent | undefined => {
+  const [kind, conversation, channel, call, from, self, ...more] = text.split(':')
+  if (kind === undefined || conversation === undefined || channel === undefined || call === undefined) return undefined
+  if (from === undefined || self === undefined || more.length > 0) return undefined
+  return { kind, conversation, channel, call, from, fromSelf: self === '1' }
+}

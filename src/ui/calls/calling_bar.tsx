@@ -1,0 +1,23 @@
+/** Over a conversation whose people are being called. */
+import HangUpIcon from '@mui/icons-material/CallEndRounded'
+import RingingIcon from '@mui/icons-material/RingVolumeRounded'
+import Button from '@mui/material/Button'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import type { ChannelContext } from '../channel/channel_context'
+import style from './calls.module.css'
+
+export const CallingBar = observer(({ home, community }: ChannelContext) => {
+  const l = useL()
+  const { call } = home.calls
+  if (call?.event.conversation !== community.communityId) return null
+  return (
+    <div role="status" data-key="calling-bar" className={style.calling}>
+      <RingingIcon />
+      <span className={style.whom}>{l.callCalling(call.title)}</span>
+      <Button data-key="call-cancel" startIcon={<HangUpIcon />} onClick={() => home.voice.leaveVoice()}>
+        {l.actionCancel}
+      </Button>
+    </div>
+  )
+})

@@ -1,0 +1,153 @@
+/**
+ * Calling people in a conversation. A call is the conversation's voice channel, and signals that ring: this knows who calls
+ * the person, and whom they call, until somebody answers.
+ */
+import { observable, observableRef, runInAction } from 'mobx'
+import { notifySystem } from '../../background/notifications'
+import { amIDoNotDisturb } from '../../background/presence'
+import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
+import { quietly } from '../../core_bridge/quietly'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { HomePart } from '../home/home_part'
+import type { ChannelIds } from '../message/message_ids'
+import { type CallEvent, parseCallEvent } from './call_event'
+
+interface Ringing {
+  readonly event: CallEvent
+  /** What the conversation is called. */
+  readonly title: string
+}
+
+const placeOf = ({ conversation: communityId, channel: channelId }: CallEvent): ChannelIds => ({
+  communityId,
+  channelId,
+})
+
+const answer = ({ conversation: conversationId, channel: channelId, call: callId }: CallEvent, answer: string) =>
+  // the other side stops ringing by itself if this doesn't arrive
+  quietly(core.callAnswer({ conversationId, channelId, callId, answer }))
+
+export class HomeCalls extends HomePart {
+  /** Somebody calls the person. */
+  @observableRef accessor incoming: Ringing | undefined = undefined
+  /** The person calls somebody, and nobody has answered yet. */
+  @observableRef accessor call: Ringing | undefined = undefined
+  /** What the core said of each conversation: whether somebody there can be called. */
+  @observable private accessor readiness = new Map<string, string>()
+  #stopWaiting = () => {}
+
+  override start() {
+    this.own(() => core.ringStop())
+    this.own(
+      onCoreEvent('call', (text) => {
+        const event = parseCallEvent(text)
+        if (event) this.#handle(event)
+      }),
+    )
+    // whoever leaves while it still rings has hung up, however they left
+    this.react(
+      () => this.call !== undefined && !this.home.voice.inVoiceChannel(placeOf(this.call.event)),
+      (hasLeft) => hasLeft && this.#stopCalling({ missed: true }),
+    )
+  }
+
+  readinessOf(conversationId: string) {
+    return this.readiness.get(conversationId)
+  }
+
+  async checkCallReadiness(conversationId: string) {
+    const readiness = await quietly(core.callReadiness({ conversationId }))
+    if (readiness !== undefined) this.readiness.set(conversationId, readiness)
+  }
+
+  async placeCall({ communityId, name }: core.CommunityView, { channelId }: core.ChannelView) {
+    if (this.call || this.incoming) return
+    const { home } = this
+    const place = { communityId, channelId }
+    await home.voice.joinVoice(place)
+    if (this.ended || !home.voice.inVoiceChannel(place)) return
+    try {
+      const call = await core.startCall({ conversationId: communityId, channelId })
+      if (this.ended) return
+      const event = { kind: 'ring', conversation: communityId, channel: channelId, call, from: home.me, fromSelf: true }
+      this.call = { event, title: name }
+      this.#stopWaiting = this.after(core.ringDurationMs(), () => home.voice.leaveVoice(tr.callNotAnswered(name)))
+    } catch (error) {
+      await home.voice.leaveVoice(tr.callStartFailed(errorText(error)))
+    }
+  }
+
+  async acceptCall() {
+    const event = this.incoming?.event
+    if (!event) return
+    this.stopRinging()
+    answer(event, 'accept')
+    await this.home.place.openConversation(event.conversation)
+    await this.home.voice.joinVoice(placeOf(event))
+  }
+
+  declineCall() {
+    const event = this.incoming?.event
+    if (!event) return
+    this.stopRinging()
+    answer(event, 'decline')
+  }
+
+  stopRinging() {
+    this.#stopWaiting()
+    core.ringStop()
+    this.incoming = undefined
+  }
+
+  #handle(event: CallEvent) {
+    const { kind, call, fromSelf } = event
+    const isIncoming = this.incoming?.event.call === call
+    if (kind === 'ring') {
+      if (!fromSelf && !isIncoming) this.#ring(event)
+    } else if (isIncoming) {
+      // the caller gave up, or the person answered on another device
+      if (kind === 'cancel' || fromSelf) this.stopRinging()
+    } else if (this.call?.event.call === call && !fromSelf) {
+      this.#answered(kind, this.call.title)
+    }
+  }
+
+  #ring(event: CallEvent) {
+    const { voice, data, inFront } = this.home
+    if (voice.status || this.incoming || this.call) {
+      answer(event, 'busy')
+      return
+    }
+    const name = data.communities.find(({ communityId }) => communityId === event.conversation)?.name ?? ''
+    this.incoming = { event, title: name || event.from }
+    core.ringStart()
+    if (!inFront && !amIDoNotDisturb()) notifySystem(name, tr.callIncoming)
+    this.#stopWaiting = this.after(core.ringDurationMs(), () => this.stopRinging())
+  }
+
+  #answered(kind: string, title: string) {
+    if (kind === 'accept') {
+      this.#stopWaiting()
+      this.call = undefined
+    } else if (kind === 'decline' || kind === 'busy') {
+      this.#stopCalling({ missed: false })
+      this.home.voice.leaveVoice(kind === 'busy' ? tr.callBusy(title) : tr.callDeclined(title))
+    }
+  }
+
+  /** The others stop ringing; whoever missed the call finds it in the conversation. */
+  async #stopCalling({ missed }: { readonly missed: boolean }) {
+    const event = this.call?.event
+    if (!event) return
+    runInAction(() => {
+      this.#stopWaiting()
+      this.call = undefined
+    })
+    answer(event, 'cancel')
+    if (!missed) return
+    await quietly(core.postText({ ...placeOf(event), callId: event.call, text: tr.callMissedFallbackText }))
+    if (!this.ended) await this.home.data.reload()
+  }
+}

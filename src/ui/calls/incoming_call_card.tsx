@@ -1,0 +1,54 @@
+/** Somebody calls: who it is, over whatever the person is doing. */
+import HangUpIcon from '@mui/icons-material/CallEndRounded'
+import CallIcon from '@mui/icons-material/CallRounded'
+import Button from '@mui/material/Button'
+import Dialog from '@mui/material/Dialog'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import { motionOf } from '../../toolkit/motion'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { Avatar } from '../parts/avatar'
+import style from './calls.module.css'
+
+export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const l = useL()
+  const { calls } = home
+  const { incoming } = calls
+  if (!incoming) return null
+  const { event, title } = incoming
+  return (
+    <Dialog
+      open
+      // a tap beside it may be a mistake: the call goes on ringing
+      onClose={(_event, reason) => reason === 'escapeKeyDown' && calls.declineCall()}
+      transitionDuration={motionOf('dialog')}
+      slotProps={{ paper: { 'aria-label': l.callFrom(title), role: 'alertdialog' } }}
+    >
+      <div data-key="incoming-call" className={style.card}>
+        <Avatar id={event.from} name={title} size={72} />
+        <p className={style.caller}>{title}</p>
+        <p className={style.incoming}>{l.callIncoming}</p>
+        <div className={style.answers}>
+          <Button
+            data-key="call-decline"
+            variant="contained"
+            color="error"
+            startIcon={<HangUpIcon />}
+            onClick={() => calls.declineCall()}
+          >
+            {l.callDecline}
+          </Button>
+          <Button
+            data-key="call-accept"
+            variant="contained"
+            autoFocus
+            startIcon={<CallIcon />}
+            onClick={() => calls.acceptCall()}
+          >
+            {l.callAccept}
+          </Button>
+        </div>
+      </div>
+    </Dialog>
+  )
+})

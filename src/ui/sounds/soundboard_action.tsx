@@ -1,0 +1,16 @@
+/** The way to the sounds of the community, for who talks there. */
+import SoundboardIcon from '@mui/icons-material/MusicNoteOutlined'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import type { ChannelContext } from '../channel/channel_context'
+
+export const soundboardAction = ({ community }: ChannelContext): Action | false =>
+  community.kind === 'community' && {
+    key: 'soundboard-button',
+    label: tr.soundboardTitle,
+    icon: <SoundboardIcon />,
+    run: async () => {
+      const { showSoundboard } = await import('./soundboard')
+      await showSoundboard()
+    },
+  }

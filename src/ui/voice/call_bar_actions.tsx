@@ -1,0 +1,24 @@
+/**
+ * What can be done while somebody talks, as buttons of the voice bar. Each entry lives with its feature and says when it
+ * applies; one that is checked is on. What finds no room is in the menu behind them.
+ */
+import SettingsIcon from '@mui/icons-material/SettingsVoiceOutlined'
+import { tr } from '../../l10n/locales'
+import { type Action, actionsOf } from '../../toolkit/actions'
+import { startTableAction } from '../games/start_table'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { openSettings } from '../settings/open_settings'
+import { soundboardAction } from '../sounds/soundboard_action'
+import { voicePlace } from './voice_place'
+
+export const callBarActions = (home: HomeScreenState): readonly Action[] => {
+  const place = voicePlace(home)
+  return actionsOf(place && soundboardAction(place), place && startTableAction(place), voiceSettingsAction(home))
+}
+
+const voiceSettingsAction = (home: HomeScreenState): Action => ({
+  key: 'voice-settings',
+  label: tr.voiceSettingsTitle,
+  icon: <SettingsIcon />,
+  run: () => openSettings(home, 'voice'),
+})

@@ -1,0 +1,79 @@
+/** The ways into a voice channel and out of it, beside its name wherever that stands. */
+import HangUpIcon from '@mui/icons-material/CallEndRounded'
+import JoinIcon from '@mui/icons-material/HeadsetMicOutlined'
+import Button from '@mui/material/Button'
+import { observer } from 'mobx-react-lite'
+import type { ChannelView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import { layout } from '../../toolkit/layout'
+import type { ChannelContext } from '../channel/channel_context'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { IconAction } from '../parts/icon_action'
+
+const joinText = (l: L, { canConnect, canSpeak, isAfk }: ChannelView) => {
+  if (!canConnect) return l.voiceJoinNotAllowed
+  return canSpeak || isAfk ? l.voiceJoinAction : l.voiceListenOnly
+}
+
+/** In the header of the open channel. */
+export const VoiceButton = observer(({ home, community: { communityId }, channel }: ChannelContext) => {
+  const l = useL()
+  if (!channel.isVoice) return null
+  const ids = { communityId, channelId: channel.channelId }
+  const isIn = home.voice.inVoiceChannel(ids)
+  const label = isIn ? l.voiceLeave : l.voiceJoinAction
+  const Icon = isIn ? HangUpIcon : JoinIcon
+  const press = () => (isIn ? home.voice.leaveVoice() : home.voice.joinVoice(ids))
+  const common = { 'data-key': isIn ? 'leave-voice' : 'join-voice', disabled: !isIn && !channel.canConnect }
+  if (layout.isNarrow) {
+    return (
+      <IconAction
+        {...common}
+        label={isIn ? label : joinText(l, channel)}
+        color={isIn ? 'error' : 'primary'}
+        onClick={press}
+      >
+        <Icon />
+      </IconAction>
+    )
+  }
+  return (
+    <span title={isIn ? undefined : joinText(l, channel)}>
+      <Button
+        {...common}
+        variant="contained"
+        size="small"
+        color={isIn ? 'error' : 'primary'}
+        startIcon={<Icon />}
+        onClick={press}
+      >
+        {label}
+      </Button>
+    </span>
+  )
+})
+
+interface RowJoinProps {
+  readonly home: HomeScreenState
+  /** A voice channel of the open community. */
+  readonly channel: ChannelView
+}
+
+/** In the list of channels: one press, wherever the person reads. */
+export const RowJoin = observer(({ home, channel }: RowJoinProps) => {
+  const l = useL()
+  const { channelId, canConnect } = channel
+  const ids = { communityId: home.place.community ?? '', channelId }
+  if (!canConnect || home.voice.inVoiceChannel(ids)) return null
+  return (
+    <IconAction
+      data-key={`join-voice-${channelId}`}
+      tabIndex={-1}
+      label={joinText(l, channel)}
+      onClick={() => home.voice.joinVoice(ids)}
+    >
+      <JoinIcon />
+    </IconAction>
+  )
+})

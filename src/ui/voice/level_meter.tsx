@@ -1,0 +1,39 @@
+/** How loud the microphone is, with a line where the voice begins to be sent. It is drawn anew many times a second. */
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import style from './voice_settings.module.css'
+import type { VoiceSettingsState } from './voice_settings_state'
+
+interface MeterProps {
+  readonly state: VoiceSettingsState
+  /** In decibels, or as the core measures it by the noise of the room. */
+  readonly threshold: number | 'measured' | 'none'
+}
+
+const silenceDb = -100
+
+const percentOf = (db: number) => `${Math.min(100, Math.max(0, db - silenceDb))}%`
+
+export const LevelMeter = observer(({ state, threshold }: MeterProps) => {
+  const l = useL()
+  const { levelDb, thresholdDb, voiceDetected } = state.meter
+  const measured = thresholdDb > silenceDb ? thresholdDb : undefined
+  const line = threshold === 'measured' ? measured : threshold === 'none' ? undefined : threshold
+  const figures = { level: Math.round(levelDb), threshold: Math.round(thresholdDb) }
+  const spoken = voiceDetected ? l.micMeterSending(figures) : l.micMeterNotSending(figures)
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a <meter> has no line across it
+    <div
+      role="meter"
+      aria-label={l.micMeterLabel}
+      aria-valuemin={silenceDb}
+      aria-valuemax={0}
+      aria-valuenow={figures.level}
+      aria-valuetext={measured === undefined ? undefined : spoken}
+      className={style.meter}
+    >
+      <div className={`${style.level} ${voiceDetected ? style.heard : ''}`} style={{ width: percentOf(levelDb) }} />
+      {line !== undefined && <div className={style.line} style={{ left: percentOf(line) }} />}
+    </div>
+  )
+})

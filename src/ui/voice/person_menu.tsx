@@ -1,0 +1,57 @@
+/** What somebody can do about a person in a voice channel: how loud they hear them, and what a moderator may do. */
+
+import SoundboardIcon from '@mui/icons-material/MusicNoteOutlined'
+import ResetIcon from '@mui/icons-material/RestartAltRounded'
+import SilentIcon from '@mui/icons-material/VolumeOffRounded'
+import LoudIcon from '@mui/icons-material/VolumeUpRounded'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { actionsOf } from '../../toolkit/actions'
+import { attempt } from '../../toolkit/attempt'
+import { showMenu } from '../../toolkit/menu'
+import type { Point } from '../../toolkit/point'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { moderationActions } from './moderation'
+import { VolumeItem } from './volume_item'
+
+/** Softer than this is silent. */
+const silent = 0.01
+
+export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePersonView, at: Point | Element) => {
+  const { userId, name, volume } = person
+  const setVolume = async (volume: number) => {
+    await attempt(() => core.setUserVolume({ userId, volume }), tr.personVolumeFailed)
+    await Promise.all([home.voice.pollCall(), home.voiceRooms.refresh()])
+  }
+  const isHeard = volume >= silent
+  const community = communityOf(home, userId)
+  const actions = actionsOf(
+    {
+      key: 'mute',
+      label: isHeard ? tr.personVolumeMute : tr.personVolumeUnmute,
+      icon: isHeard ? <SilentIcon /> : <LoudIcon />,
+      run: () => setVolume(isHeard ? 0 : 1),
+    },
+    { key: 'reset', label: tr.personVolumeReset, icon: <ResetIcon />, run: () => setVolume(1) },
+    community?.kind === 'community' && {
+      key: 'soundboard',
+      label: tr.soundboardVolumeLabel,
+      icon: <SoundboardIcon />,
+      run: async () => {
+        const { showSoundboardUserVolume } = await import('../sounds/soundboard_user_volume')
+        await showSoundboardUserVolume(userId, name)
+      },
+    },
+    ...(community ? moderationActions(home, community, person) : []),
+  )
+  await showMenu(at, actions, name, <VolumeItem volume={volume} onChange={setVolume} />)
+}
+
+/** In which the person sits: where the user talks, or else the open one. */
+const communityOf = ({ voice, data, place }: HomeScreenState, userId: string) => {
+  const { status } = voice
+  const isHere = status?.people.some((person) => person.userId === userId)
+  return isHere
+    ? data.communities.find(({ communityId }) => communityId === status?.communityId)
+    : place.currentCommunity
+}

@@ -1,0 +1,28 @@
+/** How loud each person in the voice channel speaks. It changes many times a second, and only their rings follow it. */
+import { observable, runInAction } from 'mobx'
+import type { VoiceLevelView } from '../../core_bridge/core'
+
+/** Softer than this is silence. */
+const audible = 0.05
+
+export class SpeakingLevels {
+  readonly #levels = observable.map<string, number>()
+
+  /** From 0 to 1, in tenths. */
+  of(userId: string) {
+    return this.#levels.get(userId) ?? 0
+  }
+
+  take(levels: readonly VoiceLevelView[]) {
+    const heard = levels.filter(({ level }) => level > audible)
+    runInAction(() =>
+      this.#levels.replace(
+        heard.map(({ userId, level }) => [userId, Math.min(1, Math.max(0.1, Math.round(level * 10) / 10))]),
+      ),
+    )
+  }
+
+  clear() {
+    this.#levels.clear()
+  }
+}

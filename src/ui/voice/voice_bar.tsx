@@ -1,0 +1,204 @@
+/** While somebody talks: where that is, whether they are heard and hear, what can be done there, and the way out. */
+import AwayIcon from '@mui/icons-material/BedtimeRounded'
+import HangUpIcon from '@mui/icons-material/CallEndRounded'
+import ConnectedIcon from '@mui/icons-material/GraphicEqRounded'
+import DeafenedIcon from '@mui/icons-material/HeadsetOffOutlined'
+import HeadsetIcon from '@mui/icons-material/HeadsetOutlined'
+import MicrophoneIcon from '@mui/icons-material/MicNoneRounded'
+import MutedIcon from '@mui/icons-material/MicOffOutlined'
+import MoreIcon from '@mui/icons-material/MoreHorizRounded'
+import ConnectingIcon from '@mui/icons-material/SyncRounded'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { layout } from '../../toolkit/layout'
+import { showMenu } from '../../toolkit/menu'
+import { useSize } from '../../toolkit/use_size'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { IconAction } from '../parts/icon_action'
+import { callBarActions } from './call_bar_actions'
+import style from './voice_bar.module.css'
+import { VoicePeople } from './voice_people'
+import { voicePlace, voicePlaceName } from './voice_place'
+
+interface BarProps {
+  readonly home: HomeScreenState
+}
+
+/** At the foot of the channel panel. */
+export const VoiceBar = observer(({ home }: BarProps) =>
+  home.voice.status && home.panels.channelsShown ? <Bar home={home} status={home.voice.status} /> : null,
+)
+
+/** Above everything, while the panel isn't in sight: nobody looks for the way to be silent. */
+export const VoiceStrip = observer(({ home }: BarProps) =>
+  home.voice.status && !home.panels.channelsShown ? (
+    <div className={style.strip}>
+      <Bar home={home} status={home.voice.status} />
+    </div>
+  ) : null,
+)
+
+interface StatusProps extends BarProps {
+  readonly status: core.VoiceStatusView
+}
+
+const Bar = observer(({ home, status }: StatusProps) => {
+  const l = useL()
+  const { connecting, communityId, problem, people, pushToTalk, selfMuted } = status
+  const { afk, serverMuted, serverDeafened } = status
+  const place = voicePlace(home)
+  const StateIcon = connecting ? ConnectingIcon : ConnectedIcon
+  const open = () =>
+    place && home.place.open(communityId, status.channelId, { inDirect: place.community.kind !== 'community' })
+  return (
+    <section aria-label={l.settingsVoiceVideo} data-key="voice-bar" className={style.bar}>
+      <button type="button" data-key="voice-place" className={style.place} onClick={open}>
+        <StateIcon className={connecting ? style.connecting : style.connected} />
+        <span className={style.words}>
+          <span
+            role="status"
+            data-key="voice-state"
+            className={`${style.state} ${connecting ? style.connecting : style.connected}`}
+          >
+            {connecting ? l.voiceConnecting : l.voiceConnected}
+          </span>
+          {place && (
+            <span className={style.where} title={voicePlaceName(place)}>
+              {voicePlaceName(place)}
+            </span>
+          )}
+        </span>
+      </button>
+      {place && place.community.kind !== 'community' && people.length > 1 && (
+        <VoicePeople home={home} people={people} isOwn />
+      )}
+      <Buttons home={home} status={status} />
+      {afk && (
+        <p role="status" data-key="afk-note" className={style.note}>
+          <AwayIcon />
+          {home.voice.afkNote ?? l.afkNobodyCanTalk}
+        </p>
+      )}
+      {pushToTalk && !selfMuted && !serverMuted && !afk && <TalkPad />}
+      {(serverMuted || serverDeafened) && (
+        <p role="status" data-key="server-voice-note" className={style.warning}>
+          {serverMuted ? l.voiceMutedByModerator : l.voiceDeafenedByModerator}
+        </p>
+      )}
+      {place && !place.channel.canSpeak && place.community.kind === 'community' && !afk && (
+        <p role="status" data-key="listen-only-note" className={style.note}>
+          {l.voiceListenOnly}
+        </p>
+      )}
+      {problem !== '' && (
+        <p role="status" data-key="voice-problem" className={style.warning}>
+          {errorText(problem)}
+        </p>
+      )}
+    </section>
+  )
+})
+
+/** Whoever holds it is heard, also without a keyboard. */
+const TalkPad = () => {
+  const press = (pressed: boolean) => () => core.voicePushToTalk({ pressed })
+  return (
+    <button
+      type="button"
+      data-key="talk-pad"
+      className={style.talk}
+      onPointerDown={({ currentTarget, pointerId }) => {
+        currentTarget.setPointerCapture(pointerId)
+        core.voicePushToTalk({ pressed: true })
+      }}
+      onPointerUp={press(false)}
+      onPointerCancel={press(false)}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      {useL().voiceHoldToTalk}
+    </button>
+  )
+}
+
+/** Pixels; as large as the style makes them. */
+const buttonWidth = () => (layout.isNarrow ? 48 : 40)
+
+/** Microphone, headset and hanging up always have their room; the rest takes what is left. */
+const alwaysShown = 3
+
+const Buttons = observer(({ home, status }: StatusProps) => {
+  const l = useL()
+  const [measured, size] = useSize()
+  const actions = callBarActions(home)
+  const room = Math.floor((size?.width ?? 0) / buttonWidth()) - alwaysShown
+  const shown = room >= actions.length ? actions.length : Math.max(0, room - 1)
+  const hidden = actions.slice(shown)
+  const { selfMuted, deafened, serverMuted, serverDeafened, afk } = status
+  const change = (work: () => void) => () => {
+    work()
+    home.voice.pollCall()
+  }
+  const microphone = serverMuted
+    ? l.voiceMutedByModerator
+    : afk
+      ? l.afkNobodyCanTalk
+      : selfMuted
+        ? l.voiceUnmute
+        : l.voiceMute
+  return (
+    <div ref={measured} className={style.buttons}>
+      <IconAction
+        data-key="voice-mute"
+        label={microphone}
+        aria-pressed={selfMuted || serverMuted}
+        color={selfMuted || serverMuted ? 'error' : undefined}
+        disabled={serverMuted || afk}
+        onClick={change(() => core.voiceSetMuted({ muted: !selfMuted }))}
+      >
+        {selfMuted || serverMuted ? <MutedIcon /> : <MicrophoneIcon />}
+      </IconAction>
+      <IconAction
+        data-key="voice-deafen"
+        label={serverDeafened ? l.voiceDeafenedByModerator : deafened ? l.voiceUndeafen : l.voiceDeafen}
+        aria-pressed={deafened || serverDeafened}
+        color={deafened || serverDeafened ? 'error' : undefined}
+        disabled={serverDeafened}
+        onClick={change(() => core.voiceSetDeafened({ deafened: !deafened }))}
+      >
+        {deafened || serverDeafened ? <DeafenedIcon /> : <HeadsetIcon />}
+      </IconAction>
+      {actions.slice(0, shown).map((action) => (
+        <BarButton key={action.key} action={action} />
+      ))}
+      {hidden.length > 0 && (
+        <IconAction
+          data-key="call-more"
+          label={l.tableMore}
+          aria-haspopup="menu"
+          onClick={({ currentTarget }) => showMenu(currentTarget, hidden)}
+        >
+          <MoreIcon />
+        </IconAction>
+      )}
+      <IconAction data-key="voice-leave" label={l.voiceLeave} color="error" onClick={() => home.voice.leaveVoice()}>
+        <HangUpIcon />
+      </IconAction>
+    </div>
+  )
+})
+
+const BarButton = ({ action: { key, label, icon, checked, disabled, run } }: { readonly action: Action }) => (
+  <IconAction
+    data-key={key}
+    label={label}
+    aria-pressed={checked}
+    color={checked ? 'primary' : undefined}
+    disabled={disabled}
+    onClick={run}
+  >
+    {icon}
+  </IconAction>
+)

@@ -1,0 +1,51 @@
+/** Who sits in the voice channels of the open community. */
+import { observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
+import { quietly } from '../../core_bridge/quietly'
+import { HomePart } from '../home/home_part'
+import { type ChannelIds, channelKey } from '../message/message_ids'
+
+const nobody: readonly never[] = []
+
+export class VoiceRooms extends HomePart {
+  @observableRef private accessor rooms: readonly core.VoiceRoomView[] = nobody
+  /** Whose rooms they are. */
+  #community: string | undefined
+
+  override start() {
+    this.react(
+      () => this.home.place.community,
+      () => this.refresh(),
+    )
+    this.own(
+      onCoreEvent('voice', (communityId) => {
+        if (communityId === this.home.place.community) this.refresh()
+      }),
+    )
+  }
+
+  /** The person's own channel is as the core last told them. */
+  peopleIn(channel: ChannelIds): readonly core.VoicePersonView[] {
+    const { voice } = this.home
+    if (voice.status && voice.inVoiceChannel(channel)) return voice.status.people
+    const people = this.rooms.find(({ channelId }) => channelId === channel.channelId)?.people ?? nobody
+    return voice.left === channelKey(channel) ? people.filter(({ isSelf }) => !isSelf) : people
+  }
+
+  /** The voice channel of a community in which somebody sits. */
+  channelOf({ communityId, channels }: core.CommunityView, userId: string) {
+    return channels.find(({ channelId }) =>
+      this.peopleIn({ communityId, channelId }).some((person) => person.userId === userId),
+    )
+  }
+
+  async refresh() {
+    const { community } = this.home.place
+    if (community !== this.#community) this.rooms = nobody
+    this.#community = community
+    if (community === undefined) return
+    const rooms = await quietly(core.voiceRooms({ communityId: community }))
+    if (rooms && community === this.home.place.community) this.rooms = rooms
+  }
+}

@@ -1,0 +1,125 @@
+/** The settings of microphone, speakers and keys. Every change is shown at once and kept at once. */
+import { observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { Fetched } from '../../toolkit/fetched'
+import { ViewState } from '../../toolkit/view_state'
+
+const meterEvery = 60
+
+/** What a key can be set for. */
+export type KeyUse = 'ptt' | 'mute' | 'deafen'
+
+const keyFields = {
+  ptt: ({ key, label }: core.VoiceKeyView) => ({ pttKey: key, pttKeyLabel: label }),
+  mute: ({ key, label }: core.VoiceKeyView) => ({ muteKey: key, muteKeyLabel: label }),
+  deafen: ({ key, label }: core.VoiceKeyView) => ({ deafenKey: key, deafenKeyLabel: label }),
+}
+
+type Change = Partial<core.VoiceSettingsView>
+
+export class VoiceSettingsState extends ViewState {
+  readonly loaded = new Fetched(async () => {
+    const [settings, devices, systemKey] = await Promise.all([
+      core.voiceSettings(),
+      core.voiceDevices(),
+      core.voiceSystemKey(),
+    ])
+    this.settings = settings
+    return { devices, systemKey }
+  })
+  @observableRef accessor settings: core.VoiceSettingsView | undefined = undefined
+  /** Why a change isn't kept, or a test didn't begin. */
+  @observable accessor error: string | undefined = undefined
+  @observable accessor keyError: string | undefined = undefined
+  @observable accessor testingMicrophone = false
+  @observable accessor testingSpeakers = false
+  /** For what the next key is meant that the person presses. */
+  @observable accessor capturing: KeyUse | undefined = undefined
+  @observableRef accessor meter: core.VoiceMeterView = { levelDb: -100, thresholdDb: -100, voiceDetected: false }
+
+  override start() {
+    this.loaded.load()
+    this.every(meterEvery, () => {
+      this.meter = core.voiceMeter()
+    })
+    this.own(() => this.testingMicrophone && core.voiceTestStop())
+  }
+
+  /** While a slider moves. */
+  show(change: Change) {
+    if (this.settings) this.settings = { ...this.settings, ...change }
+  }
+
+  async save(change: Change) {
+    this.show(change)
+    const { settings } = this
+    if (!settings) return
+    await this.#attempt(() => core.setVoiceSettings({ settings }))
+  }
+
+  /** The next key or button; nothing changes when the person presses Escape. */
+  async captureKey(use: KeyUse) {
+    if (this.capturing) return
+    this.capturing = use
+    this.keyError = undefined
+    try {
+      const key = await core.voiceCaptureKey()
+      if (key) await this.#saveKey(use, key)
+    } catch (error) {
+      this.keyError = errorText(error)
+    }
+    this.capturing = undefined
+  }
+
+  async removeKey(use: KeyUse) {
+    this.keyError = undefined
+    try {
+      await this.#saveKey(use, { key: '', label: '' })
+    } catch (error) {
+      this.keyError = errorText(error)
+    }
+  }
+
+  async toggleMicrophoneTest() {
+    if (this.testingMicrophone) {
+      core.voiceTestStop()
+      this.testingMicrophone = false
+      return
+    }
+    await this.#attempt(async () => {
+      await core.voiceTestStart()
+      if (this.ended) core.voiceTestStop()
+      else this.testingMicrophone = true
+    })
+  }
+
+  async testSpeakers() {
+    this.testingSpeakers = true
+    await this.#attempt(() => core.voiceTestSpeakers())
+    this.testingSpeakers = false
+  }
+
+  /** A key that can't be used leaves the one before. */
+  async #saveKey(use: KeyUse, key: core.VoiceKeyView) {
+    const before = this.settings
+    if (!before) return
+    const settings = { ...before, ...keyFields[use](key) }
+    this.settings = settings
+    try {
+      await core.setVoiceSettings({ settings })
+    } catch (error) {
+      this.settings = before
+      throw error
+    }
+  }
+
+  async #attempt(work: () => Promise<unknown>) {
+    this.error = undefined
+    try {
+      await work()
+    } catch (error) {
+      this.error = errorText(error)
+    }
+  }
+}

@@ -1,0 +1,70 @@
+/** How loud somebody is heard, as an item of a menu: the keys left and right change it too. */
+import MenuItem from '@mui/material/MenuItem'
+import Slider from '@mui/material/Slider'
+import { type KeyboardEvent, useRef, useState } from 'react'
+import { useL } from '../../l10n/use_l'
+import style from './volume_item.module.css'
+
+interface VolumeProps {
+  readonly volume: number
+  readonly onChange: (volume: number) => void
+}
+
+/** Of 1. */
+const step = 0.05
+const loudest = 2
+/** While the slider moves no more than one volume is sent in this time. */
+const sendEvery = 150
+
+export const VolumeItem = ({ volume: atFirst, onChange }: VolumeProps) => {
+  const l = useL()
+  const [volume, setVolume] = useState(atFirst)
+  const sentAt = useRef(0)
+  const send = (volume: number) => {
+    sentAt.current = performance.now()
+    onChange(volume)
+  }
+  const move = (volume: number) => {
+    setVolume(volume)
+    if (performance.now() - sentAt.current > sendEvery) send(volume)
+  }
+  const pressKey = (event: KeyboardEvent) => {
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+    if (direction === undefined) return
+    event.preventDefault()
+    const next = Math.min(loudest, Math.max(0, volume + direction * step))
+    setVolume(next)
+    send(next)
+  }
+  const percent = l.percentValue(Math.round(volume * 100))
+  return (
+    <MenuItem
+      disableRipple
+      data-key="person-volume"
+      role="slider"
+      aria-label={l.personVolumeLabel}
+      aria-valuemin={0}
+      aria-valuemax={loudest * 100}
+      aria-valuenow={Math.round(volume * 100)}
+      aria-valuetext={percent}
+      className={style.item}
+      onKeyDown={pressKey}
+    >
+      <span className={style.label}>
+        <span>{l.personVolumeLabel}</span>
+        <span>{percent}</span>
+      </span>
+      <Slider
+        aria-hidden
+        size="small"
+        min={0}
+        max={loudest}
+        step={step}
+        value={Math.min(loudest, Math.max(0, volume))}
+        slotProps={{ input: { tabIndex: -1 } }}
+        onChange={(_event, volume) => move(Number(volume))}
+        onChangeCommitted={(_event, volume) => send(Number(volume))}
+      />
+    </MenuItem>
+  )
+}

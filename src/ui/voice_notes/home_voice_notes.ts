@@ -1,0 +1,55 @@
+/** Voice messages on the home screen: where a recording goes, and which message is heard after another. */
+import { observableRef } from 'mobx'
+import { HomePart } from '../home/home_part'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { type ChannelIds, channelKey } from '../message/message_ids'
+import { type Clip, VoicePlayback } from './voice_playback'
+import { VoiceRecorder } from './voice_recorder'
+
+export class HomeVoiceNotes extends HomePart {
+  /** Where the person began to talk: a recording goes there, wherever they look meanwhile. */
+  @observableRef accessor channel: ChannelIds | undefined = undefined
+  readonly recorder: VoiceRecorder
+
+  constructor(home: HomeScreenState) {
+    super(home)
+    this.recorder = new VoiceRecorder((recording) => {
+      if (this.channel) return home.composer.sendVoice(this.channel, recording)
+    })
+  }
+
+  override start() {
+    this.own(() => this.recorder.dispose())
+    VoicePlayback.nextAfter = (clip) => this.#nextAfter(clip)
+    this.own(() => {
+      VoicePlayback.nextAfter = () => undefined
+      VoicePlayback.stop()
+    })
+    this.react(
+      () => this.recorder.mode === 'idle' && this.home.place.channel,
+      (channel) => {
+        if (channel) this.channel = channel
+      },
+      { fireImmediately: true },
+    )
+  }
+
+  /** The name of the channel for which somebody records who looks at another one. */
+  get elsewhere() {
+    const { channel } = this
+    if (!channel || channelKey(channel) === this.home.place.key) return undefined
+    const community = this.home.data.communities.find(({ communityId }) => communityId === channel.communityId)
+    const name = community?.channels.find(({ channelId }) => channelId === channel.channelId)?.name
+    return community?.kind === 'community' ? name : community?.name
+  }
+
+  /** People say a longer thing in several messages. */
+  #nextAfter(clip: Clip): Clip | undefined {
+    const { place, history } = this.home
+    if (channelKey(clip) !== place.key) return undefined
+    const at = history.lines.findIndex(({ id }) => id === clip.messageId)
+    const next = history.lines[at + 1]
+    const isSame = at >= 0 && next?.voice && next.authorId === history.lines[at]?.authorId
+    return isSame ? { ...clip, messageId: next.id } : undefined
+  }
+}

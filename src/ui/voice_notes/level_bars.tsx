@@ -1,0 +1,64 @@
+/** Loudness as a row of bars: of a whole voice message, and of one that is being spoken. */
+import { useSize } from '../../toolkit/use_size'
+import style from './voice_notes.module.css'
+
+/** From the start of one bar to the next, in pixels; a bar is 3 wide. */
+const pitch = 5
+
+/** Upright lines with round ends; `heights` are from 0 to 1. */
+const barsOf = (heights: readonly number[], room: number) =>
+  heights
+    .map((height, i) => {
+      const length = Math.max(0.5, height * (room - 4))
+      return `M${i * pitch + 1.5} ${(room - length) / 2}v${length}`
+    })
+    .join('')
+
+interface WaveProps {
+  /** One level of 0 to 255 a sample. */
+  readonly levels: Uint8Array
+  /** The part that was heard, from 0 to 1. */
+  readonly progress: number
+}
+
+export const Wave = ({ levels, progress }: WaveProps) => {
+  const [measured, size] = useSize()
+  const { width = 0, height = 0 } = size ?? {}
+  const count = Math.max(1, Math.floor((width + 2) / pitch))
+  const heights = Array.from({ length: count }, (_, i) => (levels[Math.floor((i * levels.length) / count)] ?? 0) / 255)
+  const bars = barsOf(heights, height)
+  return (
+    <span ref={measured} className={style.bars}>
+      <svg aria-hidden="true" width={width} height={height}>
+        <path d={bars} className={style.bar} />
+        <path
+          d={bars}
+          className={style.playedBar}
+          style={{ clipPath: `inset(0 ${100 - progress * 100}% 0 0 view-box)` }}
+        />
+      </svg>
+    </span>
+  )
+}
+
+interface LiveProps {
+  /** Oldest first, from 0 to 1. */
+  readonly levels: readonly number[]
+  readonly level: number
+}
+
+/** The newest stands at the end; what has no room any more leaves at the start. */
+export const LiveLevels = ({ levels, level }: LiveProps) => {
+  const [measured, size] = useSize()
+  const { width = 0, height = 0 } = size ?? {}
+  const count = Math.max(1, Math.floor((width + 2) / pitch))
+  const shown = [...levels, level].slice(-count)
+  const before = Array.from({ length: count - shown.length }, () => 0)
+  return (
+    <span ref={measured} data-key="voice-rec-bars" className={`${style.bars} ${style.live}`}>
+      <svg aria-hidden="true" width={width} height={height}>
+        <path d={barsOf([...before, ...shown.map((one) => Math.min(1, one))], height)} className={style.playedBar} />
+      </svg>
+    </span>
+  )
+}

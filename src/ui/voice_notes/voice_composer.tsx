@@ -1,0 +1,161 @@
+/** The writing with a microphone beside it. While somebody records, the recording stands in place of the field. */
+import CancelIcon from '@mui/icons-material/ChevronLeftRounded'
+import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
+import LockIcon from '@mui/icons-material/LockOpenRounded'
+import MicrophoneIcon from '@mui/icons-material/MicNoneRounded'
+import SendIcon from '@mui/icons-material/SendRounded'
+import { observer } from 'mobx-react-lite'
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef } from 'react'
+import { formatMinSec } from '../../l10n/times'
+import { useL } from '../../l10n/use_l'
+import { layout } from '../../toolkit/layout'
+import { pointOf } from '../../toolkit/point'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { IconAction } from '../parts/icon_action'
+import { LiveLevels } from './level_bars'
+import style from './voice_notes.module.css'
+import { slideToCancel, slideToLock, type VoiceRecorder } from './voice_recorder'
+
+interface VoiceComposerProps {
+  readonly home: HomeScreenState
+  /** Voice messages can be sent here. */
+  readonly enabled: boolean
+  /** Something is written: a narrow window has no room for the microphone beside its button. */
+  readonly writing: boolean
+  readonly children: ReactNode
+}
+
+export const VoiceComposer = observer(({ home, enabled, writing, children }: VoiceComposerProps) => {
+  const { recorder } = home.voiceNotes
+  const recording = recorder.mode !== 'idle'
+  return (
+    <div className={style.composer}>
+      <div className={style.field}>{recording ? <RecordingBar home={home} recorder={recorder} /> : children}</div>
+      {(recording || !layout.isNarrow || !writing) && <MicButton recorder={recorder} enabled={enabled || recording} />}
+      {recorder.isFollowing && <LockHint recorder={recorder} />}
+    </div>
+  )
+})
+
+interface RecorderProps {
+  readonly recorder: VoiceRecorder
+}
+
+/** A mouse button that was down for less was a click. */
+const clickMs = 400
+
+const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly enabled: boolean }) => {
+  const l = useL()
+  const press = useRef<{ readonly at: PointerEvent; readonly since: number }>(undefined)
+  const { mode, isFollowing, slid } = recorder
+  const idleLabel = layout.isNarrow ? l.voiceMessageHoldToRecord : l.voiceMessageRecord
+  const label = { idle: idleLabel, held: l.voiceMessageReleaseToSend, locked: l.voiceMessageSend }[mode]
+  const pressDown = (event: PointerEvent<HTMLButtonElement>) => {
+    if (event.button !== 0 || mode === 'locked') return
+    event.currentTarget.setPointerCapture(event.pointerId)
+    press.current = { at: event, since: performance.now() }
+    recorder.begin('held', event.pointerType !== 'mouse')
+  }
+  const move = (event: PointerEvent) => {
+    const from = press.current && pointOf(press.current.at)
+    if (from) recorder.drag({ x: event.clientX - from.x, y: event.clientY - from.y })
+  }
+  const letGo = (event: PointerEvent) => {
+    const since = press.current?.since
+    press.current = undefined
+    if (since !== undefined) recorder.release(event.pointerType === 'mouse' && performance.now() - since < clickMs)
+  }
+  /** A locked recording is sent by the next press, and keys can't hold. */
+  const activate = (isKey: boolean) => {
+    if (mode === 'locked') recorder.finish()
+    else if (isKey) recorder.begin('locked')
+  }
+  return (
+    <button
+      type="button"
+      data-key="voice-mic"
+      aria-label={label}
+      data-tip={label}
+      disabled={!enabled}
+      className={`${style.microphone} ${mode === 'idle' ? '' : style.active}`}
+      style={isFollowing ? { transform: `translate(${slid.x * 0.3}px, ${slid.y * 0.3}px) scale(1.4)` } : undefined}
+      onPointerDown={pressDown}
+      onPointerMove={move}
+      onPointerUp={letGo}
+      onPointerCancel={() => {
+        press.current = undefined
+        if (mode === 'held') recorder.cancel()
+      }}
+      onContextMenu={(event) => event.preventDefault()}
+      onClick={({ detail }) => activate(detail === 0)}
+    >
+      {mode === 'locked' ? <SendIcon /> : <MicrophoneIcon />}
+    </button>
+  )
+})
+
+const takeFocus = (bar: HTMLElement | null) => bar?.focus()
+
+const RecordingBar = observer(({ home, recorder }: RecorderProps & { readonly home: HomeScreenState }) => {
+  const l = useL()
+  const { elapsedMs, levels, level, slid, isFollowing } = recorder
+  const { elsewhere } = home.voiceNotes
+  const time = formatMinSec(elapsedMs)
+  const pressKey = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget) return
+    if (event.key === 'Enter') recorder.finish()
+    else if (event.key === 'Escape') recorder.cancel()
+    else return
+    event.preventDefault()
+  }
+  return (
+    <section
+      ref={takeFocus}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it has the focus so that keys end the recording
+      tabIndex={0}
+      data-key="voice-recording"
+      aria-label={l.voiceRecordingNotice(time)}
+      className={style.recording}
+      onKeyDown={pressKey}
+    >
+      {!isFollowing && (
+        <IconAction data-key="voice-delete" label={l.voiceMessageDeleteRecording} onClick={() => recorder.cancel()}>
+          <DeleteIcon />
+        </IconAction>
+      )}
+      <span className={style.dot} />
+      <span data-key="voice-rec-time" className={style.time}>
+        {time}
+      </span>
+      {elsewhere !== undefined && <span className={style.elsewhere}>{elsewhere}</span>}
+      <LiveLevels levels={levels} level={level} />
+      {isFollowing && (
+        <span
+          className={style.slide}
+          style={{ translate: `${slid.x / 2}px`, opacity: Math.max(0.3, 1 + slid.x / slideToCancel) }}
+        >
+          <CancelIcon />
+          {l.actionCancel}
+        </span>
+      )}
+      {!isFollowing && !layout.isNarrow && <span className={style.keys}>{l.voiceMessageKeysHint}</span>}
+    </section>
+  )
+})
+
+/** Above the finger: where it has to go so that it needn't hold. */
+const LockHint = observer(({ recorder }: RecorderProps) => {
+  const l = useL()
+  const way = Math.min(1, -recorder.slid.y / slideToLock)
+  return (
+    <span
+      role="img"
+      data-key="voice-lock"
+      aria-label={l.voiceMessageSlideToLock}
+      className={`${style.lock} ${way > 0.5 ? style.nearlyLocked : ''}`}
+      style={{ translate: `0 ${recorder.slid.y * 0.4}px` }}
+    >
+      <LockIcon />
+    </span>
+  )
+})

@@ -1,0 +1,140 @@
+/**
+ * Plays voice messages and sound files, one at a time. The core makes the sound; this tells every card how far it is, and goes
+ * on with the next voice message when one has ended.
+ */
+import { observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { showNotice } from '../../toolkit/launchers'
+import type { MessageIds } from '../message/message_ids'
+
+/** What a message says aloud, or a sound file with it. */
+export interface Clip extends MessageIds {
+  readonly fileIndex?: number
+}
+
+const tickEvery = 100
+/** Shorter sounds are over before anybody wants them faster. */
+export const longEnoughToHurry = 30_000
+
+const speeds = [1, 1.5, 2] as const
+
+/** As the core names it. */
+const keyOf = ({ communityId, channelId, messageId, fileIndex }: Clip) =>
+  `${communityId}/${channelId}/${messageId}${fileIndex === undefined ? '' : `#${fileIndex}`}`
+
+class Playback {
+  /** Nothing while nothing plays. */
+  @observableRef private accessor state: core.VoicePlayView | undefined = undefined
+  @observable private accessor startingKey: string | undefined = undefined
+  @observable accessor speed: number = 1
+  /** Why a file can't be heard, until it is tried again. */
+  readonly #errors = observable.map<string, string>()
+  readonly #lengths = observable.map<string, number>()
+  readonly #asking = new Set<string>()
+  #clip: Clip | undefined
+  #timer: ReturnType<typeof setInterval> | undefined
+  /** Which voice message is heard after another; set by the screen that shows them. */
+  nextAfter: (clip: Clip) => Clip | undefined = () => undefined
+
+  /** How far a clip is, if it is the one that is heard or paused. */
+  current(clip: Clip) {
+    return this.state?.clipKey === keyOf(clip) ? this.state : undefined
+  }
+
+  isStarting(clip: Clip) {
+    return this.startingKey === keyOf(clip)
+  }
+
+  errorOf(clip: Clip) {
+    return this.#errors.get(keyOf(clip))
+  }
+
+  lengthOf(clip: Clip) {
+    return this.#lengths.get(keyOf(clip))
+  }
+
+  async play(clip: Clip, positionMs = 0) {
+    const key = keyOf(clip)
+    this.startingKey = key
+    this.#errors.delete(key)
+    try {
+      await this.#begin(clip, positionMs)
+      this.#clip = clip
+    } catch (error) {
+      if (clip.fileIndex === undefined) showNotice(tr.voiceMessagePlayFailed(errorText(error)))
+      else this.#errors.set(key, errorText(error))
+    }
+    // a later one keeps its own
+    if (this.startingKey === key) this.startingKey = undefined
+    this.#timer ??= setInterval(() => this.#tick(), tickEvery)
+    this.#tick()
+  }
+
+  toggle(clip: Clip) {
+    const current = this.current(clip)
+    if (!current || current.ended) return this.play(clip)
+    core.voicePlayPause({ paused: current.playing })
+    this.#tick()
+  }
+
+  seek(clip: Clip, positionMs: number) {
+    const position = Math.max(0, Math.round(positionMs))
+    const current = this.current(clip)
+    if (!current || current.ended) return this.play(clip, position)
+    core.voicePlaySeek({ positionMs: position })
+    this.#tick()
+  }
+
+  cycleSpeed() {
+    const present = this.state?.speed ?? this.speed
+    this.speed = speeds.find((speed) => speed > present) ?? speeds[0]
+    core.voicePlaySpeed({ speed: this.speed })
+    this.#tick()
+  }
+
+  /** Asks how long a sound file is that doesn't say so itself. */
+  async fetchDuration({ fileIndex = 0, ...message }: Clip) {
+    const key = keyOf({ ...message, fileIndex })
+    if (this.#lengths.has(key) || this.#asking.has(key)) return
+    this.#asking.add(key)
+    const length = await quietly(core.audioDuration({ ...message, fileIndex }))
+    if (length && !this.#lengths.has(key)) this.#lengths.set(key, length)
+    this.#asking.delete(key)
+  }
+
+  stop() {
+    if (this.#timer === undefined) return
+    core.voicePlayStop()
+    this.#tick()
+  }
+
+  #begin({ fileIndex, communityId, channelId, messageId }: Clip, positionMs: number) {
+    const message = { communityId, channelId, messageId }
+    if (fileIndex === undefined) return core.voicePlay({ ...message, positionMs, speed: this.speed })
+    const isLong = (this.lengthOf({ ...message, fileIndex }) ?? 0) >= longEnoughToHurry
+    return core.audioPlay({ ...message, fileIndex, positionMs, speed: isLong ? this.speed : 1 })
+  }
+
+  #tick() {
+    const state = core.voicePlayStatus()
+    if (state && state.durationMs > 0 && state.clipKey.includes('#')) this.#lengths.set(state.clipKey, state.durationMs)
+    if (state && !state.ended) {
+      this.state = state
+      return
+    }
+    this.state = undefined
+    if (this.startingKey !== undefined) return
+    clearInterval(this.#timer)
+    this.#timer = undefined
+    if (!state) return
+    core.voicePlayStop()
+    const ended = this.#clip
+    const next = ended && ended.fileIndex === undefined && this.nextAfter(ended)
+    if (next) this.play(next)
+  }
+}
+
+export const VoicePlayback = new Playback()

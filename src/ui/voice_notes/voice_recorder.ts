@@ -1,0 +1,155 @@
+/**
+ * Records a voice message. Whoever holds the button is recorded until they let go; a finger that slides up goes on without
+ * holding, one that slides aside throws the recording away. The core records; this follows it and the person's hand.
+ */
+import { observable, observableRef, runInAction } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { requestMicrophone } from '../../platform/microphone'
+import { showNotice } from '../../toolkit/launchers'
+import type { Point } from '../../toolkit/point'
+import { ViewState } from '../../toolkit/view_state'
+
+const pollEvery = 50
+const hintFor = 2500
+/** Pixels. */
+export const slideToCancel = 110
+export const slideToLock = 80
+
+const still: Point = { x: 0, y: 0 }
+
+/** "held" needs the button; "locked" goes on until it is sent or thrown away. */
+type Mode = 'idle' | 'held' | 'locked'
+
+export class VoiceRecorder extends ViewState {
+  @observable accessor mode: Mode = 'idle'
+  @observable accessor elapsedMs = 0
+  /** Oldest first, from 0 to 1. */
+  @observableRef accessor levels: readonly number[] = []
+  @observable accessor level = 0
+  /** How far the finger has gone up or aside. */
+  @observableRef accessor slid: Point = still
+  @observable accessor byTouch = false
+  /** Said for a moment in place of the field's hint. */
+  @observable accessor hint: string | undefined = undefined
+  #starting = false
+  /** How the press ended while the core was still opening the microphone. */
+  #endedEarly: 'released' | 'clicked' | undefined
+  #stopPolling = () => {}
+  #forgetHint = () => {}
+
+  constructor(private readonly onSend: (recording: core.VoiceRecordingView) => unknown) {
+    super()
+    this.own(() => this.mode !== 'idle' && core.voiceRecordCancel())
+  }
+
+  /** Moved by a finger that holds the button. */
+  get isFollowing() {
+    return this.mode === 'held' && this.byTouch
+  }
+
+  async begin(mode: 'held' | 'locked', byTouch = false) {
+    if (this.mode !== 'idle' || this.#starting) return
+    this.#starting = true
+    this.#endedEarly = undefined
+    this.byTouch = byTouch
+    this.slid = still
+    try {
+      if (!(await requestMicrophone().catch(() => false))) {
+        showNotice(tr.voiceMicrophoneDenied)
+        return
+      }
+      await core.voiceRecordStart()
+    } catch (error) {
+      showNotice(tr.voiceRecordFailed(errorText(error)))
+      return
+    } finally {
+      this.#starting = false
+    }
+    this.#begun(this.#endedEarly === 'clicked' ? 'locked' : mode)
+  }
+
+  /** Up and aside count, down and back don't. */
+  drag({ x, y }: Point) {
+    if (!this.byTouch || (this.mode !== 'held' && !this.#starting)) return
+    this.slid = { x: Math.min(0, x), y: Math.min(0, y) }
+    if (this.#starting) return
+    if (-x > slideToCancel) this.cancel()
+    else if (-y > slideToLock) this.#lock()
+  }
+
+  /** A click is no holding: the recording goes on without it. */
+  release(isClick: boolean) {
+    if (this.#starting) this.#endedEarly = isClick ? 'clicked' : 'released'
+    else if (this.mode === 'held' && isClick) this.#lock()
+    else if (this.mode === 'held') this.finish()
+  }
+
+  async finish() {
+    if (this.mode === 'idle') return
+    this.#stop()
+    try {
+      const recording = await core.voiceRecordStop()
+      if (recording) await this.onSend(recording)
+      else this.#showHint(tr.voiceHoldToRecord)
+    } catch (error) {
+      showNotice(tr.voiceRecordFailed(errorText(error)))
+    }
+  }
+
+  cancel() {
+    if (this.mode === 'idle') return
+    this.#stop()
+    core.voiceRecordCancel()
+    this.#showHint(tr.voiceMessageCancelled)
+  }
+
+  #begun(mode: 'held' | 'locked') {
+    if (this.ended || (mode === 'held' && this.#endedEarly === 'released')) {
+      core.voiceRecordCancel()
+      this.#showHint(tr.voiceHoldToRecord)
+      return
+    }
+    runInAction(() => {
+      this.mode = mode
+      this.elapsedMs = 0
+      this.levels = []
+      this.level = 0
+    })
+    this.#stopPolling = this.every(pollEvery, () => this.#poll())
+    this.drag(this.slid)
+  }
+
+  #lock() {
+    this.mode = 'locked'
+    this.slid = still
+  }
+
+  #stop() {
+    this.#stopPolling()
+    this.mode = 'idle'
+    this.slid = still
+  }
+
+  #poll() {
+    const { active, elapsedMs, levels, level, error, done } = core.voiceRecordStatus()
+    if (error !== '') {
+      this.#stop()
+      core.voiceRecordCancel()
+      showNotice(tr.voiceRecordFailed(errorText(error)))
+    } else if (done) {
+      this.finish()
+    } else if (active) {
+      runInAction(() => Object.assign(this, { elapsedMs, levels, level }))
+    }
+  }
+
+  #showHint(text: string) {
+    this.#forgetHint()
+    this.hint = text
+    this.#forgetHint = this.after(hintFor, () => {
+      this.hint = undefined
+    })
+  }
+}
