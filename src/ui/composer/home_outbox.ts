@@ -25,6 +25,7 @@ const voiceFileName = 'voice-message.webm'
 
 export class HomeOutbox extends HomePart {
   @observableShallow accessor outgoing: Outgoing[] = []
+  #queuing: Promise<unknown> = Promise.resolve()
 
   override start() {
     this.refresh()
@@ -60,7 +61,7 @@ export class HomeOutbox extends HomePart {
     })
     this.after(lateAfter, () => outgoing.markLate())
     try {
-      if (message) outgoing.localId ??= await this.#queue(message)
+      if (message) outgoing.localId ??= await this.#queueInTurn(message)
       const { localId = '' } = outgoing
       // the line that it becomes shows the same picture at once
       if (picture) messageImages.put(messageKey({ ...outgoing.channel, messageId: localId }), picture)
@@ -123,6 +124,13 @@ export class HomeOutbox extends HomePart {
       mentions,
       ...written,
     })
+  }
+
+  /** A picture takes longer to get ready than the words that were written after it. */
+  #queueInTurn(message: Unsent) {
+    const queued = this.#queuing.then(() => this.#queue(message))
+    this.#queuing = queued.catch(() => {})
+    return queued
   }
 
   /** Hands a message over to the core, which keeps it from then on. */
