@@ -189,3 +189,21 @@ test("a bot's command is offered where it would be heard; one that is whole is j
   await composer().fill('/r')
   await expect.element(page.getByRole('option')).not.toBeInTheDocument()
 })
+
+test('a text that is too long stays whole and waits until it is shorter', async () => {
+  const { fake } = startChat(lines(3), { ...sending(), maxMessageLength: 40 })
+  const long = 'word '.repeat(9).trim()
+  await composer().fill(long)
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByTestId('too-long')).toHaveTextContent('The text is 4 characters too long')
+  await expect.element(composer()).toHaveValue(long)
+  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}{Backspace}{Enter}')
+  await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: long.slice(0, -4).trim() }])
+})
+
+test('a message into a dead connection soon says that it has not gone', async () => {
+  startChat(lines(3), { ...sending(), sendQueued: () => new Promise(() => {}) })
+  await composer().fill('anybody?')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Not sent yet')).toBeVisible()
+})
