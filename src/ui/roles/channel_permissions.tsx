@@ -180,6 +180,9 @@ const AddTarget = observer(({ state, value }: StateProps & { readonly value: Cha
   )
 })
 
+/** The answer may stand below what is seen of the dialog. */
+const bringIntoView = (answer: HTMLElement | null) => answer?.scrollIntoView({ block: 'nearest' })
+
 const Effective = observer(({ state }: StateProps) => {
   const l = useL()
   const { members, member, permissions, effective } = state
@@ -202,9 +205,11 @@ const Effective = observer(({ state }: StateProps) => {
         <WhenFetched fetched={effective}>
           {(rights) =>
             rights?.isOwner ? (
-              <p className={dialog.text}>{l.permCheckOwner(rights.ownerName)}</p>
+              <p ref={bringIntoView} className={dialog.text}>
+                {l.permCheckOwner(rights.ownerName)}
+              </p>
             ) : (
-              <ul className={style.rights}>
+              <ul ref={bringIntoView} className={style.rights}>
                 {permissions.map((permission) => {
                   const can = ((rights?.bits ?? 0) & permission.bit) !== 0
                   return (
