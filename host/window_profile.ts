@@ -40,6 +40,8 @@ export const allowWhatIsNeeded = (profileDirectory: string) => {
   const before = profile?.default_content_setting_values
   const changed = {
     ...preferences,
+    // a PIN isn't a password for the browser to keep
+    credentials_enable_service: false,
     profile: { ...profile, default_content_setting_values: { ...before, ...permissions } },
   }
   try {

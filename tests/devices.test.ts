@@ -29,6 +29,9 @@ test('a second device has the first one’s conversations; once removed, only th
 
   await openDevices(ada)
   await ada.key('add-device').click()
+  await ada.field('pin-secret').fill('0417')
+  await ada.field('pin-repeated').fill('0417')
+  await ada.key('pin-go').click()
   const code = (await ada.key('link-code').textContent()) ?? ''
   await laptop.key('onboarding-switch').click()
   await laptop.field('link-code').fill(code)

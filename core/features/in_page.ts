@@ -29,6 +29,7 @@ import { serveMoving } from './moving/page'
 import { serveNotifications } from './notifications/page'
 import { servePeople } from './people/page'
 import { serveProfiles } from './people/profile'
+import { servePin } from './pin/page'
 import { servePins } from './pins/page'
 import { serveProtection } from './protection/page'
 import { serveRoles } from './roles/page'
@@ -69,6 +70,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveNotifications,
   servePeople,
   serveProfiles,
+  servePin,
   servePins,
   serveProtection,
   serveRoles,

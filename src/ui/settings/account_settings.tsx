@@ -5,11 +5,13 @@ import KeyIcon from '@mui/icons-material/KeyRounded'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import { accountAddress } from '../account/account_address'
+import { confirmWithPin } from '../account/pin_dialog'
 import { showRecoveryWordsDialog } from '../account/recovery_words_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { IconAction } from '../parts/icon_action'
@@ -38,6 +40,7 @@ class AccountSettingsState extends FormState {
 
   showWords() {
     return this.run(async () => {
+      if (!(await confirmWithPin(tr.recoveryFullAccess)) || this.ended) return
       const words = await core.recoveryWords()
       if (!this.ended) showRecoveryWordsDialog(words)
     })

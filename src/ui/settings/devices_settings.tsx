@@ -12,6 +12,7 @@ import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import { showAddDeviceDialog } from '../account/add_device_dialog'
+import { confirmWithPin } from '../account/pin_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { confirm } from '../parts/confirmation'
 import { WhenFetched } from '../parts/when_fetched'
@@ -28,6 +29,7 @@ class DevicesSettingsState extends FormState {
   }
 
   async add() {
+    if (!(await confirmWithPin(tr.deviceAddWarning)) || this.ended) return
     const { serverAddress } = await core.accountInfo()
     await showAddDeviceDialog(serverAddress)
     await this.devices.refresh()

@@ -1,0 +1,181 @@
+/**
+ * Asks for the PIN or passphrase of this device before something that gives the account away or ends it. Where there is none
+ * yet the person chooses one; a forgotten one is replaced with the recovery words.
+ */
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { FormState } from '../../toolkit/form_state'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { RecoveryWordsField } from './account_fields'
+import style from './pin_dialog.module.css'
+
+type Mode = 'enter' | 'choose' | 'forgot'
+
+const pinLength = 4
+const shortestPassphrase = 8
+const longestPassphrase = 200
+
+interface PinDialogProps {
+  /** Why it is asked for. */
+  readonly purpose: string
+  /** There is none yet. */
+  readonly choose: boolean
+  readonly passphrase: boolean
+  readonly close: (passed: boolean) => void
+}
+
+class PinDialogState extends FormState {
+  @observable accessor mode: Mode
+  /** A passphrase, not a PIN. */
+  @observable accessor pass: boolean
+  @observable accessor secret = ''
+  @observable accessor repeated = ''
+  @observable accessor words = ''
+
+  constructor(private readonly props: PinDialogProps) {
+    super()
+    this.mode = props.choose ? 'choose' : 'enter'
+    this.pass = props.passphrase
+  }
+
+  get isNew() {
+    return this.mode !== 'enter'
+  }
+
+  /** A new one that is too short can't be kept. */
+  get isComplete() {
+    if (!this.isNew) return this.secret !== ''
+    return this.secret.length >= (this.pass ? shortestPassphrase : pinLength)
+  }
+
+  type(name: 'secret' | 'repeated', typed: string) {
+    this[name] = this.pass ? typed : typed.replace(/\D/g, '').slice(0, pinLength)
+  }
+
+  switchKind() {
+    this.pass = !this.pass
+    this.secret = ''
+    this.repeated = ''
+    this.error = undefined
+  }
+
+  forget() {
+    this.mode = 'forgot'
+    this.secret = ''
+    this.error = undefined
+  }
+
+  async go() {
+    if (this.busy || !this.isComplete) return
+    if (this.isNew && this.secret !== this.repeated) {
+      this.error = this.pass ? tr.pinPassphraseMismatch : tr.pinMismatch
+      this.secret = ''
+      return
+    }
+    if (await this.run(() => this.#send())) this.props.close(true)
+    else this.secret = ''
+  }
+
+  #send() {
+    const { mode, secret, pass: isPassphrase } = this
+    if (mode === 'enter') return core.checkPin({ secret })
+    if (mode === 'choose') return core.setPin({ secret, isPassphrase })
+    return core.resetPin({ recoveryWords: this.words.trim(), secret, isPassphrase })
+  }
+}
+
+interface SecretFieldProps {
+  readonly state: PinDialogState
+  readonly name: 'secret' | 'repeated'
+  readonly label: string
+  readonly hint?: string
+}
+
+const SecretField = observer(({ state, name, label, hint }: SecretFieldProps) => (
+  <TextField
+    data-key={`pin-${name}`}
+    type="password"
+    label={label}
+    helperText={hint}
+    autoFocus={name === 'secret'}
+    value={state[name]}
+    onChange={({ target }) => state.type(name, target.value)}
+    slotProps={{
+      htmlInput: {
+        className: state.pass ? undefined : style.pin,
+        inputMode: state.pass ? 'text' : 'numeric',
+        maxLength: state.pass ? longestPassphrase : undefined,
+        autoComplete: 'off',
+      },
+    }}
+  />
+))
+
+const textsFor = (l: ReturnType<typeof useL>, { mode, pass }: PinDialogState, purpose: string) => {
+  if (mode === 'enter') {
+    return pass
+      ? { title: l.passphraseEnterTitle, text: purpose, label: l.passphraseLabel, go: l.pinOk }
+      : { title: l.pinEnterTitle, text: purpose, label: l.pinLabel, go: l.pinOk }
+  }
+  const fields = pass ? { label: l.passphraseNewLabel, go: l.passphraseSave } : { label: l.pinNewLabel, go: l.pinSave }
+  if (mode === 'forgot') {
+    return { title: l.pinResetTitle, text: pass ? l.passphraseResetExplain : l.pinResetExplain, ...fields }
+  }
+  return pass
+    ? { title: l.passphraseChooseTitle, text: purpose, ...fields }
+    : { title: l.pinChooseTitle, text: l.pinChooseExplain(purpose), ...fields }
+}
+
+const PinDialog = observer((props: PinDialogProps) => {
+  const state = useViewState(() => new PinDialogState(props))
+  const l = useL()
+  const { mode, pass, isNew } = state
+  const { title, text, label, go } = textsFor(l, state, props.purpose)
+  return (
+    <AppDialog
+      title={title}
+      width={380}
+      action={{ key: 'pin-go', label: go, run: () => state.go(), disabled: !state.isComplete }}
+      {...state.progress}
+    >
+      <p className={`${dialog.text} ${style.text}`}>{text}</p>
+      {mode === 'choose' && <p className={dialog.note}>{l.pinProtectionExplain}</p>}
+      {mode === 'forgot' && <RecoveryWordsField state={state} />}
+      <SecretField
+        key={`${mode} ${pass}`}
+        state={state}
+        name="secret"
+        label={label}
+        hint={isNew && pass ? l.passphraseMinimumLength : undefined}
+      />
+      {isNew && <SecretField state={state} name="repeated" label={pass ? l.passphraseRepeatLabel : l.pinRepeatLabel} />}
+      {isNew ? (
+        <Button data-key="pin-switch" sx={{ alignSelf: 'start' }} onClick={() => state.switchKind()}>
+          {pass ? l.passphraseUsePin : l.pinUsePassphrase}
+        </Button>
+      ) : (
+        <Button data-key="pin-forgot" sx={{ alignSelf: 'start' }} onClick={() => state.forget()}>
+          {pass ? l.passphraseForgot : l.pinForgot}
+        </Button>
+      )}
+    </AppDialog>
+  )
+})
+
+/** True only when the person typed the right one, or has just chosen it. `purpose` says why it is asked for. */
+export const confirmWithPin = async (purpose: string) => {
+  const known = await core.hasPin()
+  const passphrase = known && (await core.usesPassphrase())
+  const passed = await showDialog<boolean>((close) => (
+    <PinDialog purpose={purpose} choose={!known} passphrase={passphrase} close={close} />
+  ))
+  return passed === true
+}
