@@ -140,8 +140,9 @@ export class People {
 
   private constructor(readonly browser: Browser) {}
 
-  static async gather() {
-    return new People(await chromium.launch({ executablePath: findBrowser(), args: windowSwitches }))
+  static async gather(...switches: readonly string[]) {
+    const args = [...windowSwitches, ...switches]
+    return new People(await chromium.launch({ executablePath: findBrowser(), args }))
   }
 
   get nodeFolder() {

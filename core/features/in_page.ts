@@ -37,6 +37,8 @@ import { serveFinding } from './search/page'
 import { serveSounds } from './sounds/page'
 import { soundboardOf } from './sounds/soundboard'
 import { serveStorage } from './storage/page'
+import { serveStreams } from './streams/page'
+import { shownOf } from './streams/shown'
 import { serveReading } from './threads/page'
 import { serveUpdates } from './updates/page'
 import { serveVerification } from './verification/page'
@@ -77,6 +79,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveFinding,
   serveSounds,
   serveStorage,
+  serveStreams,
   serveReading,
   serveUpdates,
   serveVerification,
@@ -88,6 +91,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
 const attending: readonly ((session: Session) => void)[] = [
   attendAccount,
   attendBots,
+  shownOf,
   voiceOf,
   soundboardOf,
   callsOf,

@@ -22,6 +22,7 @@ import { serveReports } from './people/reports'
 import { servePins } from './pins/node'
 import { serveRoles } from './roles/node'
 import { serveStorage } from './storage/node'
+import { serveStreams } from './streams/node'
 import { serveThreadMarks } from './threads/node'
 import { serveVerification } from './verification/node'
 import { serveVoice } from './voice/node'
@@ -49,6 +50,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveReports,
   serveRoles,
   serveStorage,
+  serveStreams,
   serveThreadMarks,
   serveTransfers,
   serveVerification,

@@ -20,6 +20,7 @@ import { MediaRelay } from './media_relay'
 import { News } from './news'
 import { nowAndAgain } from './now_and_again'
 import { People } from './people'
+import { PictureRelay } from './picture_relay'
 import { Presence } from './presence'
 import { dayMs, minuteMs, Rates } from './rates'
 import { Rows, type Written } from './rows'
@@ -69,6 +70,7 @@ export class HomeNode {
   readonly changes: Changes
   readonly rates: Rates
   readonly media = new MediaRelay()
+  readonly pictures = new PictureRelay()
   /** Where the node keeps everything. */
   readonly folder: string
   readonly #presence: Presence

@@ -3,9 +3,10 @@
  * Every 20 ms at most each hearer gets one message with all that came from the others.
  */
 import type { RawData, WebSocket } from 'ws'
-import { randomId } from '../model/ids'
 import { joined } from '../model/keys'
-import { boundsOf, OnceEach, type Packet, passedBytes, readPacket, Stream } from '../protocol/media'
+import { passedBytes, readPacket, Stream } from '../protocol/media'
+import { Intakes } from './intake'
+import { Tickets } from './tickets'
 
 /** One device's place in a room, as whoever runs the room sees it. */
 export interface Seat {
@@ -22,44 +23,19 @@ export interface Seat {
 
 /** What a browser says when it closes a page. */
 const goingAway = 1001
-const ticketMs = 10_000
 const betweenMessagesMs = 20
 /** Pages measure the way every few seconds: one that doesn't has lost the connection, whatever the system says. */
 const silenceMs = 15_000
 /** A page that reads too slowly misses sound, rather than hearing it late. */
 const mostUnread = 64 * 1024
 
-/** What one socket sends of one stream. */
-class Intake {
-  readonly #once = new OnceEach()
-  #second = 0
-  #count = 0
-
-  takes({ stream, number, box }: Packet) {
-    const bounds = boundsOf(stream)
-    if (!bounds || box.length > bounds.mostBytes) return false
-    const second = Math.floor(performance.now() / 1000)
-    if (second !== this.#second) {
-      this.#second = second
-      this.#count = 0
-    }
-    return ++this.#count <= bounds.mostASecond && this.#once.take(number)
-  }
-}
-
 class Listener {
-  readonly #intakes = new Map<number, Intake>()
+  readonly intakes = new Intakes()
 
   constructor(
     readonly seat: Seat,
     readonly socket: WebSocket,
   ) {}
-
-  takes(packet: Packet) {
-    const intake = this.#intakes.get(packet.stream) ?? new Intake()
-    if (boundsOf(packet.stream)) this.#intakes.set(packet.stream, intake)
-    return intake.takes(packet)
-  }
 
   send(bytes: Uint8Array) {
     if (this.socket.bufferedAmount <= mostUnread) this.socket.send(bytes)
@@ -93,21 +69,17 @@ class Room {
 }
 
 export class MediaRelay {
-  readonly #tickets = new Map<string, Seat>()
+  readonly #tickets = new Tickets<Seat>()
   readonly #rooms = new Map<string, Room>()
 
   /** Lets the device of a seat open one socket soon. */
   ticketFor(seat: Seat) {
-    const ticket = randomId()
-    this.#tickets.set(ticket, seat)
-    setTimeout(() => this.#tickets.delete(ticket), ticketMs).unref()
-    return ticket
+    return this.#tickets.give(seat)
   }
 
   /** Takes a socket that came with a ticket; a seat's earlier one has to go. */
   connect(socket: WebSocket, ticket: string) {
-    const seat = this.#tickets.get(ticket)
-    this.#tickets.delete(ticket)
+    const seat = this.#tickets.take(ticket)
     socket.on('error', () => socket.terminate())
     if (!seat) return socket.close(1008, 'no such ticket')
     const room = this.#rooms.get(seat.room) ?? new Room()
@@ -132,7 +104,7 @@ export class MediaRelay {
 
   /** Whoever leaves a room hears nothing more of it, and can't come back with a ticket from before. */
   leave(seat: Seat) {
-    for (const [ticket, admitted] of this.#tickets) if (admitted === seat) this.#tickets.delete(ticket)
+    this.#tickets.withdraw(seat)
     const listener = this.#rooms.get(seat.room)?.listeners.get(seat.number)
     if (listener?.seat === seat) listener.socket.close(1000)
   }
@@ -141,7 +113,7 @@ export class MediaRelay {
     if (!(message instanceof Buffer) || message.length < 5) return
     const packet = readPacket(message)
     const { seat } = listener
-    if (!listener.takes(packet)) return
+    if (!listener.intakes.takes(packet)) return
     const passed = { ...packet, from: seat.number }
     if (packet.stream === Stream.echo) listener.send(passedBytes(passed))
     else if (seat.maySend(packet.stream)) room.pass(seat.number, passedBytes(passed))

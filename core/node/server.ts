@@ -2,7 +2,7 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink } from '../../src/core_bridge/serve'
-import { mediaPath } from '../protocol/media'
+import { mediaPath, picturesPath } from '../protocol/media'
 import type { Connection } from './connection'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
@@ -94,6 +94,7 @@ export class NodeServer {
     sockets.on('connection', (socket, request) => {
       const { url = '' } = request
       if (url.startsWith(mediaPath)) node.media.connect(socket, url.slice(mediaPath.length))
+      else if (url.startsWith(picturesPath)) node.pictures.connect(socket, url.slice(picturesPath.length))
       else this.#greet(node, socket, originOf(request))
     })
   }

@@ -23,7 +23,7 @@ export interface StreamBounds {
 }
 
 const sound: StreamBounds = { mostBytes: 1300, mostASecond: 150 }
-const picture: StreamBounds = { mostBytes: 2 * 1024 ** 2, mostASecond: 150 }
+const picture: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150 }
 
 const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>([
   [Stream.echo, { mostBytes: 0, mostASecond: 10 }],
@@ -41,6 +41,8 @@ export interface Packet {
   /** Counts up from 1 within the stream; no two packets under one key have the same. */
   readonly number: number
   readonly box: Uint8Array
+  /** A picture that needs none of those before it: whoever comes late or fell behind goes on with it. */
+  readonly isKey?: boolean
 }
 
 export interface PassedPacket extends Packet {
@@ -48,9 +50,16 @@ export interface PassedPacket extends Packet {
   readonly from: number
 }
 
-export const packetBytes = ({ stream, number, box }: Packet) => {
+const keyMark = 0x80
+
+const markedStream = ({ stream, isKey }: Packet) => (isKey ? stream | keyMark : stream)
+
+const readMarked = (byte: number) => ({ stream: byte & ~keyMark, isKey: (byte & keyMark) !== 0 })
+
+export const packetBytes = (packet: Packet) => {
+  const { number, box } = packet
   const out = new Writer(box.length + 5)
-  out.byte(stream)
+  out.byte(markedStream(packet))
   out.u32(number)
   out.raw(box)
   return out.finish()
@@ -58,14 +67,15 @@ export const packetBytes = ({ stream, number, box }: Packet) => {
 
 export const readPacket = (message: Uint8Array): Packet => {
   const from = new Reader(message)
-  return { stream: from.byte(), number: from.u32(), box: from.rest() }
+  return { ...readMarked(from.byte()), number: from.u32(), box: from.rest() }
 }
 
 /** A message to a hearer is any number of these, one after another. */
-export const passedBytes = ({ from, stream, number, box }: PassedPacket) => {
+export const passedBytes = (packet: PassedPacket) => {
+  const { from, number, box } = packet
   const out = new Writer(box.length + 13)
   out.u32(from)
-  out.byte(stream)
+  out.byte(markedStream(packet))
   out.u32(number)
   out.bytes(box)
   return out.finish()
@@ -75,7 +85,7 @@ export const readPassed = (message: Uint8Array) => {
   const from = new Reader(message)
   const packets: PassedPacket[] = []
   while (from.position < message.length) {
-    packets.push({ from: from.u32(), stream: from.byte(), number: from.u32(), box: from.slice(from.u32()) })
+    packets.push({ from: from.u32(), ...readMarked(from.byte()), number: from.u32(), box: from.slice(from.u32()) })
   }
   return packets
 }
@@ -95,3 +105,12 @@ export class OnceEach {
 
 /** Where a node takes these sockets, with the ticket that it gave to one device for one of them. */
 export const mediaPath = '/media/'
+
+/** The same for pictures: they have a socket of their own, so that none holds up speech. */
+export const picturesPath = '/pictures/'
+
+/**
+ * In the place of a sender's seat: the node itself tells somebody who shares how many watch, as the packet's number. Whoever
+ * has just come, or fell behind, waits for a key picture.
+ */
+export const fromNode = 0

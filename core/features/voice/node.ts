@@ -2,6 +2,8 @@
 import * as core from '../../../src/core_bridge/core'
 import type { Refusal } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
+import { Owner } from '../../../src/platform/owner'
+import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, mayActOn, mayInChannel, presentRights } from '../../model/community'
 import { channelScope, placeOf } from '../../model/kind'
 import { about, channel, member, profile, role } from '../../model/rows'
@@ -10,6 +12,7 @@ import type { HomeNode } from '../../node/home_node'
 import type { Seat } from '../../node/media_relay'
 import type { PageFeed } from '../../node/page_feed'
 import { demand, ownCommunity, refuse } from '../../node/rules'
+import { Stream } from '../../protocol/media'
 import type { SignalKind } from '../../protocol/signals'
 import { isAwayChannel } from '../away/model'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
@@ -19,7 +22,7 @@ const mostInRoom = 50
 const awayMs = 10_000
 
 /** Somebody in a voice channel, with one of their devices. */
-class Stay implements Seat {
+export class Stay extends Owner implements Seat {
   muted = false
   deafened = false
   #away: NodeJS.Timeout | undefined
@@ -30,6 +33,7 @@ class Stay implements Seat {
     readonly number: number,
     private readonly rooms: VoiceRooms,
   ) {
+    super()
     this.went(false)
   }
 
@@ -38,11 +42,17 @@ class Stay implements Seat {
     return { userId: who.accountId, device: who.deviceId, seat, muted, deafened }
   }
 
-  maySend() {
+  /** A moderator took their voice. */
+  get isSilenced() {
+    return this.rooms.communityOf(this.room)?.get(silenced, this.who.accountId)?.muted === true
+  }
+
+  maySend(stream: number) {
+    if (stream !== Stream.voice) return false
     const { channelId = '' } = placeOf(this.room)
     const community = this.rooms.communityOf(this.room)
     if (this.muted || !community || isAwayChannel(community, channelId)) return false
-    if (community.get(silenced, this.who.accountId)?.muted) return false
+    if (this.isSilenced) return false
     return (presentRights(community, channelId, this.who.accountId, Date.now()) & ChannelRight.speak) !== 0
   }
 
@@ -95,6 +105,7 @@ export class VoiceRooms {
     if (stays.size === 0) this.#rooms.delete(stay.room)
     this.#stays.delete(stay.who.accountId)
     this.node.media.leave(stay)
+    stay.dispose()
     this.tell(stay.room)
   }
 
@@ -146,13 +157,15 @@ export class VoiceRooms {
   }
 }
 
+export const voiceRoomsOf = part((node: HomeNode) => new VoiceRooms(node))
+
 const demandVoice = (community: Community, channelId: string, accountId: string, refusal: Refusal) => {
   demand(community.get(channel, channelId)?.isVoice === true, 'not a voice channel')
   demand(mayInChannel(community, channelId, accountId, ChannelRight.connect), refusal)
 }
 
 export const serveVoice = (node: HomeNode) => {
-  const rooms = new VoiceRooms(node)
+  const rooms = voiceRoomsOf(node)
   node.news.onOpened((feed, scope) => rooms.tellWhoOpens(feed, scope))
   for (const kind of [about, member, role, channel, profile]) {
     node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(placeOf(scope).communityId))

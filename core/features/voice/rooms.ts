@@ -12,6 +12,8 @@ import { type Guest, silenced, voiceRoom } from './model'
 interface Heard {
   readonly volume: number
   readonly speaking: boolean
+  readonly live: boolean
+  readonly camera: boolean
 }
 
 export const personView = ({ me }: Session, community: Community, guest: Guest, heard: Heard): VoicePersonView => {
@@ -24,8 +26,6 @@ export const personView = ({ me }: Session, community: Community, guest: Guest, 
     deafened,
     isSelf: userId === me,
     ...heard,
-    live: false,
-    camera: false,
     games: 0,
     serverMuted,
     serverDeafened,

@@ -14,7 +14,7 @@ import { Talking } from '../../page/media/talking'
 import { Voice } from '../../page/media/voice'
 import type { ChannelPlace, Session } from '../../page/session'
 import type { Received } from '../../page/signals'
-import { mediaPath, type PassedPacket, Stream } from '../../protocol/media'
+import { mediaPath, type Packet, type PassedPacket, Stream } from '../../protocol/media'
 import { type Guest, voiceKey } from './model'
 import type { VoiceSettings } from './settings'
 
@@ -48,8 +48,11 @@ export class Stay extends Owner {
   deafened = false
   readonly #link: MediaLink
   readonly #sealed: SealedStream
+  /** Whatever else the person sends in this stay, under the same key. */
+  readonly #others = new Map<Stream, SealedStream>()
   /** By their devices. */
   readonly #heard = new Map<string, Heard>()
+  #heardElsewhere: ReadonlySet<string> = new Set()
   #secret = randomBytes(32)
   #readers: string
   #lookedAt = Date.now()
@@ -66,7 +69,7 @@ export class Stay extends Owner {
     this.#readers = this.#presentReaders
     this.#link = new MediaLink(
       () => this.#address(),
-      (packet) => this.#take(packet),
+      (packet) => this.take(packet),
     )
     this.own(() => this.#link.close())
     this.#sealed = new SealedStream(Stream.voice, this.#secret, (packet) => this.#link.send(packet))
@@ -85,6 +88,22 @@ export class Stay extends Owner {
     this.own(around.session.signals.on(voiceKey, (received) => this.#takeKey(received)))
     this.every(lookEveryMs, () => this.#look())
     this.#tellKey({ asks: true })
+  }
+
+  /** Gets what people send beside their voice, opened. */
+  onShown: (guest: Guest, stream: number, content: Bytes) => void = () => {}
+
+  /** Seals another stream than the voice. There is one for each in a stay: no number may count twice under a key. */
+  sealed(stream: Stream, send: (packet: Packet) => void) {
+    const sealed = this.#others.get(stream) ?? new SealedStream(stream, this.#secret, send)
+    this.#others.set(stream, sealed)
+    return sealed
+  }
+
+  /** Devices whose people are heard in another way, and would be heard twice. */
+  set heardElsewhere(devices: ReadonlySet<string>) {
+    this.#heardElsewhere = devices
+    this.follow()
   }
 
   get isConnected() {
@@ -107,7 +126,7 @@ export class Stay extends Owner {
     for (const [device, { voice }] of [...this.#heard]) {
       const guest = guests.get(device)
       if (!guest) this.#forget(device)
-      else if (voice) voice.volume = this.around.settings.volumeOf(guest.userId)
+      else if (voice) voice.volume = this.#volumeOf(guest)
     }
   }
 
@@ -142,7 +161,7 @@ export class Stay extends Owner {
     if (this.#readers === this.#presentReaders) return
     this.#readers = this.#presentReaders
     this.#secret = randomBytes(32)
-    this.#sealed.takeKey(this.#secret)
+    for (const sealed of [this.#sealed, ...this.#others.values()]) sealed.takeKey(this.#secret)
     this.#tellKey()
   }
 
@@ -160,14 +179,20 @@ export class Stay extends Owner {
     if (asks) this.#tellKey({ to: device })
   }
 
-  #hearing({ device, userId }: Guest) {
+  #volumeOf({ device, userId }: Guest) {
+    return this.#heardElsewhere.has(device) ? 0 : this.around.settings.volumeOf(userId)
+  }
+
+  #hearing(guest: Guest) {
+    const { device } = guest
     const known = this.#heard.get(device)
     if (known) return known
-    const { speakers, settings } = this.around
+    const { speakers } = this.around
     const voice = speakers && new Voice(speakers)
-    if (voice) voice.volume = settings.volumeOf(userId)
-    const play = (_stream: number, content: Bytes) => {
-      if (!this.deafened) voice?.play(content)
+    if (voice) voice.volume = this.#volumeOf(guest)
+    const play = (stream: number, content: Bytes) => {
+      if (stream !== Stream.voice) this.#show(device, stream, content)
+      else if (!this.deafened) voice?.play(content)
     }
     const heard: Heard = { opened: new OpenedStreams(play, () => this.#ask(device)), voice, askedAt: 0 }
     this.#heard.set(device, heard)
@@ -183,9 +208,15 @@ export class Stay extends Owner {
     this.#tellKey({ asks: true, to: device })
   }
 
-  #take(packet: PassedPacket) {
+  /** Opens a packet, from whichever socket it came. */
+  take(packet: PassedPacket) {
     const guest = this.around.guests().find(({ seat }) => seat === packet.from)
-    if (guest && packet.stream === Stream.voice) this.#hearing(guest).opened.take(packet)
+    if (guest) this.#hearing(guest).opened.take(packet)
+  }
+
+  #show(device: string, stream: number, content: Bytes) {
+    const guest = this.around.guests().find((one) => one.device === device)
+    if (guest) this.onShown(guest, stream, content)
   }
 
   #forget(device: string) {

@@ -5,6 +5,7 @@ import { channelScope } from '../../model/kind'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
 import { isAwayChannel } from '../away/model'
+import { shownOf } from '../streams/shown'
 import { equipmentOf } from './equipment'
 import { VoiceKeys } from './keys'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded } from './model'
@@ -152,11 +153,12 @@ class VoiceState {
     equipmentOf(this.session).cues.play('ptt')
   }
 
-  /** How somebody in a channel is heard here. */
+  /** How somebody in a channel is heard and seen here. */
   heard(scope: string, guest: Guest) {
     const { stay } = this
     const volume = equipmentOf(this.session).settings.volumeOf(guest.userId)
-    return { volume, speaking: stay?.scope === scope && stay.levelOf(guest) > 0 }
+    const speaking = stay?.scope === scope && stay.levelOf(guest) > 0
+    return { volume, speaking, ...shownOf(this.session).marksOf(scope, guest.device) }
   }
 
   get levels() {

@@ -1,4 +1,4 @@
-/** A page's socket for sound. One that is lost comes back by itself, with a new ticket. */
+/** A page's socket for sound or pictures. One that is lost comes back by itself, with a new ticket. */
 import { type Packet, type PassedPacket, packetBytes, readPassed, Stream } from '../../protocol/media'
 
 /** Sound that has waited a second to leave is too late. */
@@ -17,6 +17,7 @@ export class MediaLink {
     /** Where the node takes the socket; asked anew for each. */
     private readonly address: () => Promise<string>,
     private readonly receive: (packet: PassedPacket) => void,
+    private readonly mostBytesUnsent = mostUnsent,
   ) {
     void this.#connect()
   }
@@ -25,9 +26,13 @@ export class MediaLink {
     return this.#socket?.readyState === WebSocket.OPEN
   }
 
+  /** What was sent and hasn't left yet. */
+  get unsentBytes() {
+    return this.#socket?.bufferedAmount ?? 0
+  }
+
   send(packet: Packet) {
-    const socket = this.#socket
-    if (socket?.readyState === WebSocket.OPEN && socket.bufferedAmount <= mostUnsent) socket.send(packetBytes(packet))
+    if (this.isConnected && this.unsentBytes <= this.mostBytesUnsent) this.#socket?.send(packetBytes(packet))
   }
 
   /** Is answered as soon as the node has sent a packet back, if ever. */

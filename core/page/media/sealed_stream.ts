@@ -37,12 +37,12 @@ export class SealedStream {
     this.#key = importKey(secret)
   }
 
-  pass(content: Bytes) {
+  pass(content: Bytes, isKey = false) {
     const key = this.#key
     const { stream } = this
     const number = ++this.#number
     const sealing = key.then((key) => subtle.encrypt(howFor(stream, number), key, content))
-    this.#last = this.#last.then(async () => this.send({ stream, number, box: new Uint8Array(await sealing) }))
+    this.#last = this.#last.then(async () => this.send({ stream, number, isKey, box: new Uint8Array(await sealing) }))
   }
 }
 

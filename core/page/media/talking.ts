@@ -78,6 +78,16 @@ export class Talking {
     return { levelDb, thresholdDb: threshold, voiceDetected: isOpen }
   }
 
+  /** The microphone as the others hear it, but also in pauses. */
+  get track() {
+    return this.#microphone.track
+  }
+
+  /** Not muted, nor waiting for a key to be pressed. */
+  get isHeard() {
+    return this.#gate.isOpen || this.#gate.takesWhatCameBefore
+  }
+
   set muted(muted: boolean) {
     this.#gate.muted = muted
   }

@@ -1,0 +1,114 @@
+/** The person's own camera in a call. */
+import type { CallCameraView } from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { part } from '../../../src/platform/part'
+import { showOwn } from '../../../src/platform/textures'
+import { ChannelRight, mayInChannel } from '../../model/community'
+import { type Facing, filmWithCamera } from '../../page/media/capture'
+import type { Filming } from '../../page/media/filming'
+import type { Session } from '../../page/session'
+import { isAwayChannel } from '../away/model'
+import { voiceOf } from '../voice/voice'
+import { picturesOf } from './in_call'
+
+const quality = { height: 720, fps: 30 }
+
+interface On {
+  readonly media: MediaStream
+  readonly filming: Filming
+}
+
+class OwnCamera {
+  #on: On | undefined
+  #facing: Facing = 'front'
+  #problem = ''
+  /** The last wish counts, however long a camera takes to open. */
+  #wishes = 0
+
+  constructor(private readonly session: Session) {}
+
+  async turnOn(facing: Facing) {
+    const pictures = picturesOf(this.session)
+    if (!pictures) throw new CoreError("Cameras aren't available in this call.")
+    const wish = ++this.#wishes
+    const media = await filmWithCamera(facing, quality)
+    const end = () => {
+      for (const track of media.getTracks()) track.stop()
+    }
+    const [track] = media.getVideoTracks()
+    if (wish !== this.#wishes || pictures.ended || !track) return end()
+    const before = this.#on
+    try {
+      before?.filming.use(track)
+      const filming = before?.filming ?? (await pictures.share(true, track, quality))
+      if (wish !== this.#wishes) {
+        filming.dispose()
+        return end()
+      }
+      this.#on = { media, filming }
+      if (!before) {
+        filming.own(() => this.#stop(filming))
+        filming.onEnded = () => this.#lost('The camera stopped. Choose it again or another one.')
+      }
+    } catch (error) {
+      end()
+      throw error
+    }
+    for (const old of before?.media.getTracks() ?? []) old.stop()
+    this.#facing = facing
+    this.#problem = ''
+    showOwn('camera', track)
+  }
+
+  turnOff() {
+    this.#wishes++
+    this.#problem = ''
+    this.#on?.filming.dispose()
+  }
+
+  /** Its picture's real size, while it is on. */
+  get size() {
+    return this.#on?.filming.size
+  }
+
+  get state(): CallCameraView {
+    const { place } = voiceOf(this.session)
+    const { filming } = this.#on ?? {}
+    const { height, fps } = filming?.quality ?? quality
+    const allowed =
+      place !== undefined &&
+      !isAwayChannel(place.community, place.channel.channelId) &&
+      mayInChannel(place.community, place.channel.channelId, this.session.me, ChannelRight.share)
+    return {
+      active: place !== undefined,
+      allowed,
+      reason: '',
+      on: filming !== undefined,
+      facing: this.#facing,
+      height,
+      fps,
+      encoder: filming?.encoder?.codec ?? '',
+      encoderDetail: filming?.encoder?.engine ?? '',
+      viewers: picturesOf(this.session)?.viewersOf(true) ?? 0,
+      nobodyWatching: filming !== undefined && !filming.isWatched,
+      problem: this.#problem || (filming?.problem ?? ''),
+      unused13: 0,
+      unused14: 0,
+      unused15: 0,
+    }
+  }
+
+  #lost(problem: string) {
+    this.#on?.filming.dispose()
+    this.#problem = problem
+  }
+
+  #stop(filming: Filming) {
+    if (this.#on?.filming !== filming) return
+    for (const track of this.#on.media.getTracks()) track.stop()
+    this.#on = undefined
+    showOwn('camera', undefined)
+  }
+}
+
+export const ownCameraOf = part((session: Session) => new OwnCamera(session))

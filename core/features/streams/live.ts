@@ -1,0 +1,235 @@
+/** The person's own stream in a call: what it shows, how it sounds, and how it goes. */
+import {
+  type PlayingProgramView,
+  StreamChoiceView,
+  type StreamSound,
+  type StreamStatusView,
+} from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { part } from '../../../src/platform/part'
+import { recordPrograms } from '../../../src/platform/program_sound'
+import { showOwn } from '../../../src/platform/textures'
+import { ChannelRight, mayInChannel } from '../../model/community'
+import type { Bytes } from '../../model/keys'
+import type { Filming } from '../../page/media/filming'
+import { Mixer } from '../../page/media/mixer'
+import { Speaking } from '../../page/media/speaking'
+import { VoiceGate } from '../../page/media/voice_gate'
+import type { Session } from '../../page/session'
+import { put } from '../../page/store'
+import { isAwayChannel } from '../away/model'
+import { equipmentOf } from '../voice/equipment'
+import { silenced } from '../voice/model'
+import { voiceOf } from '../voice/voice'
+import { picturesOf } from './in_call'
+import { Scene } from './scene'
+
+const choiceKey = 'streams:choice'
+const atFirst: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop', withMicrophone: false }
+
+/** Lets everything through but silence. */
+const openGate = () => new VoiceGate({ thresholdDb: -90, pushToTalk: false, releaseMs: 0 })
+
+const noSound = "The sound can't be shared. The picture goes on without it."
+
+interface Live {
+  readonly filming: Filming
+  readonly mixer: Mixer | undefined
+  readonly startedAt: number
+  scene: Scene
+}
+
+class OwnStream {
+  #live: Live | undefined
+  #choice = atFirst
+  readonly #loading: Promise<void>
+  #starts = 0
+  #mixes = 0
+  #notice = ''
+  /** Of which only one program's sound is shared. */
+  program: PlayingProgramView = { programId: 0, name: '' }
+
+  constructor(private readonly session: Session) {
+    this.#loading = this.#load()
+  }
+
+  async choice() {
+    await this.#loading
+    return this.#choice
+  }
+
+  async goLive(sourceId: string, choice: StreamChoiceView) {
+    const pictures = picturesOf(this.session)
+    if (!pictures) throw new CoreError("Screen sharing isn't available in this call.")
+    const start = ++this.#starts
+    this.#notice = ''
+    const scene = await Scene.open(sourceId || 'screen', choice, choice.audio !== 'off')
+    if (!scene) return
+    if (start !== this.#starts || pictures.ended) return scene.dispose()
+    try {
+      const filming = await pictures.share(false, scene.track, choice, choice.withMicrophone)
+      if (start !== this.#starts) {
+        filming.dispose()
+        return scene.dispose()
+      }
+      const mixer = this.#openMixer(filming, pictures.sendSound)
+      const live = { filming, mixer, startedAt: performance.now(), scene }
+      this.#live?.filming.dispose()
+      this.#live = live
+      filming.own(() => this.#end(live))
+      // "Stop sharing" in the browser's bar
+      filming.onEnded = () => filming.dispose()
+      this.#show(live)
+    } catch (error) {
+      scene.dispose()
+      throw error
+    }
+    await this.#keep(choice)
+    await this.#mix()
+  }
+
+  async changeSource(sourceId: string) {
+    const live = this.#present
+    const scene = await Scene.open(sourceId, this.#choice, this.#choice.audio !== 'off')
+    if (!scene) return
+    if (live !== this.#live) return scene.dispose()
+    const before = live.scene
+    live.scene = scene
+    live.filming.use(scene.track)
+    this.#show(live)
+    before.dispose()
+    await this.#mix()
+  }
+
+  async setAudio(audio: StreamSound, withMicrophone: boolean) {
+    await this.#loading
+    await this.#keep({ ...this.#choice, audio, withMicrophone })
+    if (!this.#live) return
+    await picturesOf(this.session)?.tell(false, withMicrophone)
+    await this.#mix()
+  }
+
+  setProgram(program: PlayingProgramView) {
+    this.program = program
+    if (this.#live && this.#choice.audio === 'app') void this.#mix()
+  }
+
+  stop() {
+    this.#starts++
+    this.#notice = ''
+    this.#live?.filming.dispose()
+  }
+
+  get mixer() {
+    return this.#live?.mixer
+  }
+
+  get scene() {
+    return this.#live?.scene
+  }
+
+  get pip() {
+    const { width, height } = this.#live?.filming.size ?? {}
+    return this.#live?.scene.view(width ?? 0, height ?? 0)
+  }
+
+  get status(): StreamStatusView {
+    const { session } = this
+    const { place } = voiceOf(session)
+    const pictures = picturesOf(session)
+    const live = this.#live
+    const { filming } = live ?? {}
+    const { height, fps } = filming?.quality ?? this.#choice
+    return {
+      streamingAvailable: place !== undefined,
+      canShare: this.canShare,
+      watchProblem: '',
+      live: live !== undefined,
+      liveMs: live ? Math.round(performance.now() - live.startedAt) : 0,
+      viewers: pictures?.viewersOf(false) ?? 0,
+      fps,
+      height,
+      sourceId: live?.scene.source ?? '',
+      encoder: filming?.encoder?.codec ?? '',
+      encoderDetail: filming?.encoder?.engine ?? '',
+      streams: pictures?.streams.map((stream) => pictures.viewOf(stream)) ?? [],
+      notice: filming?.problem || this.#notice,
+      unused14: false,
+      audio: this.#choice.audio,
+      withMicrophone: this.#choice.withMicrophone,
+      // whom a moderator muted is heard in no other way either
+      soundPassedOn: place?.community.get(silenced, session.me)?.muted !== true,
+    }
+  }
+
+  get canShare() {
+    const { place } = voiceOf(this.session)
+    if (!place || isAwayChannel(place.community, place.channel.channelId)) return false
+    return mayInChannel(place.community, place.channel.channelId, this.session.me, ChannelRight.share)
+  }
+
+  get #present() {
+    if (!this.#live) throw new CoreError("You're not sharing your screen.")
+    return this.#live
+  }
+
+  #show({ scene, filming }: Live) {
+    showOwn('stream', scene.track)
+    scene.onChange = () => {
+      filming.use(scene.track)
+      showOwn('stream', scene.track)
+    }
+  }
+
+  #openMixer(filming: Filming, send: (packet: Bytes) => void) {
+    const { speakers } = equipmentOf(this.session)
+    if (!speakers) return undefined
+    const mixer = new Mixer(speakers.context, () => voiceOf(this.session).stay?.talking?.isHeard ?? false)
+    const speaking = new Speaking(mixer.track, openGate(), send, (error) => {
+      console.error(error)
+      this.#notice = noSound
+    })
+    filming.own(() => {
+      speaking.stop()
+      mixer.dispose()
+    })
+    return mixer
+  }
+
+  /** Takes in what is to be heard now. */
+  async #mix() {
+    const live = this.#live
+    if (!live?.mixer) return
+    const mix = ++this.#mixes
+    const { audio, withMicrophone } = this.#choice
+    live.mixer.put('mic', withMicrophone ? voiceOf(this.session).stay?.talking?.track : undefined)
+    const sound = audio === 'off' ? undefined : await this.#sharedSound(live.scene, audio)
+    if (mix !== this.#mixes || live !== this.#live) return sound?.stop()
+    live.mixer.put('sound', sound)
+    this.#notice = audio !== 'off' && !sound ? noSound : ''
+  }
+
+  /** A copy that whoever mixes it can end: what the browser gives with a screen, or what this system's programs play. */
+  async #sharedSound({ sound }: Scene, audio: StreamSound) {
+    if (audio === 'app' && this.program.programId) return recordPrograms(this.program.programId)
+    return sound?.clone() ?? recordPrograms()
+  }
+
+  #end(live: Live) {
+    live.scene.dispose()
+    if (this.#live !== live) return
+    this.#live = undefined
+    showOwn('stream', undefined)
+  }
+
+  async #keep(choice: StreamChoiceView) {
+    this.#choice = choice
+    await this.session.store.write([put(choiceKey, StreamChoiceView, choice)])
+  }
+
+  async #load() {
+    this.#choice = (await this.session.store.read(choiceKey, StreamChoiceView)) ?? atFirst
+  }
+}
+
+export const ownStreamOf = part((session: Session) => new OwnStream(session))

@@ -1,0 +1,101 @@
+/** Cameras, shared screens and watching them. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { playingPrograms } from '../../../src/platform/program_sound'
+import { chooseEncoder } from '../../page/media/picture_format'
+import type { Session } from '../../page/session'
+import { ownCameraOf } from './camera'
+import { picturesOf } from './in_call'
+import { ownStreamOf } from './live'
+import { loudnessOfStreams } from './volumes'
+
+const serveCamera = (table: OperationTable<Session>) => {
+  table.serve(core.cameraState, (_args, session) => ownCameraOf(session).state)
+  table.serve(core.cameraOn, ({ facing }, session) => ownCameraOf(session).turnOn(facing === 'back' ? 'back' : 'front'))
+  table.serve(core.cameraOff, (_args, session) => ownCameraOf(session).turnOff())
+}
+
+const serveOwnStream = (table: OperationTable<Session>) => {
+  table.serve(core.streamStatus, async (_args, session) => {
+    await loudnessOfStreams(session).loaded
+    return ownStreamOf(session).status
+  })
+  table.serve(core.streamChoice, (_args, session) => ownStreamOf(session).choice())
+  table.serve(core.streamGoLive, ({ sourceId, ...choice }, session) => ownStreamOf(session).goLive(sourceId, choice))
+  table.serve(core.streamChangeSource, ({ sourceId }, session) => ownStreamOf(session).changeSource(sourceId))
+  table.serve(core.streamSetAudio, ({ audio, withMicrophone }, session) =>
+    ownStreamOf(session).setAudio(audio, withMicrophone),
+  )
+  table.serve(core.streamStop, (_args, session) => ownStreamOf(session).stop())
+  table.serve(core.streamMixer, (_args, session) => ownStreamOf(session).mixer?.rows ?? [])
+  table.serve(core.streamMixerSet, ({ rowId, volume, muted }, session) =>
+    ownStreamOf(session).mixer?.set(rowId, volume, muted),
+  )
+  table.serve(core.streamPrograms, async () => (await playingPrograms()) ?? [])
+  table.serve(core.streamSoundProgram, (_args, session) => ownStreamOf(session).program.programId)
+  table.serve(core.streamSetProgram, (program, session) => ownStreamOf(session).setProgram(program))
+}
+
+const serveWatching = (table: OperationTable<Session>) => {
+  const watch = async (streamId: number, texture: number, session: Session) => {
+    const pictures = picturesOf(session)
+    if (!pictures) throw new CoreError("Screen sharing isn't available in this call.")
+    await pictures.watch(streamId, texture)
+    return texture
+  }
+  table.serve(core.streamWatch, ({ streamId, textureId }, session) => watch(streamId, textureId, session))
+  // a second window shares the textures of the first
+  table.serve(core.streamShowInTexture, ({ streamId, engineHandle }, session) => watch(streamId, engineHandle, session))
+  table.serve(core.streamUnwatch, ({ streamId }, session) => picturesOf(session)?.unwatch(streamId))
+  table.serve(core.streamSetVolume, async ({ userId, volume, muted }, session) => {
+    await loudnessOfStreams(session).set(userId, volume, muted)
+    picturesOf(session)?.followVolumes()
+  })
+}
+
+/** The small picture within the large one, and what a device would film. */
+const servePictureInPicture = (table: OperationTable<Session>) => {
+  table.serve(core.phonePip, (_args, session) => {
+    const { size } = ownCameraOf(session)
+    const camera = size && { ...noSmallPicture, ...size }
+    return ownStreamOf(session).pip ?? camera
+  })
+  table.serve(core.phonePipHide, ({ smallHidden }, session) => ownStreamOf(session).scene?.hideSmall(smallHidden))
+  table.serve(core.phonePipMove, ({ x, y, width, height }, session) => {
+    if (width > 0 && height > 0) ownStreamOf(session).scene?.moveSmall(x / width, y / height)
+  })
+  table.serve(core.phonePipSwap, (_args, session) => ownStreamOf(session).scene?.swap())
+  table.serve(core.phoneFlip, (_args, session) => {
+    // the picture stays as it is if the other camera can't be had
+    ownStreamOf(session).scene?.flip().catch(console.error)
+  })
+  table.serve(core.phonePlan, async ({ height, portrait, fps }) => {
+    const wide = Math.round((height * 16) / 9)
+    const size = portrait ? { width: height, height: wide } : { width: wide, height }
+    const { codec, engine } = await chooseEncoder(size)
+    return { mime: codec, encoder: engine, ...size, bitrate: 2_500_000, fps }
+  })
+  table.serve(core.phoneShare, (_args, session) => {
+    const { canShare } = ownStreamOf(session)
+    return { canShare, problem: canShare ? '' : "You can't share your screen in this channel.", unused3: '' }
+  })
+}
+
+const noSmallPicture = {
+  mode: 'camera',
+  smallPicture: '',
+  smallHidden: false,
+  smallLeft: 0,
+  smallTop: 0,
+  smallWidth: 0,
+  smallHeight: 0,
+  unused8: '',
+} as const
+
+export const serveStreams = (table: OperationTable<Session>) => {
+  serveCamera(table)
+  serveOwnStream(table)
+  serveWatching(table)
+  servePictureInPicture(table)
+}

@@ -1,0 +1,234 @@
+/** One stay's way for pictures: what the person shows there goes out, what they watch comes in. */
+import type { StreamView } from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { Owner } from '../../../src/platform/owner'
+import { fillTexture } from '../../../src/platform/textures'
+import type { Bytes } from '../../model/keys'
+import { Filming } from '../../page/media/filming'
+import { MediaLink } from '../../page/media/media_link'
+import type { Quality } from '../../page/media/pace'
+import { ShownPictures } from '../../page/media/shown_pictures'
+import type { Speakers } from '../../page/media/speakers'
+import { Voice } from '../../page/media/voice'
+import type { ChannelPlace, Session } from '../../page/session'
+import { fromNode, type PassedPacket, picturesPath, Stream } from '../../protocol/media'
+import { equipmentOf } from '../voice/equipment'
+import type { Guest } from '../voice/model'
+import type { Stay } from '../voice/stay'
+import { endStream, openPictures, type SharedStream, shareStream, streamOf, unwatchStream, watchStream } from './model'
+import { shownOf } from './shown'
+import { loudnessOfStreams } from './volumes'
+
+/** More than a quarter of a second on most lines. */
+const mostWaiting = 256 * 1024
+/** What is encoded already isn't thrown away: the next pictures need it. */
+const mostUnsent = 16 * 1024 ** 2
+const betweenAsksMs = 1000
+
+/** Somebody else's camera or screen. */
+class Watching extends Owner {
+  readonly pictures: ShownPictures
+  readonly voice: Voice | undefined
+
+  constructor(
+    readonly stream: SharedStream,
+    speakers: Speakers | undefined,
+    wantKey: () => void,
+  ) {
+    super()
+    this.pictures = new ShownPictures(wantKey)
+    this.own(() => this.pictures.dispose())
+    if (speakers && !stream.isCamera) {
+      const voice = new Voice(speakers)
+      this.voice = voice
+      this.own(() => voice.close())
+    }
+  }
+}
+
+export class Pictures extends Owner {
+  readonly #filming = new Map<number, Filming>()
+  /** Those that the node has told everybody of. */
+  readonly #known = new WeakSet<Filming>()
+  readonly #watching = new Map<number, Watching>()
+  /** How many watch each of the person's own streams. */
+  readonly #watchers = new Map<number, number>()
+  /** When a key picture of a stream was last asked for. */
+  readonly #askedAt = new Map<number, number>()
+  readonly #link: MediaLink
+
+  constructor(
+    private readonly session: Session,
+    private readonly stay: Stay,
+    private readonly place: ChannelPlace,
+  ) {
+    super()
+    this.#link = new MediaLink(
+      () => this.#address(),
+      (packet) => this.#take(packet),
+      mostUnsent,
+    )
+    this.own(() => this.#link.close())
+    this.own(() => {
+      for (const one of [...this.#filming.values(), ...this.#watching.values()]) one.dispose()
+    })
+    stay.onShown = (guest, stream, content) => this.#show(guest, stream, content)
+    this.own(shownOf(session).follow((scope) => scope === stay.scope && this.#follow()))
+  }
+
+  /** The streams of everybody in the call but this device. */
+  get streams() {
+    const { deviceId } = this.session.account.device
+    return shownOf(this.session)
+      .in(this.stay.scope)
+      .filter(({ device }) => device !== deviceId)
+  }
+
+  /** How many watch an own stream; nothing once it isn't shown any more. */
+  viewersOf(isCamera: boolean) {
+    const { deviceId } = this.session.account.device
+    const all = shownOf(this.session).in(this.stay.scope)
+    return all.find((one) => one.device === deviceId && one.isCamera === isCamera)?.viewers
+  }
+
+  /** Shows the pictures of a track to all who want to watch. */
+  async share(isCamera: boolean, track: MediaStreamTrack, quality: Quality, hasVoice = false) {
+    await this.tell(isCamera, hasVoice)
+    if (this.ended) throw new CoreError('not in a voice channel')
+    const stream = streamOf(isCamera)
+    const link = this.#link
+    const sealed = this.stay.sealed(stream, (packet) => link.send(packet))
+    const filming = new Filming(track, quality, {
+      send: (content, isKey) => sealed.pass(content, isKey),
+      get isBehind() {
+        return !link.isConnected || link.unsentBytes > mostWaiting
+      },
+    })
+    filming.watchers = this.#watchers.get(stream) ?? 0
+    this.#filming.set(stream, filming)
+    filming.own(() => {
+      if (this.#filming.get(stream) !== filming) return
+      this.#filming.delete(stream)
+      this.#watchers.delete(stream)
+      this.place.node.read(endStream, { isCamera }).catch(() => {}) // it ends with the connection too
+    })
+    return filming
+  }
+
+  tell(isCamera: boolean, hasVoice: boolean) {
+    return this.place.node.read(shareStream, { isCamera, hasVoice })
+  }
+
+  /** Sends a piece of the sound that goes with the screen. */
+  get sendSound() {
+    const sealed = this.stay.sealed(Stream.screenSound, (packet) => this.#link.send(packet))
+    return (content: Bytes) => sealed.pass(content)
+  }
+
+  /** Puts what somebody shows into a texture. */
+  async watch(id: number, texture: number) {
+    const stream = this.streams.find((one) => one.id === id)
+    if (!stream) throw new CoreError('That stream has ended.')
+    const known = this.#watching.get(id)
+    const watching = known ?? new Watching(stream, equipmentOf(this.session).speakers, () => this.#wantKey(id))
+    this.#watching.set(id, watching)
+    fillTexture(texture, watching.pictures.track)
+    this.followVolumes()
+    if (known) return
+    try {
+      await this.place.node.read(watchStream, { id })
+    } catch (error) {
+      this.#forget(id)
+      throw error
+    }
+  }
+
+  unwatch(id: number) {
+    if (!this.#watching.has(id)) return
+    this.#forget(id)
+    this.place.node.read(unwatchStream, { id }).catch(() => {}) // it ends with the connection too
+  }
+
+  /** Streams are as loud as the person wants them. A voice that comes with one isn't heard a second time beside it. */
+  followVolumes() {
+    const heardInStreams = new Set<string>()
+    for (const { stream, voice } of this.#watching.values()) {
+      const { volume, muted } = loudnessOfStreams(this.session).of(stream.userId)
+      if (voice) voice.volume = muted ? 0 : volume
+      const now = this.streams.find(({ id }) => id === stream.id)
+      if (voice && now?.hasVoice && !muted && volume > 0) heardInStreams.add(stream.device)
+    }
+    this.stay.heardElsewhere = heardInStreams
+  }
+
+  viewOf(stream: SharedStream): StreamView {
+    const { id, userId, viewers, isCamera } = stream
+    const pictures = this.#watching.get(id)?.pictures
+    return {
+      id,
+      userId,
+      name: this.session.nameOf(this.place.community.id, userId),
+      viewers,
+      ended: false,
+      canWatch: true,
+      textureId: -1,
+      pictureCount: pictures?.count ?? 0,
+      width: pictures?.width ?? 0,
+      height: pictures?.height ?? 0,
+      ...loudnessOfStreams(this.session).of(userId),
+      unused13: 0,
+      unused14: 0,
+      decoder: pictures?.codec ?? '',
+      problem: pictures?.problem ?? '',
+      camera: isCamera,
+      hardwareDecoded: pictures?.engine.isHardware ?? false,
+      decoderDetail: pictures?.engine.engine ?? '',
+    }
+  }
+
+  async #address() {
+    const { ticket } = await this.place.node.read(openPictures, {})
+    return this.place.node.copy.address.replace(/^http/, 'ws') + picturesPath + ticket
+  }
+
+  #take(packet: PassedPacket) {
+    if (packet.from !== fromNode) return this.stay.take(packet)
+    this.#watchers.set(packet.stream, packet.number)
+    const filming = this.#filming.get(packet.stream)
+    if (filming) filming.watchers = packet.number
+  }
+
+  #show({ device }: Guest, stream: number, content: Bytes) {
+    const isCamera = stream === Stream.camera
+    for (const { stream: shown, pictures, voice } of this.#watching.values()) {
+      if (shown.device !== device || shown.isCamera !== isCamera) continue
+      if (stream !== Stream.screenSound) pictures.take(content)
+      else if (!this.stay.deafened) voice?.play(content)
+    }
+  }
+
+  #wantKey(id: number) {
+    const now = performance.now()
+    if (now - (this.#askedAt.get(id) ?? 0) < betweenAsksMs) return
+    this.#askedAt.set(id, now)
+    this.place.node.read(watchStream, { id }).catch(() => {}) // the pictures that come next ask again
+  }
+
+  #follow() {
+    const present = new Set(this.streams.map(({ id }) => id))
+    for (const id of [...this.#watching.keys()]) if (!present.has(id)) this.#forget(id)
+    this.followVolumes()
+    for (const [stream, filming] of this.#filming) {
+      if (this.viewersOf(stream === Stream.camera) !== undefined) this.#known.add(filming)
+      // the node has ended it: the connection was gone for too long, or the person may not share any more
+      else if (this.#known.has(filming)) filming.onEnded()
+    }
+  }
+
+  #forget(id: number) {
+    this.#watching.get(id)?.dispose()
+    this.#watching.delete(id)
+    this.#askedAt.delete(id)
+    this.followVolumes()
+  }
+}

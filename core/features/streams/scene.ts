@@ -1,0 +1,168 @@
+/** What a stream shows: a screen, a camera, or both in one picture, with the small one where the person puts it. */
+import type { PipView } from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { Owner } from '../../../src/platform/owner'
+import { chooseScreen, type Facing, filmWithCamera, testPicture } from '../../page/media/capture'
+import { Composer } from '../../page/media/composer'
+import type { Quality } from '../../page/media/pace'
+
+type Mode = PipView['mode']
+
+const modes: readonly string[] = ['screen', 'camera', 'screen_camera', 'cameras'] satisfies readonly Mode[]
+const isMode = (source: string): source is Mode => modes.includes(source)
+
+const smallHeight = 0.28
+const edge = 0.02
+const cameraQuality = { height: 720, fps: 30 }
+
+const pictureOf = (media: MediaStream) => {
+  const [track] = media.getVideoTracks()
+  if (!track) throw new CoreError('Screen sharing failed to start.')
+  return track
+}
+
+export class Scene extends Owner {
+  facing: Facing = 'front'
+  /** The pictures are others now. */
+  onChange: () => void = () => {}
+  readonly mode: Mode
+  #composer: Composer | undefined
+  #small: 'screen' | 'front' | 'back' | '' = ''
+  #smallHidden = false
+  #isSwapped = false
+  /** The middle of the small picture, in parts of the whole. */
+  #middle = { x: 1, y: 1 }
+  #track!: MediaStreamTrack
+
+  private constructor(
+    readonly source: string,
+    private readonly quality: Quality,
+  ) {
+    super()
+    this.mode = isMode(source) ? source : 'screen'
+  }
+
+  /** Nothing when the person closed the picker. */
+  static async open(source: string, quality: Quality, withSound: boolean) {
+    const scene = new Scene(source, quality)
+    try {
+      const isOpen = await scene.#begin(withSound)
+      if (isOpen) return scene
+      scene.dispose()
+      return undefined
+    } catch (error) {
+      scene.dispose()
+      throw error
+    }
+  }
+
+  get track() {
+    return this.#track
+  }
+
+  /** What the shared screen plays, where the browser knows it. */
+  sound: MediaStreamTrack | undefined
+
+  view(width: number, height: number): PipView {
+    const { left, top, width: smallWidth, height: smallHeight } = this.#smallPlace
+    return {
+      mode: this.mode,
+      smallPicture: this.#small,
+      smallHidden: this.#smallHidden,
+      smallLeft: left,
+      smallTop: top,
+      smallWidth,
+      smallHeight,
+      unused8: '',
+      width,
+      height,
+    }
+  }
+
+  hideSmall(isHidden: boolean) {
+    this.#smallHidden = isHidden
+    this.#arrange()
+  }
+
+  moveSmall(x: number, y: number) {
+    this.#middle = { x, y }
+    this.#arrange()
+  }
+
+  swap() {
+    this.#isSwapped = !this.#isSwapped
+    if (this.mode === 'cameras') this.#small = this.#small === 'front' ? 'back' : 'front'
+    this.#arrange()
+  }
+
+  /** Films with the other camera. */
+  async flip() {
+    if (this.mode === 'cameras') return this.swap()
+    this.facing = this.facing === 'front' ? 'back' : 'front'
+    const track = pictureOf(await this.#film(this.facing))
+    if (this.#composer) {
+      this.#composer.film('camera', track)
+      this.#small = this.facing
+      return
+    }
+    this.#track = track
+    this.onChange()
+  }
+
+  async #begin(withSound: boolean) {
+    const { mode } = this
+    const test = testPicture(this.source)
+    const screen = test ?? (mode.startsWith('screen') ? await chooseScreen(this.quality, withSound) : undefined)
+    if (mode.startsWith('screen') && !screen) return false
+    if (screen) {
+      this.#own(screen)
+      this.sound = screen.getAudioTracks()[0]
+    }
+    const first = screen ?? (await this.#film(mode === 'cameras' ? 'back' : 'front'))
+    if (mode === 'screen' || mode === 'camera') {
+      this.#track = pictureOf(first)
+      return true
+    }
+    const composer = new Composer(this.quality.fps)
+    this.own(() => composer.dispose())
+    this.#composer = composer
+    composer.film('ground', pictureOf(first))
+    // "Stop sharing" in the browser's bar ends it all
+    pictureOf(first).addEventListener('ended', () => composer.dispose())
+    composer.film('camera', pictureOf(await this.#film('front')))
+    this.#small = 'front'
+    this.#track = composer.track
+    this.#arrange()
+    return true
+  }
+
+  /** One camera at a time, but for both. */
+  #endCamera = () => {}
+
+  async #film(facing: Facing) {
+    if (this.mode !== 'cameras') this.#endCamera()
+    const media = await filmWithCamera(facing, this.mode === 'screen_camera' ? cameraQuality : this.quality)
+    this.#endCamera = this.#own(media)
+    return media
+  }
+
+  #own(media: MediaStream) {
+    return this.own(() => {
+      for (const track of media.getTracks()) track.stop()
+    })
+  }
+
+  get #smallPlace() {
+    const half = smallHeight / 2
+    const within = (middle: number) => Math.min(1 - half - edge, Math.max(half + edge, middle)) - half
+    return { left: within(this.#middle.x), top: within(this.#middle.y), width: smallHeight, height: smallHeight }
+  }
+
+  #arrange() {
+    const whole = { left: 0, top: 0, width: 1, height: 1, isMirrored: false }
+    const [large, small] = this.#isSwapped ? ['camera', 'ground'] : ['ground', 'camera']
+    const layers = [{ ...whole, name: large ?? '' }]
+    if (!this.#smallHidden) layers.push({ ...this.#smallPlace, name: small ?? '', isMirrored: false })
+    this.#composer?.arrange(layers)
+  }
+}

@@ -1,0 +1,43 @@
+/** Who shows a camera or screen in which call, as the nodes tell it. */
+import { part } from '../../../src/platform/part'
+import { placeOf } from '../../model/kind'
+import type { Session } from '../../page/session'
+import { type SharedStream, sharedStreams } from './model'
+
+class Shown {
+  readonly #streams = new Map<string, readonly SharedStream[]>()
+  readonly #followers = new Set<(scope: string) => void>()
+
+  constructor(session: Session) {
+    session.signals.on(sharedStreams, ({ node, scope, value: { streams } }) => {
+      const { communityId, channelId } = placeOf(scope)
+      if (channelId === undefined || session.nodeOf(communityId) !== node) return
+      const before = this.in(scope)
+      if (before.length + streams.length === 0) return
+      if (streams.length > 0) this.#streams.set(scope, streams)
+      else this.#streams.delete(scope)
+      for (const follow of this.#followers) follow(scope)
+      session.events.emit(`voice:${communityId}`)
+    })
+  }
+
+  in(scope: string) {
+    return this.#streams.get(scope) ?? []
+  }
+
+  /** Called with the scope of a channel in which something has begun, ended or found another watcher. */
+  follow(act: (scope: string) => void) {
+    this.#followers.add(act)
+    return () => {
+      this.#followers.delete(act)
+    }
+  }
+
+  /** What the marks beside somebody's name tell. */
+  marksOf(scope: string, device: string) {
+    const own = this.in(scope).filter((stream) => stream.device === device)
+    return { live: own.some(({ isCamera }) => !isCamera), camera: own.some(({ isCamera }) => isCamera) }
+  }
+}
+
+export const shownOf = part((session: Session) => new Shown(session))

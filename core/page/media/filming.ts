@@ -1,0 +1,183 @@
+/** Turns the pictures of a track into packets while somebody watches. A camera and a shared screen are the same to it. */
+import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
+import { encode } from '../../../src/core_bridge/wire'
+import { Owner } from '../../../src/platform/owner'
+import type { Bytes } from '../../model/keys'
+import { Pace, type Quality } from './pace'
+import { chooseEncoder, type EncoderChoice, PictureChunk, type PictureSize } from './picture_format'
+
+interface Way {
+  send(content: Bytes, isKey: boolean): void
+  /** What was sent before hasn't left yet. */
+  readonly isBehind: boolean
+}
+
+const betweenKeysMs = 1000
+/** A screen gives no pictures while nothing moves on it: the last one is sent again, each time sharper, or for latecomers. */
+const stillMs = 250
+const repeats = 6
+const mostInEncoder = 2
+/** For a picture 1080 pixels high: twenty watchers take twenty times as much of the node's line. */
+const bitsASecond = 2_500_000
+const leastBitsASecond = 500_000
+
+/** Encoders want even numbers. */
+const even = (pixels: number) => Math.max(2, 2 * Math.round(pixels / 2))
+
+export class Filming extends Owner {
+  /** Ended from outside: the track's device or the browser's own button. */
+  onEnded: () => void = () => {}
+  readonly #pace: Pace
+  #reader: ReadableStreamDefaultReader<VideoFrame> | undefined
+  #encoder: VideoEncoder | undefined
+  readonly #choosing: Promise<EncoderChoice>
+  #choice: EncoderChoice | undefined
+  #size: PictureSize = { width: 0, height: 0 }
+  #configured = ''
+  #last: VideoFrame | undefined
+  #lastAt = 0
+  #sentAt = Number.NEGATIVE_INFINITY
+  #repeated = 0
+  #watchers = 0
+  #wantsKey = false
+  #keyAt = Number.NEGATIVE_INFINITY
+  #problem = ''
+
+  constructor(
+    track: MediaStreamTrack,
+    quality: Quality,
+    private readonly way: Way,
+  ) {
+    super()
+    this.#pace = new Pace(quality)
+    this.use(track)
+    this.own(() => {
+      void this.#reader?.cancel()
+      this.#last?.close()
+      if (this.#encoder?.state !== 'closed') this.#encoder?.close()
+    })
+    this.every(stillMs, () => this.#repeat())
+    // the first who watches doesn't wait for that
+    this.#choosing = chooseEncoder({ width: 1280, height: 720 })
+  }
+
+  /** Goes on with other pictures. */
+  use(track: MediaStreamTrack) {
+    void this.#reader?.cancel()
+    const { readable } = new MediaStreamTrackProcessor({ track: track as MediaStreamVideoTrack })
+    const reader = readable.getReader()
+    this.#reader = reader
+    this.#run(reader).catch((error) => this.#fail(error))
+  }
+
+  /** Whoever has come needs a key picture; for nobody nothing is encoded. */
+  set watchers(count: number) {
+    this.#watchers = count
+    this.#wantsKey = count > 0
+  }
+
+  get isWatched() {
+    return this.#watchers > 0
+  }
+
+  get quality(): Quality {
+    const { height, fps } = this.#pace.present
+    return { height: Math.min(height, this.#size.height || height), fps }
+  }
+
+  get size() {
+    return this.#size
+  }
+
+  get encoder() {
+    return this.#choice
+  }
+
+  /** What those who share are to know; empty when all is well. */
+  get problem() {
+    if (this.#problem || !this.#pace.isReduced) return this.#problem
+    const { height, fps } = this.quality
+    return `Your processor can't keep up, so the stream is at ${height}p and ${fps} frames a second for now.`
+  }
+
+  async #run(reader: ReadableStreamDefaultReader<VideoFrame>) {
+    for (;;) {
+      const { value: frame } = await reader.read()
+      if (this.#reader !== reader || this.ended) return frame?.close()
+      if (!frame) return this.onEnded()
+      this.#last?.close()
+      this.#last = frame
+      this.#lastAt = performance.now()
+      this.#repeated = 0
+      this.#size = { width: frame.displayWidth, height: frame.displayHeight }
+      await this.#film(frame)
+    }
+  }
+
+  async #repeat() {
+    if (!this.#last || performance.now() - this.#lastAt < stillMs) return
+    if (!this.#wantsKey && this.#repeated >= repeats) return
+    this.#repeated++
+    await this.#film(this.#last)
+  }
+
+  async #film(frame: VideoFrame) {
+    if (!this.isWatched) return
+    const now = performance.now()
+    // pictures come a little early or late
+    if (now - this.#sentAt < 800 / this.#pace.present.fps) return
+    this.#choice ??= await this.#choosing
+    if (this.ended || frame.format === null) return
+    const isLeftOut = this.way.isBehind || (this.#encoder?.encodeQueueSize ?? 0) >= mostInEncoder
+    this.#pace.count(now, isLeftOut)
+    if (isLeftOut) return
+    this.#sentAt = now
+    const encoder = this.#ready(this.#choice)
+    const keyFrame = this.#wantsKey && now - this.#keyAt >= betweenKeysMs
+    if (keyFrame) {
+      this.#wantsKey = false
+      this.#keyAt = now
+    }
+    const picture = new VideoFrame(frame, { timestamp: Math.round(now * 1000) })
+    encoder.encode(picture, { keyFrame })
+    picture.close()
+  }
+
+  /** The encoder, set up for pictures as large and as many as they are now. */
+  #ready(choice: EncoderChoice) {
+    const { width, height } = this.#size
+    const { height: wished, fps } = this.#pace.present
+    const scale = Math.min(1, wished / Math.min(width, height))
+    const size = { width: even(width * scale), height: even(height * scale) }
+    const lines = Math.min(size.width, size.height)
+    const bitrate = Math.max(leastBitsASecond, Math.round(bitsASecond * (lines / 1080) ** 2))
+    const wish = { ...choice.config, ...size, framerate: fps, bitrate }
+    const name = JSON.stringify(wish)
+    if (!this.#encoder || this.#encoder.state === 'closed') {
+      this.#encoder = new VideoEncoder({
+        output: (chunk) => this.#encoded(chunk, choice, size),
+        error: (error) => this.#fail(error),
+      })
+      this.#configured = ''
+    }
+    if (this.#configured !== name) {
+      this.#encoder.configure(wish)
+      this.#configured = name
+    }
+    return this.#encoder
+  }
+
+  #encoded(chunk: EncodedVideoChunk, { codec }: EncoderChoice, size: PictureSize) {
+    const data = new Uint8Array(chunk.byteLength)
+    chunk.copyTo(data)
+    const isKey = chunk.type === 'key'
+    if (isKey) this.#keyAt = performance.now()
+    this.way.send(new Uint8Array(encode(PictureChunk, { codec, isKey, ...size, data })), isKey)
+  }
+
+  #fail(error: unknown) {
+    if (this.ended) return
+    console.error(error)
+    this.#problem = messageOf(new CoreError('Screen sharing failed to start.'))
+  }
+}

@@ -1,0 +1,107 @@
+/** What somebody else films, as a track that any number of views can show; it is decoded once. */
+import { decode } from '../../../src/core_bridge/wire'
+import { Owner } from '../../../src/platform/owner'
+import type { Bytes } from '../../model/keys'
+import { type Codec, decoderConfig, decoderEngine, largestSide, PictureChunk } from './picture_format'
+
+/** A view that opens while nothing moves gets the last picture again. */
+const stillMs = 400
+const mostInDecoder = 30
+
+export class ShownPictures extends Owner {
+  readonly track = new MediaStreamTrackGenerator({ kind: 'video' })
+  readonly #writer = this.track.writable.getWriter()
+  #decoder: VideoDecoder | undefined
+  #codec: Codec | undefined
+  #last: VideoFrame | undefined
+  #lastAt = 0
+  /** The next picture that can be shown is a key picture. */
+  #waits = true
+  #failures = 0
+  #timestamp = 0
+  count = 0
+  width = 0
+  height = 0
+  /** Why there is no picture; empty when all is well. */
+  problem = ''
+  engine = { isHardware: false, engine: '' }
+
+  constructor(
+    /** Nothing can be shown before the next key picture. */
+    private readonly wantKey: () => void,
+  ) {
+    super()
+    this.every(stillMs, () => this.#repeat())
+    this.own(() => {
+      this.#last?.close()
+      if (this.#decoder?.state !== 'closed') this.#decoder?.close()
+      this.track.stop()
+    })
+  }
+
+  get codec() {
+    return this.#codec ?? ''
+  }
+
+  take(content: Bytes) {
+    if (this.ended || this.problem) return
+    try {
+      const chunk = decode(PictureChunk, content)
+      if (Math.max(chunk.width, chunk.height) > largestSide) throw new RangeError('a picture is too large')
+      if (chunk.isKey && (chunk.codec !== this.#codec || this.#decoder?.state !== 'configured'))
+        this.#begin(chunk.codec)
+      const { isKey, data } = chunk
+      if (isKey) this.#waits = false
+      if ((this.#decoder?.decodeQueueSize ?? 0) > mostInDecoder) this.#waits = true
+      if (this.#waits || this.#decoder?.state !== 'configured') return this.wantKey()
+      const type = isKey ? 'key' : 'delta'
+      this.#decoder.decode(new EncodedVideoChunk({ type, timestamp: this.#timestamp++, data }))
+    } catch (error) {
+      console.warn(error)
+      this.problem = 'Update Velwyn to watch this stream.'
+    }
+  }
+
+  #begin(codec: Codec) {
+    if (this.#decoder?.state === 'configured') this.#decoder.close()
+    this.#codec = codec
+    this.#decoder = new VideoDecoder({ output: (frame) => this.#show(frame), error: () => this.#fail() })
+    this.#decoder.configure(decoderConfig(codec))
+    decoderEngine(codec).then(
+      (engine) => {
+        this.engine = engine
+      },
+      () => {},
+    )
+  }
+
+  /** One failure may be the fault of the way here; the next one isn't. */
+  #fail() {
+    this.#waits = true
+    this.#failures++
+    if (this.#failures === 1) this.wantKey()
+    else
+      this.problem = this.#codec === 'H.264' ? "This computer can't play H.264 streams." : 'This node lost the stream.'
+  }
+
+  #show(frame: VideoFrame) {
+    if (this.ended || Math.max(frame.displayWidth, frame.displayHeight) > largestSide) return frame.close()
+    this.count++
+    this.#failures = 0
+    this.width = frame.displayWidth
+    this.height = frame.displayHeight
+    this.#last?.close()
+    this.#last = frame.clone()
+    this.#lastAt = performance.now()
+    this.#write(frame)
+  }
+
+  #repeat() {
+    if (this.#last && performance.now() - this.#lastAt >= stillMs) this.#write(this.#last.clone())
+  }
+
+  #write(frame: VideoFrame) {
+    // a track that has ended takes nothing more
+    this.#writer.write(frame).catch(() => frame.close())
+  }
+}
