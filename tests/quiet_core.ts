@@ -17,6 +17,7 @@ export const connectQuietCore = (answers: Answers) => {
     dataChanged: false,
     earlierMessages: 'nothing',
     dueReminders: [],
+    scheduledEvents: [],
     statuses: [],
     outbox: [],
     flushOutbox: 0,

@@ -28,7 +28,7 @@ export const formatDate = (at: number, l = tr) => format('fullDate', new Date(at
 
 export const formatDateTime = (at: number, l = tr) => joinDateAndTime(l, formatDate(at, l), formatTime(at, l))
 
-const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
+export const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
 
 /** A day may have 23 or 25 hours. */
 const dayBefore = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate() - 1)

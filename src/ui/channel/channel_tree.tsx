@@ -10,6 +10,7 @@ import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { listKeys } from '../../toolkit/list_keys'
 import { atPointer } from '../../toolkit/point'
+import { EventRows } from '../events/event_rows'
 import { ChannelTables } from '../games/table_list'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
@@ -104,6 +105,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   ]
   const tree = (
     <>
+      <EventRows home={home} community={community} />
       {heading}
       <div role="tree" aria-label={l.channelListTitle} className={style.tree} {...listKeys}>
         {rows}

@@ -8,6 +8,7 @@ import type { Point } from '../../toolkit/point'
 import { botsAction } from '../bots/bots_action'
 import { newCategoryAction } from '../channel/channel_categories'
 import { emojiAction } from '../emoji/emoji_action'
+import { eventsAction } from '../events/open_events'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
 import { leaveConversationAction } from '../people/leave_conversation'
@@ -27,6 +28,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
   return actionsOf(
     notifyAction(community, at),
     muteAction(communityMuteKey(communityId), name, kind === 'community' ? tr.muteCommunity : undefined),
+    eventsAction(home, community),
     newCategoryAction(home, community),
     pictureAction(home, community),
     emojiAction(community),

@@ -13,6 +13,7 @@ import { type CommunityView, membersUpdate, type NewMessageView } from '../../co
 import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
+import { openEvents } from '../events/open_events'
 import { channelKey } from '../message/message_ids'
 import { plainTextOf } from '../message/plain_text'
 import { showInAppNotification } from '../parts/in_app_notification'
@@ -57,9 +58,13 @@ export class HomeNotices extends HomePart {
   }
 
   tellReminders() {
-    notifyReminders((title, body, communityId) =>
-      this.#show(title, body, () => this.home.place.openCommunity(communityId)),
-    )
+    notifyReminders((title, body, communityId) => this.#show(title, body, () => this.#openEvents(communityId)))
+  }
+
+  async #openEvents(communityId: string) {
+    const { place } = this.home
+    await place.openCommunity(communityId)
+    if (place.currentCommunity?.communityId === communityId) await openEvents(this.home, place.currentCommunity)
   }
 
   /** New members of one's own communities; those of the first look tell nothing. */

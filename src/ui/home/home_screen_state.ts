@@ -15,6 +15,7 @@ import { HomeTyping } from '../chat/home_typing'
 import { refuseStrayFiles } from '../composer/file_drop'
 import { HomeComposer } from '../composer/home_composer'
 import { HomeOutbox } from '../composer/home_outbox'
+import { HomeEvents } from '../events/home_events'
 import { GameHub } from '../games/game_hub'
 import { OwnName } from '../people/own_name'
 import { HomeVoice } from '../voice/home_voice'
@@ -57,6 +58,7 @@ export class HomeScreenState extends ViewState {
   readonly ownName = this.#part(new OwnName(this))
   readonly switcher = this.#part(new QuickSwitcher(this))
   readonly updates = this.#part(new HomeUpdates(this))
+  readonly events = this.#part(new HomeEvents(this))
   readonly games = this.#part(new GameHub(this))
   readonly voice = this.#part(new HomeVoice(this))
   readonly voiceRooms = this.#part(new VoiceRooms(this))

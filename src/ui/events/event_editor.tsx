@@ -1,0 +1,175 @@
+/** Plans an event, or changes one: what, where, when, and with which picture. */
+import RemoveIcon from '@mui/icons-material/CloseRounded'
+import PictureIcon from '@mui/icons-material/ImageOutlined'
+import ClockIcon from '@mui/icons-material/ScheduleRounded'
+import Button from '@mui/material/Button'
+import MenuItem from '@mui/material/MenuItem'
+import TextField from '@mui/material/TextField'
+import { AdapterDayjs } from '@mui/x-date-pickers/AdapterDayjs'
+import { DateTimePicker } from '@mui/x-date-pickers/DateTimePicker'
+import { LocalizationProvider } from '@mui/x-date-pickers/LocalizationProvider'
+import dayjs from 'dayjs'
+import { observer } from 'mobx-react-lite'
+import type { EventItemView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { Choices } from '../community/choice'
+import { AppDialog } from '../parts/app_dialog'
+import { IconAction } from '../parts/icon_action'
+import { dateLocaleOf } from './date_locale'
+import style from './event_editor.module.css'
+import { EventEditorState, type EventPlace } from './event_editor_state'
+
+export type { EventPlace } from './event_editor_state'
+
+interface TimeFieldProps {
+  readonly dataKey: string
+  readonly label: string
+  readonly value: number | undefined
+  readonly disabled: boolean
+  /** The time that the event has so far can always be chosen. */
+  readonly own: number | undefined
+  readonly onChange: (value: number | undefined) => void
+}
+
+const TimeField = ({ dataKey, label, value, disabled, own, onChange }: TimeFieldProps) => {
+  const today = dayjs().startOf('day')
+  const furthest = dayjs().add(365, 'day')
+  return (
+    <div data-key={dataKey} className={style.time}>
+      <DateTimePicker
+        label={label}
+        value={value === undefined ? null : dayjs(value)}
+        disabled={disabled}
+        minDateTime={own !== undefined && today.isAfter(own) ? dayjs(own) : today}
+        maxDateTime={own !== undefined && furthest.isBefore(own) ? dayjs(own) : furthest}
+        onChange={(chosen) => onChange(chosen?.isValid() ? chosen.valueOf() : undefined)}
+        slotProps={{ textField: { fullWidth: true } }}
+      />
+    </div>
+  )
+}
+
+interface EventEditorProps {
+  readonly place: EventPlace
+  readonly event: EventItemView | undefined
+  readonly close: (saved: boolean) => void
+}
+
+const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
+  const state = useViewState(() => new EventEditorState(place, event, close))
+  const l = useL()
+  const { inVoice, startsAt, endsAt, hasEnd, hasCover, busy } = state
+  const { channels } = place
+  const choose = (chosen: boolean) => () => {
+    state.inVoice = chosen
+  }
+  return (
+    <AppDialog
+      title={event ? l.eventEdit : l.eventNew}
+      width={520}
+      action={{
+        key: 'event-save',
+        label: event ? l.actionSave : l.eventCreate,
+        run: () => state.save(),
+        disabled: !state.isComplete,
+      }}
+      {...state.progress}
+    >
+      <TextField
+        data-key="event-title"
+        label={l.eventTitleLabel}
+        {...bindText(state, 'title')}
+        autoFocus={!event}
+        slotProps={{ htmlInput: { maxLength: 100, autoComplete: 'off' } }}
+      />
+      <TextField
+        data-key="event-description"
+        label={l.eventDescriptionLabel}
+        {...bindText(state, 'description')}
+        multiline
+        minRows={2}
+        maxRows={6}
+        slotProps={{ htmlInput: { maxLength: 1000 } }}
+      />
+      {channels.length > 0 && (
+        <Choices
+          heading={l.eventWhere}
+          choices={[
+            { key: 'event-in-voice', selected: inVoice, title: l.eventWhereVoice, onTap: choose(true) },
+            { key: 'event-elsewhere', selected: !inVoice, title: l.eventWhereElsewhere, onTap: choose(false) },
+          ]}
+        />
+      )}
+      {inVoice ? (
+        <TextField select data-key="event-channel" label={l.channelKindVoice} {...bindText(state, 'channelId')}>
+          {channels.map(({ channelId, name }) => (
+            <MenuItem key={channelId} value={channelId}>
+              {name}
+            </MenuItem>
+          ))}
+        </TextField>
+      ) : (
+        <TextField
+          data-key="event-place"
+          label={l.eventPlaceLabel}
+          {...bindText(state, 'place')}
+          slotProps={{ htmlInput: { maxLength: 1000, autoComplete: 'off' } }}
+        />
+      )}
+      <LocalizationProvider dateAdapter={AdapterDayjs} {...dateLocaleOf(l.localeName)}>
+        <TimeField
+          dataKey="event-start"
+          label={l.eventStarts}
+          value={startsAt}
+          disabled={busy}
+          own={event?.start}
+          onChange={(value) => state.begin(value)}
+        />
+        {hasEnd ? (
+          <div className={style.row}>
+            <TimeField
+              dataKey="event-end"
+              label={l.eventEnds}
+              value={endsAt}
+              disabled={busy}
+              own={event?.end || undefined}
+              onChange={(value) => {
+                state.endsAt = value
+              }}
+            />
+            <IconAction size="medium" label={l.eventNoEnd} onClick={() => state.removeEnd()}>
+              <RemoveIcon />
+            </IconAction>
+          </div>
+        ) : (
+          <Button
+            data-key="event-set-end"
+            startIcon={<ClockIcon />}
+            className={style.add}
+            onClick={() => state.addEnd()}
+          >
+            {l.eventSetEnd}
+          </Button>
+        )}
+      </LocalizationProvider>
+      <div className={style.row}>
+        {hasCover && <span>{l.eventCoverPicture}</span>}
+        <Button data-key="event-cover" startIcon={<PictureIcon />} disabled={busy} onClick={() => state.chooseCover()}>
+          {l.eventPictureChoose}
+        </Button>
+        {hasCover && (
+          <IconAction size="medium" label={l.eventPictureRemove} onClick={() => state.removeCover()}>
+            <RemoveIcon />
+          </IconAction>
+        )}
+      </div>
+    </AppDialog>
+  )
+})
+
+/** True when the event was saved. */
+export const showEventEditor = (place: EventPlace, event?: EventItemView) =>
+  showDialog<boolean>((close) => <EventEditor place={place} event={event} close={close} />)

@@ -1,0 +1,33 @@
+import { afterEach, expect, test } from 'vitest'
+import { EventItemView } from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+import { tr } from '../../l10n/locales'
+import { eventTimeText, hourMs, proposedStart, upcomingEvents } from './event_times'
+
+const zone = process.env.TZ
+afterEach(() => {
+  process.env.TZ = zone
+})
+
+test('where summer time ends an event stays in its moment, and everybody reads it on their own clock', () => {
+  // in Berlin it is half past two for the first time that night
+  const now = Date.parse('2026-10-25T00:30:00Z')
+  process.env.TZ = 'Europe/Berlin'
+  const start = proposedStart(now)
+  expect(new Date(start).toISOString()).toBe('2026-10-25T01:00:00.000Z')
+  const event = { start, end: start + 24 * hourMs }
+  expect(eventTimeText(tr, event)).toMatch(
+    /^Sunday, October 25, 2026 at 2:00\sAM until Monday, October 26, 2026 at 2:00\sAM$/,
+  )
+  process.env.TZ = 'America/New_York'
+  expect(eventTimeText(tr, event)).toMatch(/^Saturday, October 24, 2026 at 9:00\sPM until Sunday/)
+  process.env.TZ = 'Asia/Kolkata'
+  expect(new Date(proposedStart(now)).getMinutes()).toBe(0)
+})
+
+test('the channel list shows what goes on or begins within the hour', () => {
+  const event = (id: string, start: number, live = false) => make(EventItemView, { id, start, live })
+  const now = 10 * hourMs
+  const events = [event('live', now - 1, true), event('soon', now + hourMs), event('later', now + hourMs + 1)]
+  expect(upcomingEvents(events, now).map(({ id }) => id)).toEqual(['live', 'soon'])
+})

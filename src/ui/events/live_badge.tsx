@@ -1,0 +1,5 @@
+/** Marks an event that goes on now. */
+import { useL } from '../../l10n/use_l'
+import style from './live_badge.module.css'
+
+export const LiveBadge = () => <span className={style.live}>{useL().eventLive}</span>

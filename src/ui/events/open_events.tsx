@@ -1,0 +1,21 @@
+/** Opens a community's events, and goes to the one that the person joins. */
+import EventIcon from '@mui/icons-material/EventRounded'
+import type { CommunityView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import type { HomeScreenState } from '../home/home_screen_state'
+
+export const openEvents = async (home: HomeScreenState, { communityId, name, channels }: CommunityView) => {
+  const voiceChannels = channels.filter(({ isVoice, canView, isAfk }) => isVoice && canView && !isAfk)
+  const { showEventsDialog } = await import('./events_dialog')
+  const channelId = await showEventsDialog({ communityId, name, channels: voiceChannels })
+  if (channelId !== undefined) await home.place.open(communityId, channelId, { inDirect: false })
+}
+
+export const eventsAction = (home: HomeScreenState, community: CommunityView): Action | false =>
+  community.kind === 'community' && {
+    key: 'events',
+    label: tr.eventsMenu,
+    icon: <EventIcon />,
+    run: () => openEvents(home, community),
+  }
