@@ -30,15 +30,15 @@ test('two people meet in a community, arrange it, write to each other and part',
   await bob.key('fold-channels').click()
   await expect.poll(() => channel(bob, '').allTextContents()).toEqual(['seeds', 'general'])
 
-  await ada.key('member-panel').getByRole('button', { name: 'Bob' }).click()
-  await ada.key('message').click()
+  await ada.key('member-panel').getByText('Bob', { exact: true }).click()
+  await ada.key('profile-message').click()
   await ada.page.getByText('Waiting for Bob to accept').waitFor()
   await bob.key('invites').click()
   await bob.page.getByRole('button', { name: 'Accept' }).click()
   await bob.page.getByRole('heading', { name: 'Ada' }).waitFor()
 
   await tile(ada, 'Gardeners').click()
-  await ada.key('member-panel').getByRole('button', { name: 'Bob' }).click()
+  await ada.key('member-panel').getByText('Bob', { exact: true }).click({ button: 'right' })
   await ada.key('owner').click()
   await ada.key('confirm-yes').click()
   await ada.page.getByText('Bob owns Gardeners now.').waitFor()

@@ -14,6 +14,8 @@ export const connectQuietCore = (answers: Answers) => {
     blockedIds: [],
     typingNames: [],
     checkInvites: [],
+    friends: [],
+    friendNews: [],
     dataChanged: false,
     earlierMessages: 'nothing',
     dueReminders: [],

@@ -21,10 +21,10 @@ const show = (title: string, body: string, open?: () => void) => {
   }
 }
 
-export const notifySystem = async (title: string, body: string) => {
+export const notifySystem = async (title: string, body: string, open?: () => void) => {
   if (!Background.prefs.system) return
   await initNotifications()
-  show(title, body)
+  show(title, body, open)
 }
 
 interface MessageNotices {

@@ -5,8 +5,8 @@ import { tr } from './locales'
 const forms = {
   time: { hour: 'numeric', minute: 'numeric' },
   fullDate: { weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' },
+  mediumDate: { year: 'numeric', month: 'short', day: 'numeric' },
   dayOfThisYear: { month: 'short', day: 'numeric' },
-  dayOfAnotherYear: { year: 'numeric', month: 'short', day: 'numeric' },
 } as const satisfies Record<string, Intl.DateTimeFormatOptions>
 
 const made = new Map<string, Intl.DateTimeFormat>()
@@ -26,6 +26,9 @@ export const formatTime = (at: number, l = tr) => format('time', new Date(at), l
 /** The date with its weekday. */
 export const formatDate = (at: number, l = tr) => format('fullDate', new Date(at), l)
 
+/** A day, without more. */
+export const formatMediumDate = (at: number, l = tr) => format('mediumDate', new Date(at), l)
+
 export const formatDateTime = (at: number, l = tr) => joinDateAndTime(l, formatDate(at, l), formatTime(at, l))
 
 export const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
@@ -39,7 +42,7 @@ export const whenTextFor = (l: L, at: number, now = new Date()) => {
   const time = formatTime(at, l)
   if (isSameDay(then, now)) return l.timeToday(time)
   if (isSameDay(then, dayBefore(now))) return l.timeYesterday(time)
-  const form = then.getFullYear() === now.getFullYear() ? 'dayOfThisYear' : 'dayOfAnotherYear'
+  const form = then.getFullYear() === now.getFullYear() ? 'dayOfThisYear' : 'mediumDate'
   return joinDateAndTime(l, format(form, then, l), time)
 }
 

@@ -145,6 +145,7 @@ class Lines {
       count: ids.size,
       mine: ids.has(this.session.me),
       personNames: [...ids].map((userId) => nameIn(community, userId)),
+      personIds: [...ids],
     }))
   }
 

@@ -20,6 +20,7 @@ export const ReactionView = record('ReactionView', {
   count: u32, // number of people who reacted with it
   mine: bool, // the user reacted with it
   personNames: list(text), // names of the people who reacted
+  personIds: list(text), // their ids, in the same order
 })
 export type ReactionView = Value<typeof ReactionView>
 

@@ -16,6 +16,7 @@ import type { ChannelIds } from '../message/message_ids'
 import { MessageList } from '../message/message_list'
 import { type Row, withoutBlocked } from '../message/message_rows'
 import { plainTextOf } from '../message/plain_text'
+import { openProfile } from '../people/open_profile'
 import style from './chat_pane.module.css'
 
 class ChatMessagesState extends ViewState {
@@ -67,6 +68,7 @@ class ChatMessagesState extends ViewState {
       canReact: place.currentChannel?.canReact ?? false,
       emojiOf: place.emojiOf,
       refresh: () => data.reload(),
+      showPerson: (userId) => openProfile(this.home, userId),
       reply: (line) => composer.reply(line),
       openThread: (messageId) => place.openThread(messageId),
       jumpTo: async (messageId) => {

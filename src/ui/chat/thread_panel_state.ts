@@ -14,6 +14,7 @@ import type { MessageContext } from '../message/message_context'
 import type { ChannelIds } from '../message/message_ids'
 import type { MessageListState } from '../message/message_list_state'
 import { withoutBlocked } from '../message/message_rows'
+import { openProfile } from '../people/open_profile'
 
 const refreshEvery = 4000
 
@@ -67,7 +68,15 @@ export class ThreadPanelState extends ViewState {
     const { communityId, channelId } = this.#thread
     const { me, place } = this.home
     const canReact = place.currentChannel?.canReact ?? false
-    return { communityId, channelId, me, canReact, emojiOf: place.emojiOf, refresh: () => this.refresh() }
+    return {
+      communityId,
+      channelId,
+      me,
+      canReact,
+      emojiOf: place.emojiOf,
+      refresh: () => this.refresh(),
+      showPerson: (userId) => openProfile(this.home, userId),
+    }
   }
 
   /** A thread that can't be read now is asked for again soon. */

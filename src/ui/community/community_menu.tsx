@@ -12,6 +12,7 @@ import { eventsAction } from '../events/open_events'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
 import { leaveConversationAction } from '../people/leave_conversation'
+import { profileAction } from '../people/open_profile'
 import { rolesAction } from '../roles/roles_action'
 import { afkAction } from '../voice/afk_action'
 import { bansAction } from './bans_action'
@@ -26,6 +27,7 @@ import { storageAction } from './storage_action'
 const communityActions = (home: HomeScreenState, community: CommunityView, at: Point | Element): readonly Action[] => {
   const { communityId, name, kind } = community
   return actionsOf(
+    profileAction(home, community),
     notifyAction(community, at),
     muteAction(communityMuteKey(communityId), name, kind === 'community' ? tr.muteCommunity : undefined),
     eventsAction(home, community),

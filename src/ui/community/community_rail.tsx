@@ -29,9 +29,9 @@ interface RailProps {
 
 export const CommunityRail = observer(({ home }: RailProps) => {
   const l = useL()
-  const { data, place, sync } = home
+  const { data, friends, place, sync } = home
   const conversations = data.communities.filter(({ kind }) => kind !== 'community')
-  const unread = conversations.reduce((sum, { unreadCount }) => sum + unreadCount, 0)
+  const unread = conversations.reduce((sum, { unreadCount }) => sum + unreadCount, friends.pendingFriends)
   return (
     <nav className={style.rail} data-key="community-rail" {...listKeys}>
       <RailButton

@@ -1,6 +1,7 @@
 /** What fills the middle of the home screen: the first that applies. */
 import { chatView } from '../chat/chat_pane'
 import { builderView, tableView } from '../games/table_centre'
+import { friendsView } from '../people/friends_page'
 import type { CentreView } from './centre_view'
 
-export const centreViews: readonly CentreView[] = [builderView, tableView, chatView]
+export const centreViews: readonly CentreView[] = [builderView, tableView, friendsView, chatView]

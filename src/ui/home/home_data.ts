@@ -45,7 +45,7 @@ export class HomeData extends HomePart {
           mentions: kind === 'community' ? mentionCount : unreadCount,
         })),
     )
-    const { length } = this.home.sync.invites
+    const length = this.home.sync.invites.length + this.home.friends.pendingFriends
     return channels.reduce(
       (sum, { unread, mentions }) => ({ unread: sum.unread + unread, mentions: sum.mentions + mentions }),
       { unread: length, mentions: length },

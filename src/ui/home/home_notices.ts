@@ -9,7 +9,7 @@ import {
 import { Background } from '../../background/notify_prefs'
 import { amIDoNotDisturb } from '../../background/presence'
 import { newMessageCue, Sounds } from '../../background/sounds'
-import { type CommunityView, membersUpdate, type NewMessageView } from '../../core_bridge/core'
+import { type CommunityView, type FriendNewsView, membersUpdate, type NewMessageView } from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
@@ -67,6 +67,13 @@ export class HomeNotices extends HomePart {
     if (place.currentCommunity?.communityId === communityId) await openEvents(this.home, place.currentCommunity)
   }
 
+  tellFriends(news: readonly FriendNewsView[], open: () => void) {
+    for (const { name, kind } of news) {
+      const told = kind === 'request' ? tr.friendRequestFrom(name) : tr.friendRequestAccepted(name)
+      this.#show(tr.friendsTitle, told, open)
+    }
+  }
+
   /** New members of one's own communities; those of the first look tell nothing. */
   async #tellJoins(communities: readonly CommunityView[]) {
     for (const { communityId, name, kind, isOwner, memberCount: count } of communities) {
@@ -104,7 +111,7 @@ export class HomeNotices extends HomePart {
 
   #show(title: string, body: string, onTap?: () => void) {
     if (amIDoNotDisturb()) return
-    if (!this.home.inFront) notifySystem(title, body)
+    if (!this.home.inFront) notifySystem(title, body, onTap)
     else if (Background.prefs.inApp) showInAppNotification({ title, body, onTap })
   }
 }

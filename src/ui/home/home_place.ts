@@ -95,6 +95,7 @@ export class HomePlace extends HomePart {
       this.gone = undefined
       this.inDirect = inDirect
       this.home.games.uncover()
+      this.home.friends.close()
       this.#go(community, channel ?? entranceOf(known, this.channel))
       if (channel !== undefined || inDirect) this.home.panels.closeDrawers()
     })

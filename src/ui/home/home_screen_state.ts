@@ -17,6 +17,7 @@ import { HomeComposer } from '../composer/home_composer'
 import { HomeOutbox } from '../composer/home_outbox'
 import { HomeEvents } from '../events/home_events'
 import { GameHub } from '../games/game_hub'
+import { HomeFriends } from '../people/home_friends'
 import { OwnName } from '../people/own_name'
 import { HomeVoice } from '../voice/home_voice'
 import { VoiceRooms } from '../voice/voice_rooms'
@@ -51,6 +52,7 @@ export class HomeScreenState extends ViewState {
   readonly typing = this.#part(new HomeTyping(this))
   readonly panels = this.#part(new HomePanels(this))
   readonly notices = this.#part(new HomeNotices(this))
+  readonly friends = this.#part(new HomeFriends(this))
   readonly sync = this.#part(new HomeSync(this))
   readonly composer = this.#part(new HomeComposer(this))
   readonly outbox = this.#part(new HomeOutbox(this))

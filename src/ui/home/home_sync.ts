@@ -119,6 +119,7 @@ export class HomeSync extends HomePart {
     if (this.ended) return
     if (invites) this.invites = invites
     if (await quietly(core.dataChanged())) await this.home.data.reload()
+    await this.home.friends.refresh()
   }
 
   /** Large files take their time: nobody waits for them to read what is new. */

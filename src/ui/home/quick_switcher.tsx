@@ -1,6 +1,7 @@
 /** Goes anywhere with a few letters: a search field over everything that can be opened. */
 import ConversationIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import CommunityIcon from '@mui/icons-material/GroupsRounded'
+import FriendIcon from '@mui/icons-material/PersonRounded'
 import SearchIcon from '@mui/icons-material/SearchRounded'
 import ChannelIcon from '@mui/icons-material/TagRounded'
 import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
@@ -14,9 +15,10 @@ import { useL } from '../../l10n/use_l'
 import { closeLayers, launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import { messagePerson } from '../people/start_conversation'
 import { HomePart } from './home_part'
 import style from './quick_switcher.module.css'
-import { rankSwitchItems, type SwitchItem, switchItems } from './quick_switcher_items'
+import { friendItems, rankSwitchItems, type SwitchItem, switchItems } from './quick_switcher_items'
 
 const mostShown = 50
 
@@ -61,6 +63,8 @@ const kindLook = (l: L, { kind, voice }: SwitchItem) => {
       return { Icon: voice ? VoiceIcon : ChannelIcon, label: l.switcherChannel }
     case 'conversation':
       return { Icon: ConversationIcon, label: l.switcherConversation }
+    case 'friend':
+      return { Icon: FriendIcon, label: l.switcherFriend }
     case 'community':
       return { Icon: CommunityIcon, label: l.switcherCommunity }
   }
@@ -131,7 +135,7 @@ const Switcher = observer(({ items, choose }: SwitcherProps) => {
       <div id={list} role="listbox" aria-label={l.switcherHint} className={style.list}>
         {shown.map((item, index) => (
           <SwitcherRow
-            key={`${item.community}/${item.channel}`}
+            key={`${item.community}/${item.channel}/${item.person}`}
             id={`${list}-${index}`}
             item={item}
             selected={index === selected}
@@ -172,13 +176,16 @@ export class QuickSwitcher extends HomePart {
   async open() {
     if (this.#isOpen) return
     this.#isOpen = true
-    const { composer, data, place } = this.home
-    const item = await showSwitcher(switchItems(data.communities))
+    const { composer, data, friends, place } = this.home
+    const places = switchItems(data.communities)
+    const item = await showSwitcher([...places, ...friendItems(friends.list.value ?? [], places)])
     this.#isOpen = false
     if (!item || this.ended) return
     // whatever was open under it was about another place
     closeLayers()
-    await place.open(item.community, item.channel, { inDirect: item.kind === 'conversation' })
+    const { community, channel, person } = item
+    if (person !== undefined) await messagePerson(this.home, person)
+    else if (community !== undefined) await place.open(community, channel, { inDirect: item.kind === 'conversation' })
     composer.focus()
   }
 }

@@ -1,16 +1,19 @@
 /** Finds where to go from a few letters: communities, channels and conversations, the best match first. */
-import type { CommunityView } from '../../core_bridge/core'
+import type { CommunityView, FriendView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { channelTitle } from '../channel/channel_context'
 
 export interface SwitchItem {
-  readonly kind: 'community' | 'channel' | 'conversation'
+  readonly kind: 'community' | 'channel' | 'conversation' | 'friend'
   readonly title: string
   /** What stands under it, and is searched too. */
   readonly subtitle: string
-  readonly community: string
+  /** Absent for a friend. */
+  readonly community?: string
   readonly channel?: string
   readonly voice?: boolean
+  /** The friend's id. */
+  readonly person?: string
 }
 
 export const switchItems = (communities: readonly CommunityView[]): readonly SwitchItem[] =>
@@ -31,6 +34,14 @@ export const switchItems = (communities: readonly CommunityView[]): readonly Swi
       })),
     ]
   })
+
+/** Friends whose conversation isn't among the places anyway. */
+export const friendItems = (friends: readonly FriendView[], places: readonly SwitchItem[]): readonly SwitchItem[] => {
+  const known = new Set(places.flatMap(({ kind, title }) => (kind === 'conversation' ? title : [])))
+  return friends
+    .filter(({ relation, name }) => relation === 'friend' && !known.has(name))
+    .map(({ id, name }) => ({ kind: 'friend', title: name, subtitle: tr.switcherFriend, person: id }))
+}
 
 const startsWord = (text: string, at: number) => at === 0 || ' #-_.'.includes(text.charAt(at - 1))
 

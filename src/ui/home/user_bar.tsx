@@ -10,6 +10,7 @@ import { showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
 import { accountAddress } from '../account/account_address'
 import { IconAction } from '../parts/icon_action'
+import { editProfileAction } from '../people/edit_profile_action'
 import { renameAction } from '../people/own_name'
 import { changePictureAction, removePictureAction } from '../people/own_picture'
 import { ownStatus, statusActions } from '../people/own_status'
@@ -25,6 +26,7 @@ const showOwnMenu = async (home: HomeScreenState, at: Element) => {
   if (home.ended) return
   const actions = actionsOf(
     ...statusActions(status),
+    editProfileAction(home),
     renameAction(home),
     changePictureAction(home),
     removePictureAction(home),

@@ -18,6 +18,8 @@ interface FormattedTextProps {
   readonly ownId: string
   readonly selectable?: boolean
   readonly emojiOf?: EmojiOf
+  /** Shows who is mentioned. */
+  readonly onPerson?: (userId: string) => void
 }
 
 interface Drawing extends FormattedTextProps {
@@ -33,10 +35,16 @@ const inOrder = (nodes: readonly ReactNode[]) =>
   // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have nothing but their place
   nodes.map((node, place) => <Fragment key={place}>{node}</Fragment>)
 
-const drawMention = (id: string, { mentions, highlightEveryone, ownId }: Drawing) => {
+const drawMention = (id: string, { mentions, highlightEveryone, ownId, onPerson }: Drawing) => {
   const name = mentionText(id, mentions)
   if (id === 'everyone' && !highlightEveryone) return name
-  return <span className={id === 'everyone' || id === ownId ? style.mentionOfMe : style.mention}>{name}</span>
+  const look = id === 'everyone' || id === ownId ? style.mentionOfMe : style.mention
+  if (id === 'everyone' || !onPerson) return <span className={look}>{name}</span>
+  return (
+    <button type="button" className={look} onClick={() => onPerson(id)}>
+      {name}
+    </button>
+  )
 }
 
 const drawPlain = (text: string, drawing: Drawing) => {

@@ -29,7 +29,7 @@ test.each([
 })
 
 test('a reaction is joined and taken back from the menu; a refusal is told', async () => {
-  const mine = [{ emoji: '👍', count: 1, mine: true, personNames: ['Ada'] }]
+  const mine = [{ emoji: '👍', count: 1, mine: true, personNames: ['Ada'], personIds: ['Ada'] }]
   let refuse = false
   const { fake } = startChat([line('m1', 0, { reactions: mine })], {
     react: () => {

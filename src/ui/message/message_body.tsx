@@ -29,13 +29,13 @@ interface MessageBodyProps {
 
 export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
   const l = useL()
-  const { communityId, channelId, me, canReact, openThread, jumpTo, emojiOf } = context
+  const { communityId, channelId, me, canReact, openThread, jumpTo, showPerson, emojiOf } = context
   const { id, reply, text, image, gif, sticker, files, linkCard, poll, reactions, replyCount } = line
   const message = { communityId, channelId, messageId: id }
   const isEdited = line.edited && !line.withdrawn
   return (
     <>
-      {reply && <ReplyQuote reply={reply} onJump={jumpTo && (() => jumpTo(reply.messageId))} />}
+      {reply && <ReplyQuote reply={reply} onJump={jumpTo && (() => jumpTo(reply.messageId))} onPerson={showPerson} />}
       {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
       {line.unreadable && <p className={style.notice}>{l.pinsMessageMissing}</p>}
       {line.hidden && !line.withdrawn && <p className={style.notice}>{l.filterHiddenMessage}</p>}
@@ -61,6 +61,7 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
             mentions={line.mentions}
             highlightEveryone={line.mentionsEveryone}
             ownId={me}
+            onPerson={showPerson}
           />
         )}
         {(isEdited || line.pinned) && (
@@ -86,6 +87,7 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
         <ReactionBar
           reactions={reactions}
           emojiOf={emojiOf}
+          onPerson={showPerson}
           onToggle={canReact ? (emoji, added) => react(line, context, emoji, added) : undefined}
         />
       )}

@@ -12,6 +12,8 @@ export interface MessageContext extends ChannelIds {
   readonly emojiOf?: EmojiOf
   /** Shows what has changed. */
   readonly refresh: () => unknown
+  /** Shows who somebody is. */
+  readonly showPerson?: (userId: string) => void
   readonly reply?: (line: LineView) => void
   readonly openThread?: (messageId: string) => void
   readonly jumpTo?: (messageId: string) => void

@@ -96,7 +96,7 @@ test('a quote leads to a message long ago; back at the end the long past is let 
 })
 
 test('arrow keys go through the messages, Tab through one, Escape back to the composer', async () => {
-  const reactions = [{ emoji: '🎉', count: 1, mine: false, personNames: ['Bob'] }]
+  const reactions = [{ emoji: '🎉', count: 1, mine: false, personNames: ['Bob'], personIds: ['Bob'] }]
   startChat([...lines(60), line('last', 200, { reactions })])
   await expect.element(page.getByTestId('composer')).toHaveFocus()
   const focused = () => document.activeElement?.getAttribute('data-message')

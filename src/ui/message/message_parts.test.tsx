@@ -11,8 +11,8 @@ import { ReplyQuote } from './reply_quote'
 test("a press takes one's own reaction back and joins that of others", async () => {
   const onToggle = vi.fn()
   const reactions = [
-    { emoji: '👍', count: 2, mine: true, personNames: ['Ada', 'Bo'] },
-    { emoji: ':wave:', count: 1, mine: false, personNames: ['Ada'] },
+    { emoji: '👍', count: 2, mine: true, personNames: ['Ada', 'Bo'], personIds: ['Ada', 'Bo'] },
+    { emoji: ':wave:', count: 1, mine: false, personNames: ['Ada'], personIds: ['Ada'] },
   ]
   draw(<ReactionBar reactions={reactions} onToggle={onToggle} />)
   await page.getByRole('button', { name: '👍 2', pressed: true }).click()

@@ -32,14 +32,25 @@ interface MessageRowProps {
   readonly outgoing?: Outgoing
 }
 
-const Header = ({ line }: { readonly line: LineView }) => {
+interface HeaderProps {
+  readonly line: LineView
+  readonly onPerson?: () => void
+}
+
+const Header = ({ line, onPerson }: HeaderProps) => {
   const l = useL()
   const { authorId, authorName, authorColor, botKind, mine, sentAt } = line
+  const name = mine ? l.memberYouSuffix(authorName) : authorName
+  const look = { className: style.name, style: { color: tonedNameColor(authorId, authorColor) } }
   return (
     <header className={style.header}>
-      <span className={style.name} style={{ color: tonedNameColor(authorId, authorColor) }}>
-        {mine ? l.memberYouSuffix(authorName) : authorName}
-      </span>
+      {onPerson ? (
+        <button type="button" data-key="message-author" onClick={onPerson} {...look}>
+          {name}
+        </button>
+      ) : (
+        <span {...look}>{name}</span>
+      )}
       <BotTag kind={botKind} />
       <MessageTime at={sentAt} />
     </header>
@@ -66,6 +77,9 @@ export const MessageRow = memo((props: MessageRowProps) => {
   const [focused, setFocused] = useState(false)
   const isLookedAt = hovered || focused
   const { authorId, authorName, sentAt } = line
+  const { showPerson } = context
+  // who writes in a channel that is followed is at home elsewhere
+  const onPerson = showPerson && !line.fromFollowedChannel ? () => showPerson(authorId) : undefined
   const openMenu = (event: MouseEvent | KeyboardEvent, at: Point) => {
     event.preventDefault()
     whileMarked(event.currentTarget, () => showMessageMenu(line, context, at))
@@ -109,11 +123,21 @@ export const MessageRow = memo((props: MessageRowProps) => {
             {isLookedAt && <MessageTime at={sentAt} timeOnly />}
           </div>
         ) : (
-          <Avatar id={authorId} name={authorName} size={avatarSize} />
+          // the name beside it does the same for the keyboard
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-hidden="true"
+            disabled={!onPerson}
+            className={style.picture}
+            onClick={onPerson}
+          >
+            <Avatar id={authorId} name={authorName} size={avatarSize} />
+          </button>
         )}
         <div className={style.content}>
           <div id={`${id}author`} className={continues ? 'visually-hidden' : undefined}>
-            {continues ? authorName : <Header line={line} />}
+            {continues ? authorName : <Header line={line} onPerson={onPerson} />}
           </div>
           <div id={`${id}body`}>
             {outgoing ? (

@@ -12,6 +12,7 @@ interface ReplyQuoteProps {
   readonly reply: ReplyView
   /** Goes to the quoted message. */
   readonly onJump?: () => void
+  readonly onPerson?: (userId: string) => void
 }
 
 const summaryOf = (l: L, { kind, text }: ReplyView) => {
@@ -21,23 +22,25 @@ const summaryOf = (l: L, { kind, text }: ReplyView) => {
   return kindText(l, kind)
 }
 
-export const ReplyQuote = ({ reply, onJump }: ReplyQuoteProps) => {
+export const ReplyQuote = ({ reply, onJump, onPerson }: ReplyQuoteProps) => {
   const l = useL()
   const { authorId, authorName, authorColor, kind } = reply
   return (
-    <button type="button" data-key="reply-quote" className={style.quote} disabled={!onJump} onClick={onJump}>
+    <div className={style.quote}>
       <svg className={style.arrow} viewBox="0 0 16 16" aria-hidden="true">
         <path d="M3 3v5.5a2 2 0 0 0 2 2h8M10 7.5l3 3-3 3" />
       </svg>
       {authorId && kind !== 'deleted' && (
-        <>
+        <button type="button" className={style.author} disabled={!onPerson} onClick={() => onPerson?.(authorId)}>
           <Avatar id={authorId} name={authorName} size={16} />
           <span className={style.name} style={{ color: tonedNameColor(authorId, authorColor) }}>
             {authorName}
           </span>
-        </>
+        </button>
       )}
-      <span className={kind === 'text' ? style.text : style.notice}>{summaryOf(l, reply)}</span>
-    </button>
+      <button type="button" data-key="reply-quote" className={style.said} disabled={!onJump} onClick={onJump}>
+        <span className={kind === 'text' ? style.text : style.notice}>{summaryOf(l, reply)}</span>
+      </button>
+    </div>
   )
 }

@@ -1,6 +1,7 @@
 /** The person's conversations: one row for each person and each group. */
 import NewIcon from '@mui/icons-material/EditNoteRounded'
 import GroupIcon from '@mui/icons-material/GroupsRounded'
+import FriendsIcon from '@mui/icons-material/PeopleAltRounded'
 import { observer } from 'mobx-react-lite'
 import { VList } from 'virtua'
 import { communityMuteKey, isMuted } from '../../background/mutes'
@@ -15,6 +16,7 @@ import { MutedMark } from '../parts/row_mark'
 import { UnreadBadge } from '../parts/unread_badge'
 import { type Conversation, conversationsOf } from './home_conversation_order'
 import style from './home_conversations.module.css'
+import { openProfile } from './open_profile'
 import { StatusAvatar } from './presence'
 import { newMessage } from './start_conversation'
 
@@ -35,6 +37,7 @@ export const ConversationList = observer(({ home }: ListProps) => {
           <NewIcon />
         </IconAction>
       </header>
+      <FriendsEntry home={home} />
       {conversations.length === 0 ? (
         <p className={style.empty}>{home.sync.synced && l.conversationsEmpty}</p>
       ) : (
@@ -50,36 +53,75 @@ export const ConversationList = observer(({ home }: ListProps) => {
   )
 })
 
+const FriendsEntry = observer(({ home }: ListProps) => {
+  const l = useL()
+  const { friendsOpen, pendingFriends } = home.friends
+  return (
+    <div className={style.friends}>
+      <button
+        type="button"
+        data-key="friends-entry"
+        aria-current={friendsOpen || undefined}
+        className={`${list.row} ${list.person}`}
+        onClick={() => home.friends.open()}
+      >
+        <span className={style.group}>
+          <FriendsIcon sx={{ fontSize: '1.125rem' }} />
+        </span>
+        <span className={`${list.words} ${style.name}`}>{l.friendsTitle}</span>
+        <UnreadBadge
+          dataKey="friend-requests-badge"
+          count={pendingFriends}
+          mentions={pendingFriends}
+          label={l.friendRequestsWaiting(pendingFriends)}
+        />
+      </button>
+    </div>
+  )
+})
+
 const ConversationRow = observer(({ home, conversation }: ListProps & { readonly conversation: Conversation }) => {
   const l = useL()
-  const { place } = home
+  const { friends, place } = home
   const { view, person, unread } = conversation
   const { communityId, name, memberCount } = view
   const muted = isMuted(communityMuteKey(communityId))
   return (
-    <button
-      type="button"
-      data-row
-      data-key={`conversation-${communityId}`}
-      tabIndex={-1}
-      aria-current={place.community === communityId || undefined}
-      className={`${list.row} ${list.person}`}
-      onClick={() => place.openConversation(communityId)}
-      onContextMenu={atPointer((at) => showCommunityMenu(home, view, at))}
-    >
-      {person === undefined ? (
-        <span className={style.group}>
-          <GroupIcon sx={{ fontSize: '1.125rem' }} />
+    <div className={style.conversation}>
+      <button
+        type="button"
+        data-row
+        data-key={`conversation-${communityId}`}
+        tabIndex={-1}
+        aria-current={(place.community === communityId && !friends.friendsOpen) || undefined}
+        className={`${list.row} ${list.person}`}
+        onClick={() => place.openConversation(communityId)}
+        onContextMenu={atPointer((at) => showCommunityMenu(home, view, at))}
+      >
+        {person === undefined ? (
+          <span className={style.group}>
+            <GroupIcon sx={{ fontSize: '1.125rem' }} />
+          </span>
+        ) : (
+          <StatusAvatar id={person} name={name} size={32} />
+        )}
+        <span className={list.words}>
+          <span className={`${style.name} ${muted ? style.muted : ''}`}>{name}</span>
+          {person === undefined && <span className={style.count}>{l.peopleCount(memberCount)}</span>}
         </span>
-      ) : (
-        <StatusAvatar id={person} name={name} size={32} />
+        {muted && <MutedMark />}
+        <UnreadBadge count={unread} mentions={unread} />
+      </button>
+      {person !== undefined && (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={l.profileNamed(name)}
+          data-tip={l.profileNamed(name)}
+          className={style.portrait}
+          onClick={() => openProfile(home, person)}
+        />
       )}
-      <span className={list.words}>
-        <span className={`${style.name} ${muted ? style.muted : ''}`}>{name}</span>
-        {person === undefined && <span className={style.count}>{l.peopleCount(memberCount)}</span>}
-      </span>
-      {muted && <MutedMark />}
-      <UnreadBadge count={unread} mentions={unread} />
-    </button>
+    </div>
   )
 })

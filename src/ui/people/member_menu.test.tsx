@@ -15,11 +15,11 @@ test('a member’s menu offers what one may do; a refusal says why', async () =>
       },
     },
   })
-  await page.getByRole('button', { name: 'Bob' }).click()
+  await page.getByTestId('member-Bob').click({ button: 'right' })
   const entries = page.getByRole('menuitem')
   await expect.element(entries).toHaveLength(4)
   await userEvent.keyboard('{Escape}')
-  await page.getByRole('button', { name: 'Eve' }).click()
+  await page.getByTestId('member-Eve').click({ button: 'right' })
   await page.getByTestId('ban').click()
   await page.getByTestId('confirm-yes').click()
   await expect.element(page.getByText('Could not change Eve')).toBeVisible()

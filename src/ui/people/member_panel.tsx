@@ -16,10 +16,12 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { tonedRoleColor } from '../palette'
 import { Avatar } from '../parts/avatar'
 import list from '../parts/home_list.module.css'
+import { IconAction } from '../parts/icon_action'
 import { showMemberMenu } from './member_menu'
 import style from './member_panel.module.css'
 import { memberSections } from './member_sections'
 import { inTimeout } from './member_timeout'
+import { openProfile } from './open_profile'
 import { StatusAvatar } from './presence'
 
 interface PanelProps {
@@ -104,27 +106,30 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
       </span>
     </>
   )
-  const look = `${list.row} ${list.person} ${away ? style.away : ''}`
-  if (isSelf) {
-    return (
-      <div data-row data-key={`member-${userId}`} tabIndex={-1} className={`${look} ${style.self}`}>
-        {words}
-      </div>
-    )
-  }
   return (
-    <button
-      type="button"
-      data-row
-      data-key={`member-${userId}`}
-      tabIndex={-1}
-      aria-haspopup="menu"
-      className={look}
-      onClick={({ currentTarget }) => showMemberMenu(home, member, currentTarget)}
-      onContextMenu={atPointer((at) => showMemberMenu(home, member, at))}
-    >
-      {words}
-      <MoreIcon className={style.more} sx={{ fontSize: '1.125rem' }} />
-    </button>
+    <div className={`${list.row} ${list.person} ${style.row} ${away ? style.away : ''}`}>
+      <button
+        type="button"
+        data-row
+        data-key={`member-${userId}`}
+        tabIndex={-1}
+        className={style.person}
+        onClick={() => openProfile(home, userId)}
+        onContextMenu={atPointer((at) => !isSelf && showMemberMenu(home, member, at))}
+      >
+        {words}
+      </button>
+      {!isSelf && (
+        <IconAction
+          data-key={`member-menu-${userId}`}
+          label={l.memberManage(name)}
+          aria-haspopup="menu"
+          className={style.more}
+          onClick={({ currentTarget }) => showMemberMenu(home, member, currentTarget)}
+        >
+          <MoreIcon />
+        </IconAction>
+      )}
+    </div>
   )
 })

@@ -91,5 +91,4 @@ export const renameAction = (home: HomeScreenState): Action => ({
   label: tr.displayNameChange,
   icon: <EditIcon />,
   run: () => home.ownName.change(),
-  startsGroup: true,
 })

@@ -18,6 +18,13 @@ const messageMember = (home: HomeScreenState, communityId: string, userId: strin
     await home.place.openConversation(conversationId)
   }, tr.conversationStartFailed)
 
+/** The same with anybody whom the person knows. */
+export const messagePerson = (home: HomeScreenState, userId: string) =>
+  home.change(async () => {
+    const { conversationId } = await core.messagePeer({ userId })
+    await home.place.openConversation(conversationId)
+  }, tr.conversationStartFailed)
+
 export const messageAction = (
   home: HomeScreenState,
   { communityId }: core.CommunityView,

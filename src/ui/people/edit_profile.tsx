@@ -1,0 +1,153 @@
+/** What the signed-in person says about themselves on their card: a few words, a colour and a banner. */
+import ImageIcon from '@mui/icons-material/ImageOutlined'
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { observable, observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { colorFromRgb } from '../palette'
+import { AppDialog } from '../parts/app_dialog'
+import { ColorPicker } from '../parts/color_picker'
+import { pickImageBytes } from '../parts/pictures'
+import { SizedPicture } from '../parts/sized_picture'
+import { WhenFetched } from '../parts/when_fetched'
+import { bannerOf } from './banner_picture'
+import style from './edit_profile.module.css'
+
+/** The core takes no more. */
+const longestAbout = 190
+
+export class EditProfileState extends FormState {
+  @observable accessor about = ''
+  @observable accessor color: number | undefined = undefined
+  @observableRef accessor banner: Uint8Array | undefined = undefined
+  /** The banner was chosen here. */
+  #isNew = false
+  /** There is one that wasn't removed, whether or not it could be fetched. */
+  #hasBanner = false
+
+  /** Until it is here nothing can be saved: it would take the place of what others see. */
+  readonly profile = new Fetched(async () => {
+    const profile = await core.profile({ userId: this.me })
+    this.about = profile.about
+    this.color = profile.color
+    this.banner = await bannerOf(profile)
+    this.#hasBanner = profile.hasBanner
+    return profile
+  })
+
+  constructor(
+    private readonly me: string,
+    private readonly close: (saved: boolean) => void,
+  ) {
+    super()
+  }
+
+  override start() {
+    this.profile.load()
+  }
+
+  async chooseBanner() {
+    const picture = await pickImageBytes()
+    if (!picture) return
+    this.banner = picture
+    this.#isNew = true
+  }
+
+  removeBanner() {
+    this.banner = undefined
+    this.#isNew = false
+    this.#hasBanner = false
+  }
+
+  save() {
+    return this.run(async () => {
+      const { about, color, banner } = this
+      await core.setProfile({ about, color, banner: this.#isNew ? banner : undefined, hasBanner: this.#hasBanner })
+      this.close(true)
+    })
+  }
+}
+
+interface EditProfileProps {
+  readonly me: string
+  readonly close: (saved: boolean) => void
+}
+
+const EditProfile = observer(({ me, close }: EditProfileProps) => {
+  const state = useViewState(() => new EditProfileState(me, close))
+  const l = useL()
+  const { error } = state
+  const disabled = state.profile.value === undefined
+  return (
+    <AppDialog
+      title={l.profileEdit}
+      width={420}
+      action={{ key: 'profile-save', label: l.actionSave, run: () => state.save(), disabled }}
+      {...state.progress}
+      error={error === undefined ? undefined : tr.actionFailed(error)}
+    >
+      <WhenFetched fetched={state.profile}>{() => <ProfileFields state={state} />}</WhenFetched>
+    </AppDialog>
+  )
+})
+
+const ProfileFields = observer(({ state }: { readonly state: EditProfileState }) => {
+  const l = useL()
+  const { about, banner, color } = state
+  return (
+    <>
+      <TextField
+        data-key="profile-about"
+        label={l.profileAboutMe}
+        placeholder={l.profileBioHint}
+        {...bindText(state, 'about')}
+        helperText={`${about.length}/${longestAbout}`}
+        multiline
+        minRows={2}
+        maxRows={4}
+        slotProps={{ htmlInput: { maxLength: longestAbout }, formHelperText: { sx: { textAlign: 'end' } } }}
+      />
+      <div
+        data-key="profile-banner"
+        className={style.banner}
+        style={{ background: color === undefined ? undefined : colorFromRgb(color) }}
+      >
+        {banner && <SizedPicture bytes={banner} />}
+      </div>
+      <ColorPicker
+        label={l.profileBanner}
+        value={color}
+        onChanged={(chosen) => {
+          state.color = chosen
+        }}
+      />
+      <div className={style.buttons}>
+        <Button
+          data-key="profile-picture-choose"
+          variant="outlined"
+          startIcon={<ImageIcon />}
+          onClick={() => state.chooseBanner()}
+        >
+          {l.profilePictureChoose}
+        </Button>
+        {banner && (
+          <Button data-key="profile-picture-remove" onClick={() => state.removeBanner()}>
+            {l.profilePictureRemove}
+          </Button>
+        )}
+      </div>
+    </>
+  )
+})
+
+/** True when something was saved. */
+export const showEditProfile = (me: string) =>
+  showDialog<boolean>((close) => <EditProfile me={me} close={close} />, { floating: true })

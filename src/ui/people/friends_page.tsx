@@ -1,0 +1,215 @@
+/** The person's friends in the centre of the home screen: who is there, who wants to be one, and a way to ask somebody. */
+import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
+import MoreIcon from '@mui/icons-material/MoreVertRounded'
+import FriendsIcon from '@mui/icons-material/PeopleAltRounded'
+import Button from '@mui/material/Button'
+import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
+import type { FormEvent } from 'react'
+import { VList } from 'virtua'
+import { presenceOf } from '../../background/presence'
+import * as core from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { bindText } from '../../toolkit/bind'
+import { layout } from '../../toolkit/layout'
+import { showMenu } from '../../toolkit/menu'
+import { useViewState } from '../../toolkit/view_state'
+import { ChannelsToggle } from '../channel/panel_toggles'
+import type { CentreView } from '../home/centre_view'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { IconAction } from '../parts/icon_action'
+import { WhenFetched } from '../parts/when_fetched'
+import style from './friends_page.module.css'
+import { FriendsPageState, type FriendTab, friendTabs } from './friends_page_state'
+import { openProfile } from './open_profile'
+import { StatusAvatar, statusText } from './presence'
+import { messagePerson } from './start_conversation'
+
+interface PageProps {
+  readonly home: HomeScreenState
+}
+
+interface PartProps extends PageProps {
+  readonly state: FriendsPageState
+}
+
+const FriendsPage = observer(({ home }: PageProps) => {
+  const state = useViewState(() => new FriendsPageState(home.friends))
+  const l = useL()
+  const { isCompact } = layout
+  const empty = {
+    online: home.friends.list.value?.some(({ relation }) => relation === 'friend')
+      ? l.friendsEmptyOnline
+      : l.friendsEmptyAll,
+    all: l.friendsEmptyAll,
+    pending: l.friendsEmptyPending,
+  }
+  return (
+    <main data-key="friends-page" className={style.page}>
+      <header className={style.header}>
+        {home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
+        <FriendsIcon className={style.icon} />
+        <h2 className={style.title}>{l.friendsTitle}</h2>
+        {!isCompact && <Tabs home={home} state={state} />}
+      </header>
+      {isCompact && <Tabs home={home} state={state} />}
+      <AddFriend state={state} />
+      <WhenFetched fetched={home.friends.list}>
+        {() =>
+          state.shown.length === 0 ? (
+            <p role="status" className={style.empty}>
+              {empty[state.tab]}
+            </p>
+          ) : (
+            <VList data={state.shown} className={style.list}>
+              {(friend) => <FriendRow key={friend.id} home={home} state={state} friend={friend} />}
+            </VList>
+          )
+        }
+      </WhenFetched>
+    </main>
+  )
+})
+
+const tabLabel = (l: L, tab: FriendTab, pending: number) => {
+  if (tab === 'online') return l.friendsTabOnline
+  if (tab === 'all') return l.friendsTabAll
+  return pending > 0 ? `${l.friendsTabPending} (${pending})` : l.friendsTabPending
+}
+
+const Tabs = observer(({ home, state }: PartProps) => {
+  const l = useL()
+  return (
+    <div className={style.tabs}>
+      {friendTabs.map((tab) => (
+        <button
+          key={tab}
+          type="button"
+          data-key={`friends-${tab}`}
+          aria-pressed={state.tab === tab}
+          className={style.tab}
+          onClick={() => {
+            state.tab = tab
+          }}
+        >
+          {tabLabel(l, tab, home.friends.pendingFriends)}
+        </button>
+      ))}
+    </div>
+  )
+})
+
+const AddFriend = observer(({ state }: Pick<PartProps, 'state'>) => {
+  const l = useL()
+  const { busy, message, messageIsError } = state
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    state.add()
+  }
+  return (
+    <form className={style.add} onSubmit={submit}>
+      <h3 className={style.heading}>{l.friendAddExplain}</h3>
+      <div className={style.address}>
+        <TextField
+          data-key="add-friend"
+          size="small"
+          fullWidth
+          placeholder={l.friendAddressExample}
+          {...bindText(state, 'address')}
+          slotProps={{
+            htmlInput: {
+              'aria-label': l.friendAddExplain,
+              autoComplete: 'off',
+              spellCheck: false,
+              autoCapitalize: 'none',
+            },
+          }}
+        />
+        <Button type="submit" data-key="add-friend-send" variant="contained" disabled={busy}>
+          {l.friendRequestSend}
+        </Button>
+      </div>
+      {message !== undefined && (
+        <p role={messageIsError ? 'alert' : 'status'} className={messageIsError ? style.error : style.done}>
+          {message}
+        </p>
+      )}
+    </form>
+  )
+})
+
+interface RowProps extends PartProps {
+  readonly friend: core.FriendView
+}
+
+const stateText = (l: L, { id, relation }: core.FriendView) => {
+  if (relation === 'incoming') return l.friendRequestWants
+  return relation === 'outgoing' ? l.friendRequestSent : statusText(l, presenceOf(id))
+}
+
+const FriendRow = observer(({ home, state, friend }: RowProps) => {
+  const l = useL()
+  const { id, name } = friend
+  const open = () => openProfile(home, id)
+  return (
+    <div data-key={`friend-${id}`} className={style.row}>
+      <StatusAvatar id={id} name={name} size={36} ring="var(--background)" onTap={open} />
+      <button type="button" tabIndex={-1} className={style.who} onClick={open}>
+        <span className={style.name}>{name}</span>
+        <span className={style.state}>{stateText(l, friend)}</span>
+      </button>
+      <RowActions home={home} state={state} friend={friend} />
+    </div>
+  )
+})
+
+const RowActions = observer(({ home, state, friend }: RowProps) => {
+  const l = useL()
+  const { id: userId, name, relation } = friend
+  const { busy } = state
+  const drop = () => state.run(() => core.dropFriend({ userId }))
+  if (relation === 'incoming') {
+    const accept = () => state.run(() => core.acceptFriend({ userId }))
+    return (
+      <>
+        <Button data-key="friend-accept" variant="contained" size="small" disabled={busy} onClick={accept}>
+          {l.friendAccept}
+        </Button>
+        <Button data-key="friend-decline" variant="outlined" size="small" disabled={busy} onClick={drop}>
+          {l.friendDecline}
+        </Button>
+      </>
+    )
+  }
+  if (relation === 'outgoing') {
+    return (
+      <Button data-key="friend-cancel" variant="outlined" size="small" disabled={busy} onClick={drop}>
+        {l.friendCancelRequest}
+      </Button>
+    )
+  }
+  const more: readonly Action[] = [
+    { key: 'remove', label: tr.friendRemove, run: drop },
+    { key: 'block', label: tr.memberBlock, run: () => state.run(() => core.blockPerson({ userId })), danger: true },
+  ]
+  return (
+    <>
+      <IconAction data-key="friend-message" label={l.profileMessage} onClick={() => messagePerson(home, userId)}>
+        <MessageIcon />
+      </IconAction>
+      <IconAction
+        data-key="friend-more"
+        label={l.personMoreActions(name)}
+        aria-haspopup="menu"
+        onClick={({ currentTarget }) => showMenu(currentTarget, more, name)}
+      >
+        <MoreIcon />
+      </IconAction>
+    </>
+  )
+})
+
+export const friendsView: CentreView = { applies: ({ friends }) => friends.friendsOpen, View: FriendsPage, alone: true }

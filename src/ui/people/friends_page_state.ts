@@ -1,0 +1,59 @@
+/** What the friends page shows, and what is done there. Several things may be under way at once. */
+import { computed, observable, runInAction } from 'mobx'
+import { presenceOf } from '../../background/presence'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { ViewState } from '../../toolkit/view_state'
+import type { HomeFriends } from './home_friends'
+
+export const friendTabs = ['online', 'all', 'pending'] as const
+export type FriendTab = (typeof friendTabs)[number]
+
+const nobody: readonly core.FriendView[] = []
+
+export class FriendsPageState extends ViewState {
+  @observable accessor tab: FriendTab = 'online'
+  @observable accessor address = ''
+  /** What became of the last thing that was done. */
+  @observable accessor message: string | undefined = undefined
+  @observable accessor messageIsError = false
+  @observable accessor busy = false
+
+  constructor(private readonly friends: HomeFriends) {
+    super()
+  }
+
+  @computed get shown(): readonly core.FriendView[] {
+    const all = this.friends.list.value ?? nobody
+    const friendsOnly = all.filter(({ relation }) => relation === 'friend')
+    if (this.tab === 'all') return friendsOnly
+    if (this.tab === 'online') return friendsOnly.filter(({ id }) => presenceOf(id) !== 'offline')
+    // those who wait for an answer come first
+    return (['incoming', 'outgoing'] as const).flatMap((relation) => all.filter((one) => one.relation === relation))
+  }
+
+  /** Sends a request to the address in the field, which stays there if it can't be sent. */
+  async add() {
+    const address = this.address.trim()
+    if (address === '') return
+    const sent = await this.run(() => core.addFriend({ address }), tr.friendRequestSentNotice)
+    if (sent) this.address = ''
+  }
+
+  async run(work: () => Promise<unknown>, done?: string) {
+    this.busy = true
+    this.message = undefined
+    const failure = await work().then(
+      () => undefined,
+      (error) => tr.actionFailed(errorText(error)),
+    )
+    runInAction(() => {
+      this.busy = false
+      this.message = failure ?? done
+      this.messageIsError = failure !== undefined
+    })
+    await this.friends.list.refresh()
+    return failure === undefined
+  }
+}

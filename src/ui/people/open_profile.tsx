@@ -1,0 +1,27 @@
+/** Shows somebody's card, from wherever their name or picture stands. */
+import PersonIcon from '@mui/icons-material/PersonOutlineRounded'
+import type { CommunityView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import { attempt } from '../../toolkit/attempt'
+import type { HomeScreenState } from '../home/home_screen_state'
+
+export const openProfile = (home: HomeScreenState, userId: string) =>
+  attempt(async () => {
+    const { showProfileCard } = await import('./profile_card')
+    await showProfileCard(home, userId)
+  })
+
+/** In the menu of a conversation of two. */
+export const profileAction = (home: HomeScreenState, { kind, name, userIds }: CommunityView): Action | false => {
+  const [person] = userIds
+  return (
+    kind === 'direct' &&
+    person !== undefined && {
+      key: 'profile',
+      label: tr.profileNamed(name),
+      icon: <PersonIcon />,
+      run: () => openProfile(home, person),
+    }
+  )
+}

@@ -1,0 +1,67 @@
+/** What can be done about a person from their card. */
+
+import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import AddIcon from '@mui/icons-material/PersonAddAltOutlined'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import type { ProfileCardState } from './profile_card'
+import { messagePerson } from './start_conversation'
+
+interface ProfileAction extends Action {
+  /** What most people want next. */
+  readonly isMain?: boolean
+}
+
+const friendActions = (state: ProfileCardState, profile: core.ProfileView): readonly ProfileAction[] => {
+  const { id: userId, address } = profile
+  const drop = () => state.act(() => core.dropFriend({ userId }))
+  switch (profile.relation) {
+    case 'friend':
+      return [{ key: 'friend-remove', label: tr.friendRemove, run: drop }]
+    case 'outgoing':
+      return [
+        {
+          key: 'friend-cancel',
+          label: tr.friendCancelRequest,
+          detail: tr.friendRequestSent,
+          icon: <CloseIcon />,
+          run: drop,
+        },
+      ]
+    case 'incoming':
+      return [
+        {
+          key: 'friend-accept',
+          label: tr.friendAccept,
+          run: () => state.act(() => core.acceptFriend({ userId })),
+          isMain: true,
+        },
+        { key: 'friend-decline', label: tr.friendDecline, run: drop },
+      ]
+    case 'none':
+      return address === ''
+        ? []
+        : [
+            {
+              key: 'friend-add',
+              label: tr.friendAdd,
+              icon: <AddIcon />,
+              run: () => state.act(() => core.addFriend({ address })),
+            },
+          ]
+  }
+}
+
+export const profileActions = (state: ProfileCardState, profile: core.ProfileView): readonly ProfileAction[] => {
+  if (profile.isSelf) return []
+  const message = () => {
+    state.close()
+    messagePerson(state.home, profile.id)
+  }
+  // nobody reads what is written to a webhook
+  const isReader = state.home.data.members.find(({ userId }) => userId === profile.id)?.botKind !== 'webhook'
+  const talk = { key: 'profile-message', label: tr.profileMessage, icon: <MessageIcon />, run: message, isMain: true }
+  return [...(isReader ? [talk] : []), ...friendActions(state, profile)]
+}

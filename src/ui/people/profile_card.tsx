@@ -1,0 +1,249 @@
+/** A person's card: who they are, since when and with which roles, and what one can do next. */
+import EditIcon from '@mui/icons-material/EditRounded'
+import Button from '@mui/material/Button'
+import { computed, observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { ReactNode } from 'react'
+import { presenceOf } from '../../background/presence'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { formatMediumDate } from '../../l10n/times'
+import { useL } from '../../l10n/use_l'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { showDialog, showSheet } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { useViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { colorFromRgb, nameHashColor } from '../palette'
+import { SizedPicture } from '../parts/sized_picture'
+import { WhenFetched } from '../parts/when_fetched'
+import { bannerOf } from './banner_picture'
+import { editProfile } from './edit_profile_action'
+import { showNicknameDialog } from './nickname_dialog'
+import { StatusAvatar, StatusDot, statusText } from './presence'
+import { profileActions } from './profile_actions'
+import style from './profile_card.module.css'
+
+export class ProfileCardState extends FormState {
+  @observableRef accessor banner: Uint8Array | undefined = undefined
+  readonly profile: Fetched<core.ProfileView>
+
+  constructor(
+    readonly home: HomeScreenState,
+    userId: string,
+    readonly communityId: string | undefined,
+    /** Takes the card away, before something else takes its place. */
+    readonly close: () => void,
+  ) {
+    super()
+    this.profile = new Fetched(async () => {
+      const profile = await core.profile({ userId, communityId })
+      this.#showBanner(profile)
+      return profile
+    })
+  }
+
+  override start() {
+    this.profile.load()
+    // the other one may answer while the card is open
+    this.react(
+      () => this.home.friends.list.value,
+      () => this.profile.refresh(),
+    )
+  }
+
+  /** Something that changes what the card says. */
+  act(work: () => Promise<unknown>) {
+    return this.run(async () => {
+      await work()
+      await Promise.all([this.profile.refresh(), this.home.friends.list.refresh()])
+    })
+  }
+
+  @computed get failure() {
+    return this.error === undefined ? undefined : tr.actionFailed(this.error)
+  }
+
+  async changeNickname({ id, name, nickname }: core.ProfileView) {
+    const { communityId } = this
+    if (communityId === undefined) return
+    if (!(await showNicknameDialog({ communityId, userId: id, name, nickname }))) return
+    await Promise.all([this.profile.refresh(), this.home.data.reload()])
+  }
+
+  async #showBanner(profile: core.ProfileView) {
+    this.banner = await bannerOf(profile)
+  }
+}
+
+interface CardProps {
+  readonly state: ProfileCardState
+}
+
+interface ShownProps extends CardProps {
+  readonly profile: core.ProfileView
+}
+
+interface ProfileCardProps {
+  readonly home: HomeScreenState
+  readonly userId: string
+  readonly communityId: string | undefined
+  readonly close: () => void
+}
+
+const ProfileCard = ({ home, userId, communityId, close }: ProfileCardProps) => {
+  const state = useViewState(() => new ProfileCardState(home, userId, communityId, close))
+  return (
+    <div data-key="profile-card" className={style.card}>
+      <WhenFetched fetched={state.profile}>{(profile) => <Profile state={state} profile={profile} />}</WhenFetched>
+    </div>
+  )
+}
+
+const Profile = observer(({ state, profile }: ShownProps) => {
+  const l = useL()
+  const { about, accountCreatedAt, joinedAt, address, name, nickname } = profile
+  return (
+    <>
+      <Header state={state} profile={profile} />
+      <div className={style.body}>
+        <div className={style.who}>
+          <h2 data-key={nickname === '' ? 'profile-name' : 'profile-nick'} className={style.name}>
+            {nickname || name}
+          </h2>
+          {nickname !== '' && (
+            <p data-key="profile-name" className={style.second}>
+              {l.nicknameDisplayName(name)}
+            </p>
+          )}
+          {address !== '' && <p className={style.address}>{address}</p>}
+          <Presence profile={profile} />
+        </div>
+        {about !== '' && (
+          <Section heading={l.profileAboutMe}>
+            <p className={style.about}>{about}</p>
+          </Section>
+        )}
+        {accountCreatedAt + joinedAt > 0 && (
+          <div className={style.dates}>
+            {accountCreatedAt > 0 && <p>{l.profileAccountSince(formatMediumDate(accountCreatedAt, l))}</p>}
+            {joinedAt > 0 && <p>{l.profileMemberSince(formatMediumDate(joinedAt, l))}</p>}
+          </div>
+        )}
+        <Roles profile={profile} />
+        {state.failure !== undefined && (
+          <p role="alert" className={style.error}>
+            {state.failure}
+          </p>
+        )}
+        <Buttons state={state} profile={profile} />
+      </div>
+    </>
+  )
+})
+
+const Header = observer(({ state, profile }: ShownProps) => {
+  const { id, name, color } = profile
+  const own = `color-mix(in srgb, ${nameHashColor(id)} 55%, transparent)`
+  return (
+    <header>
+      <div className={style.banner} style={{ background: color === undefined ? own : colorFromRgb(color) }}>
+        {state.banner && <SizedPicture bytes={state.banner} />}
+      </div>
+      <div className={style.avatar}>
+        <StatusAvatar id={id} name={name} size={80} />
+      </div>
+    </header>
+  )
+})
+
+const Presence = observer(({ profile }: Pick<ShownProps, 'profile'>) => {
+  const status = profile.isSelf ? profile.status : presenceOf(profile.id)
+  return (
+    <p className={style.presence}>
+      <StatusDot status={status} size={10} />
+      {statusText(useL(), status)}
+    </p>
+  )
+})
+
+const Section = ({ heading, children }: { readonly heading: string; readonly children: ReactNode }) => (
+  <section className={style.section}>
+    <h3 className={style.heading}>{heading}</h3>
+    {children}
+  </section>
+)
+
+const RoleChip = ({ name, color }: { readonly name: string; readonly color?: number }) => (
+  <li className={style.role}>
+    <span className={style.roleColor} style={{ background: color === undefined ? undefined : colorFromRgb(color) }} />
+    {name}
+  </li>
+)
+
+const Roles = ({ profile: { isOwner, roles } }: Pick<ShownProps, 'profile'>) => {
+  const l = useL()
+  if (!isOwner && roles.length === 0) return null
+  return (
+    <Section heading={l.profileRoles}>
+      <ul className={style.roles}>
+        {isOwner && <RoleChip name={l.profileOwner} />}
+        {roles.map(({ name, color }, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two roles may have the same name
+          <RoleChip key={place} name={name} color={color} />
+        ))}
+      </ul>
+    </Section>
+  )
+}
+
+const Buttons = observer(({ state, profile }: ShownProps) => {
+  const l = useL()
+  const { busy, close, communityId, home } = state
+  const edit = () => {
+    close()
+    editProfile(home)
+  }
+  return (
+    <div className={style.buttons}>
+      {profileActions(state, profile).map(({ key, label, icon, detail, isMain, run }) => (
+        <Button
+          key={key}
+          data-key={key}
+          variant={isMain ? 'contained' : 'outlined'}
+          startIcon={icon}
+          title={detail}
+          disabled={busy}
+          onClick={run}
+        >
+          {label}
+        </Button>
+      ))}
+      {profile.canSetNickname && communityId !== undefined && (
+        <Button
+          data-key="profile-nickname"
+          variant="outlined"
+          disabled={busy}
+          onClick={() => state.changeNickname(profile)}
+        >
+          {profile.isSelf ? l.nicknameChange : l.nicknameSet}
+        </Button>
+      )}
+      {profile.isSelf && (
+        <Button data-key="profile-edit" variant="outlined" startIcon={<EditIcon />} onClick={edit}>
+          {l.profileEdit}
+        </Button>
+      )}
+    </div>
+  )
+})
+
+/** Ends when the card is closed. */
+export const showProfileCard = (home: HomeScreenState, userId: string) => {
+  const { currentCommunity } = home.place
+  const draw = (close: () => void) => (
+    <ProfileCard home={home} userId={userId} communityId={currentCommunity?.communityId} close={close} />
+  )
+  return layout.isCompact ? showSheet(draw) : showDialog(draw, { floating: true, label: tr.profileNamed('') })
+}
