@@ -108,6 +108,8 @@ test('arrow keys go through the messages, Tab through one, Escape back to the co
   await userEvent.keyboard('{End}')
   await expect.poll(focused).toBe('last')
   await userEvent.keyboard('{Tab}')
+  await expect.element(page.getByTestId('message-author').last()).toHaveFocus()
+  await userEvent.keyboard('{Tab}')
   await expect.element(page.getByTestId('reaction-🎉')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByTestId('composer')).toHaveFocus()

@@ -115,13 +115,6 @@ const ProfileFields = observer(({ state }: { readonly state: EditProfileState })
         maxRows={4}
         slotProps={{ htmlInput: { maxLength: longestAbout }, formHelperText: { sx: { textAlign: 'end' } } }}
       />
-      <div
-        data-key="profile-banner"
-        className={style.banner}
-        style={{ background: color === undefined ? undefined : colorFromRgb(color) }}
-      >
-        {banner && <SizedPicture bytes={banner} />}
-      </div>
       <ColorPicker
         label={l.profileBanner}
         value={color}
@@ -129,6 +122,13 @@ const ProfileFields = observer(({ state }: { readonly state: EditProfileState })
           state.color = chosen
         }}
       />
+      <div
+        data-key="profile-banner"
+        className={style.banner}
+        style={{ background: color === undefined ? undefined : colorFromRgb(color) }}
+      >
+        {banner && <SizedPicture bytes={banner} />}
+      </div>
       <div className={style.buttons}>
         <Button
           data-key="profile-picture-choose"

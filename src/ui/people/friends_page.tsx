@@ -115,7 +115,6 @@ const AddFriend = observer(({ state }: Pick<PartProps, 'state'>) => {
       <div className={style.address}>
         <TextField
           data-key="add-friend"
-          size="small"
           fullWidth
           placeholder={l.friendAddressExample}
           {...bindText(state, 'address')}

@@ -17,7 +17,7 @@ test('a member’s menu offers what one may do; a refusal says why', async () =>
   })
   await page.getByTestId('member-Bob').click({ button: 'right' })
   const entries = page.getByRole('menuitem')
-  await expect.element(entries).toHaveLength(4)
+  await expect.element(entries).toHaveLength(3)
   await userEvent.keyboard('{Escape}')
   await page.getByTestId('member-Eve').click({ button: 'right' })
   await page.getByTestId('ban').click()

@@ -3,7 +3,6 @@ import type { CommunityView, MemberView } from '../../core_bridge/core'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
-import { verifyAction } from '../account/verify_action'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { memberRolesAction } from '../roles/member_roles'
 import { moderationActions } from '../voice/moderation'
@@ -17,7 +16,6 @@ import { messageAction } from './start_conversation'
 const memberActions = (home: HomeScreenState, community: CommunityView, member: MemberView): readonly Action[] =>
   actionsOf(
     messageAction(home, community, member),
-    verifyAction(member),
     blockAction(home, member),
     reportAction(community, member),
     memberRolesAction(home, community, member),

@@ -2,6 +2,7 @@
 
 import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import CloseIcon from '@mui/icons-material/CloseRounded'
+import VerifyIcon from '@mui/icons-material/GppGoodOutlined'
 import AddIcon from '@mui/icons-material/PersonAddAltOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -54,6 +55,16 @@ const friendActions = (state: ProfileCardState, profile: core.ProfileView): read
   }
 }
 
+const verifyAction = (state: ProfileCardState, { id, name }: core.ProfileView): ProfileAction => ({
+  key: 'verify',
+  label: tr.verifyAction,
+  icon: <VerifyIcon />,
+  run: async () => {
+    const { showVerifyDialog } = await import('../account/verify_dialog')
+    if (await showVerifyDialog(id, name)) await state.profile.refresh()
+  },
+})
+
 export const profileActions = (state: ProfileCardState, profile: core.ProfileView): readonly ProfileAction[] => {
   if (profile.isSelf) return []
   const message = () => {
@@ -63,5 +74,11 @@ export const profileActions = (state: ProfileCardState, profile: core.ProfileVie
   // nobody reads what is written to a webhook
   const isReader = state.home.data.members.find(({ userId }) => userId === profile.id)?.botKind !== 'webhook'
   const talk = { key: 'profile-message', label: tr.profileMessage, icon: <MessageIcon />, run: message, isMain: true }
-  return [...(isReader ? [talk] : []), ...friendActions(state, profile)]
+  // bots have no address, and nobody to compare codes with
+  const isPerson = profile.address !== ''
+  return [
+    ...(isReader ? [talk] : []),
+    ...friendActions(state, profile),
+    ...(isPerson ? [verifyAction(state, profile)] : []),
+  ]
 }

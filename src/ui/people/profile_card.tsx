@@ -14,6 +14,7 @@ import { FormState } from '../../toolkit/form_state'
 import { showDialog, showSheet } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { useViewState } from '../../toolkit/view_state'
+import { VerifiedBadge } from '../account/verified_badge'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { colorFromRgb, nameHashColor } from '../palette'
 import { SizedPicture } from '../parts/sized_picture'
@@ -118,6 +119,7 @@ const Profile = observer(({ state, profile }: ShownProps) => {
             </p>
           )}
           {address !== '' && <p className={style.address}>{address}</p>}
+          <VerifiedBadge state={profile.verification} />
           <Presence profile={profile} />
         </div>
         {about !== '' && (

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { startHome } from '../../../tests/home'
+import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+
+const person = (name: string, relation: core.Relation) => make(core.FriendView, { id: name, name, relation })
+
+test('requests wait on every way to them, those to answer first; an address that fails stays to be mended', async () => {
+  const { fake } = startHome({
+    answers: {
+      friends: [person('Ann', 'outgoing'), person('Bob', 'incoming'), person('Cleo', 'friend')],
+      addFriend: ({ address }) => {
+        if (address !== 'dora::home.example') throw new Error('There is no such account on that node.')
+      },
+      acceptFriend: undefined,
+    },
+  })
+  await expect.element(page.getByTestId('dm-badge')).toHaveTextContent('1')
+  await page.getByTestId('direct-home').click()
+  await page.getByTestId('friends-entry').click()
+  await expect.element(page.getByText('None of your friends is online right now.')).toBeVisible()
+  await page.getByRole('button', { name: 'Pending (1)' }).click()
+  await expect.element(page.getByTestId('friend-Ann')).toBeVisible()
+  const names = page.getByTestId('friends-page').getByText(/^(Ann|Bob|Cleo)$/)
+  expect(names.elements().map((name) => name.textContent)).toEqual(['Bob', 'Ann'])
+  await page.getByTestId('friend-accept').click()
+  expect(fake.asked('acceptFriend')).toEqual([{ userId: 'Bob' }])
+
+  const field = page.getByRole('textbox', { name: 'Add a friend' })
+  await userEvent.type(field, 'dora{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('There is no such account')
+  await userEvent.type(field, '::home.example{Enter}')
+  await expect.element(page.getByText('Friend request sent.')).toBeVisible()
+  await expect.element(field).toHaveValue('')
+})

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { startHome } from '../../../tests/home'
+import * as core from '../../core_bridge/core'
+import type { Answers } from '../../core_bridge/fake_core'
+import { make } from '../../core_bridge/wire'
+
+const bob = make(core.ProfileView, { id: 'bob', name: 'Bob', address: 'bob::home.example', hasBanner: true })
+
+const openCard = async (known: Partial<core.ProfileView>, answers: Answers = {}) => {
+  startHome({
+    members: [make(core.MemberView, { userId: 'bob', name: 'Bob' })],
+    answers: {
+      profile: { ...bob, ...known },
+      bannerPicture: () => {
+        throw new Error('the node is away')
+      },
+      ...answers,
+    },
+  })
+  await page.getByTestId('member-bob').click()
+  const card = page.getByTestId('profile-card')
+  await expect.element(card.getByTestId('profile-name')).toBeVisible()
+  return card
+}
+
+test.each([
+  ['none', ['Message', 'Add friend', 'Verify']],
+  ['incoming', ['Message', 'Accept', 'Decline', 'Verify']],
+  ['outgoing', ['Message', 'Cancel request', 'Verify']],
+  ['friend', ['Message', 'Remove friend', 'Verify']],
+] as const)('a card offers what can be done next: %s', async (relation, buttons) => {
+  const card = await openCard({ relation })
+  expect(
+    card
+      .getByRole('button')
+      .elements()
+      .map((button) => button.textContent),
+  ).toEqual(buttons)
+  // a banner that can't be fetched is nobody's problem
+  await expect.element(card.getByRole('alert')).not.toBeInTheDocument()
+})
+
+test('what was refused is told on the card, which stays as it was', async () => {
+  const card = await openCard(
+    {},
+    {
+      addFriend: () => {
+        throw new Error('too many friends')
+      },
+    },
+  )
+  await card.getByTestId('friend-add').click()
+  await expect.element(card.getByRole('alert')).toHaveTextContent("That didn't work: Too many friends")
+  await expect.element(card.getByTestId('friend-add')).toBeEnabled()
+})
+
+test('a profile that could not be read is never saved over', async () => {
+  let isAway = true
+  const { fake } = startHome({
+    answers: {
+      statusOwn: 'online',
+      profile: () => {
+        if (isAway) throw new Error('the node is away')
+        return { ...bob, id: 'ada', about: 'I grow beans' }
+      },
+      bannerPicture: undefined,
+      setProfile: [],
+    },
+  })
+  await page.getByTestId('my-status').click()
+  await page.getByTestId('profile').click()
+  await expect.element(page.getByTestId('profile-save')).toBeDisabled()
+  isAway = false
+  await page.getByTestId('try-again').click()
+  const about = page.getByRole('textbox', { name: 'About me' })
+  await expect.element(about).toHaveValue('I grow beans')
+  await about.fill('I grow peas')
+  await page.getByTestId('profile-save').click()
+  await expect.element(page.getByText('Profile saved.')).toBeVisible()
+  // the banner couldn't be shown, and stays
+  expect(fake.asked('setProfile')).toEqual([{ about: 'I grow peas', hasBanner: true }])
+})
