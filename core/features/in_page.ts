@@ -8,6 +8,7 @@ import { callsOf } from './calls/calls'
 import { serveCalls } from './calls/page'
 import { serveChannels } from './channels/page'
 import { serveConnection } from './connection/page'
+import { groupNames } from './conversations/group_name'
 import { serveConversations } from './conversations/page'
 import { historyOf } from './devices/history'
 import { serveDevices } from './devices/page'
@@ -92,6 +93,7 @@ const attending: readonly ((session: Session) => void)[] = [
   attendAccount,
   attendBots,
   shownOf,
+  groupNames,
   voiceOf,
   soundboardOf,
   callsOf,

@@ -290,7 +290,7 @@ export const startDirect = nodeOperation(
 export const startGroup = nodeOperation(
   1024,
   'startGroup',
-  { attempt: field(1, text), name: field(2, text), people: field(3, list(SignedProfile)) },
+  { attempt: field(1, text), people: field(3, list(SignedProfile)) },
   text,
 )
 

@@ -1,7 +1,22 @@
 /** What conversations have that communities don't. */
-import { oneOf } from '../../../src/core_bridge/wire'
+import { fields, list, nothing, oneOf, text } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
+import { SealedTo } from '../../model/sealed_to'
+import { nodeOperation } from '../../protocol/node_operation'
 
 /** Somebody was asked to come and won't, as bots may; the row has their id. Without a reason they didn't answer. */
 export const declined = kind(30, 'community', growing({ reason: field(1, oneOf('', 'no_dms', 'busy')) }))
+
+/** The name of a group, sealed to the devices of the person whose id the row has. */
+export const GroupName = SealedTo
+export type GroupName = SealedTo
+export const groupName = kind(28, 'community', GroupName)
+
+/** Gives a group's name to its people, each for their own devices. */
+export const shareGroupName = nodeOperation(
+  1029,
+  'shareGroupName',
+  { conversationId: field(1, text), names: field(2, list(fields({ accountId: text, name: GroupName }))) },
+  nothing,
+)

@@ -4,14 +4,16 @@ import * as core from '../../../src/core_bridge/core'
 import { isId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import type { SignedProfile } from '../../model/profile'
-import { type Channel, channel, member, seedOfTwo } from '../../model/rows'
+import { type Channel, channel, invited, member, seedOfTwo } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, ownCommunity } from '../../node/rules'
 import { communityIdOf, openProfile } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
-import { declined } from './model'
+import { declined, groupName, shareGroupName } from './model'
 
 const mostPeople = 50
+/** For all of a person's devices. */
+const largestName = 32 * 1024
 
 const emptyChannel: Channel = {
   name: 'general',
@@ -60,16 +62,26 @@ export const serveConversations = (node: HomeNode) => {
 
   node.change(startDirect, ({ person }, { accountId }) => openDirect(node, accountId, person))
 
-  node.change(startGroup, ({ attempt, name, people: asked }, who) => {
+  node.change(startGroup, ({ attempt, people: asked }, who) => {
     const { accountId } = who
-    demand(isId(attempt) && asked.length < mostPeople && name.length <= 100, 'name too long')
-    const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: name.trim(), ownerId: accountId } as const
+    demand(isId(attempt) && asked.length < mostPeople, 'bad id')
+    const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, begun)
     ownCommunity(communities, conversationId, who)
     for (const { id, known } of asked.map(openProfile)) {
       if (id !== accountId) people.ask(conversationId, id, known, accountId)
     }
     return conversationId
+  })
+
+  node.change(shareGroupName, ({ conversationId, names }, who) => {
+    const community = ownCommunity(communities, conversationId, who)
+    demand(community.about?.kind === 'group' && names.length <= mostPeople, 'name too long')
+    for (const { accountId, name } of names) {
+      const isThere = community.get(member, accountId) ?? community.get(invited, accountId)
+      const size = name.boxes.reduce((all, { box }) => all + box.length, 0)
+      if (isThere && size <= largestName) node.rows.put(conversationId, groupName, accountId, name)
+    }
   })
 
   node.change(core.closeConversation, ({ conversationId }, who) => {

@@ -21,6 +21,7 @@ import type { NodeClient } from '../../page/node_client'
 import { initialsOf, nameIn } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
 import { away, isAwayChannel } from '../away/model'
+import { groupNames } from '../conversations/group_name'
 import { declined } from '../conversations/model'
 import { invitationsLastMs } from '../invitations/model'
 import { pin } from '../pins/model'
@@ -73,9 +74,10 @@ const pendingNames = (session: Session, community: Community) => {
     .sort()
 }
 
-export const communityName = (community: Community, me: string) =>
+export const communityName = (session: Session, community: Community) =>
   community.about?.name ||
-  others(community, me)
+  groupNames(session).of(community) ||
+  others(community, session.me)
     .map((userId) => nameIn(community, userId))
     .join(', ')
 
@@ -99,7 +101,7 @@ export const communityView = (session: Session, { node, community }: CommunityPl
   const { me } = session
   const kind = community.about?.kind ?? 'community'
   const isCommunity = kind === 'community'
-  const name = communityName(community, me)
+  const name = communityName(session, community)
   const channels = channelsInOrder(community).flatMap(([channelId, place]) => {
     const channel = node.copy.channels.get(channelScope(community.id, channelId))
     return channel ? channelView(session, node, channel, place) : []

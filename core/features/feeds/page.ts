@@ -133,7 +133,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
       return {
         communityId: community.id,
         channelId,
-        communityName: communityName(community, session.me),
+        communityName: communityName(session, community),
         channelName: session.channelName(channel),
         authorName: nameIn(community, said.authorId),
         text: withNames(community, toldText(said.content)),

@@ -63,6 +63,7 @@ test('what is written to people who are asked in waits for the first who accepts
     expect(await person.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })).toBe(conversationId)
     expect(await person.ask(core.checkInvites)).toEqual([])
     await expect.poll(() => room.texts(ben)).toEqual(['who is there?'])
+    await expect.poll(async () => (await person.community(conversationId))?.name).toBe('Choir')
   }
   await room.say(cleo, 'now we are three')
   expect(await room.texts(ben)).toEqual(['who is there?', 'now we are three'])
@@ -75,6 +76,10 @@ test('what is written to people who are asked in waits for the first who accepts
   await cleo.open()
   expect(await room.texts(cleo)).toEqual(['now we are three'])
   expect(await anna.community(conversationId)).toMatchObject({ memberCount: 3, pendingNames: [] })
+  // its name is theirs alone, also on a device that comes later
+  expect(node.files).not.toContain('Choir')
+  const phone = await ben.onNewDevice()
+  await expect.poll(async () => (await phone.community(conversationId))?.name).toBe('Choir')
 })
 
 test('a link lets people in until it is over, and a ban keeps them out', async () => {

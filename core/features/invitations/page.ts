@@ -21,7 +21,10 @@ import {
   startDirect,
   startGroup,
 } from '../../protocol/node_operations'
+import { groupNames } from '../conversations/group_name'
 import { acquaintance, atAddress, lookUp, type Person } from '../people/finding'
+
+const longestGroupName = 100
 
 /** An invitation's number, which it keeps as long as it waits. */
 const numberOf = (communityId: string) => fingerprint(new TextEncoder().encode(communityId)) % 0x100000000
@@ -145,9 +148,11 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")
     if (people.length === 1 && name.trim() === '') return openDirect(session, only)
     const { home } = session
-    const asked = { attempt: randomId(), name, people: people.map(({ known }) => known) }
+    const asked = { attempt: randomId(), people: people.map(({ known }) => known) }
     const conversationId = await home.change(startGroup, asked)
     await session.enter(home, conversationId)
+    if (name.trim() !== '')
+      await groupNames(session).begin(home, conversationId, name.trim().slice(0, longestGroupName))
     await Promise.all(people.map((person) => tell(person, session, conversationId, 'group', home.copy.address)))
     return { conversationId, unused2: '' }
   })
