@@ -47,7 +47,9 @@ test('whoever began a conversation reads nothing there after leaving', async () 
     for (const { id: userId } of [anna, ben]) rows.put(groupId, member, userId, joined)
   })
   const asked = { communityId: groupId }
-  await expect(eve.links.ask(node.address, listBelongings, asked)).rejects.toThrow("Only the community's owner")
+  await expect(eve.links.ask(node.address, listBelongings, { ...asked, hold: false })).rejects.toThrow(
+    "Only the community's owner",
+  )
   await expect(eve.links.ask(node.address, takeRows, { ...asked, scope: groupId, after: 0 })).rejects.toThrow('owner')
 })
 

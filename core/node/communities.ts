@@ -5,8 +5,13 @@ import { placeOf } from '../model/kind'
 import { about } from '../model/rows'
 import type { Rows, Written } from './rows'
 
+/** Enough to carry what came last. */
+const heldMs = 10_000
+
 export class Communities {
   readonly #loaded = new Map<string, Community>()
+  /** Those that are moving away at this moment, and until when nobody changes anything there. */
+  readonly #held = new Map<string, number>()
 
   constructor(private readonly rows: Rows) {}
 
@@ -20,6 +25,22 @@ export class Communities {
     }
     this.#loaded.set(communityId, community)
     return community
+  }
+
+  hold(communityId: string) {
+    this.#held.set(communityId, Date.now() + heldMs)
+  }
+
+  release(communityId: string) {
+    this.#held.delete(communityId)
+  }
+
+  isHeld(communityId: string) {
+    const until = this.#held.get(communityId)
+    if (until === undefined) return false
+    const isHeld = until > Date.now() && until - Date.now() <= heldMs
+    if (!isHeld) this.#held.delete(communityId)
+    return isHeld
   }
 
   written({ scope, kind, id, value }: Written) {

@@ -22,6 +22,8 @@ import type { Session } from './session'
 
 /** Rounds until nothing changes between the last look and the move. */
 const mostRounds = 100
+/** Where people write all the time, they wait a moment for the last round. */
+const quietAfter = 2
 /** The owner may still be on the way, or the new node away for a moment. */
 const retryMs = 500
 
@@ -44,7 +46,7 @@ export const move = async (from: NodeClient, to: NodeClient, community: Communit
   const carriedUpTo = new Map<string, number>()
   const carriedFiles = new Set<string>()
   for (let round = 0; round < mostRounds; round++) {
-    const { scopes, files, latest } = await from.read(listBelongings, { communityId })
+    const { scopes, files, latest } = await from.read(listBelongings, { communityId, hold: round >= quietAfter })
     for (const file of files) {
       if (carriedFiles.has(file.id)) continue
       for (let at = 0; at < file.size; ) {

@@ -35,6 +35,8 @@ const Queued = growing({
 })
 type Queued = Value<typeof Queued>
 
+const movingMs = 2000
+
 const folder = 'outbox/'
 const keyOf = ({ queuedAt, localId }: Queued) => `${folder}${String(queuedAt).padStart(16, '0')}/${localId}`
 
@@ -124,6 +126,8 @@ export class Outbox {
         const asksAuthor = isRefusal(error, gaveUp)
         const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved)
         const waits = isAway || error instanceof Waits
+        // a community that is on its way somewhere is there in a moment, or stays
+        if (isRefusal(error, hasMoved)) this.session.after(movingMs, () => this.flush())
         const told = asksAuthor ? this.#newcomersText(entry) : isAway ? '' : messageOf(error)
         await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told })
         // a refused message doesn't hold up those behind it

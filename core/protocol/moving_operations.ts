@@ -58,7 +58,8 @@ export const expectCommunity = nodeOperation(
 export const listBelongings = nodeOperation(
   1061,
   'listBelongings',
-  { communityId: field(1, text) },
+  /** Who carries the last of it has nobody change anything meanwhile. */
+  { communityId: field(1, text), hold: field(2, bool) },
   growing({ scopes: field(1, list(text)), files: field(2, list(CarriedFile)), latest: field(3, u64) }),
 )
 

@@ -56,7 +56,7 @@ export const serveEvents = (table: OperationTable<Session>) => {
     const due = await calendarOf(session).due()
     return due.map(({ community, ...known }) => ({
       communityId: community.id,
-      communityName: communityName(community, session.me),
+      communityName: communityName(session, community),
       event: eventView(session, community, known),
     }))
   })

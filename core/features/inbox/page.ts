@@ -33,7 +33,7 @@ export const serveInbox = (table: OperationTable<Session>) => {
         return {
           communityId: community.id,
           channelId,
-          place: communityName(community, session.me),
+          place: communityName(session, community),
           channelName: session.channelName(channel),
           direct: community.about?.kind !== 'community',
           messageId: id,

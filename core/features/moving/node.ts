@@ -71,8 +71,9 @@ export const serveMoving = (node: HomeNode) => {
     return !!value && !!known && known.communityOf?.(id, decode(known.codec, value)) === communityId
   }
 
-  node.read(listBelongings, ({ communityId }, who) => {
+  node.read(listBelongings, ({ communityId, hold }, who) => {
     demandOwned(communityId, who)
+    if (hold) communities.hold(communityId)
     return { scopes: ownScopes(communityId), files: files.list(communityId), latest: rows.latest }
   })
 
@@ -98,6 +99,8 @@ export const serveMoving = (node: HomeNode) => {
     if (known.keptBy === address) return true
     if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
     rows.put(communityId, about, communityId, { ...known, keptBy: address })
+    // it may come back
+    communities.release(communityId)
     for (const { code, link } of linksTo(communityId))
       rows.put(linksScope, inviteLink, code, { ...link, movedTo: address })
     return true
