@@ -4,6 +4,7 @@
  */
 import type { HistoryProgressView } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
+import { messageOf } from '../../../src/core_bridge/native_core'
 import { text } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { placeOf } from '../../model/kind'
@@ -124,8 +125,8 @@ class History {
       await this.#copyAll()
     } catch (error) {
       // a node that is away comes back; what was copied stays
-      if (!(error instanceof ConnectionLost)) throw error
-      this.session.after(retryMs, () => this.receive())
+      if (error instanceof ConnectionLost) this.session.after(retryMs, () => this.receive())
+      else await this.#fail(error)
     } finally {
       this.#copying = false
     }
@@ -209,6 +210,11 @@ class History {
         }
       }
     }
+  }
+
+  async #fail(error: unknown) {
+    const copy = this.#own
+    if (copy) await this.#tell(this.#me, { ...copy, state: 'failed', error: messageOf(error) }).catch(() => {})
   }
 
   #tell(deviceId: string, { state, done, error }: HistoryCopy) {
