@@ -95,28 +95,34 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
       )}
       <div className={style.box}>
         {before}
-        <textarea
-          ref={field}
-          rows={1}
-          data-key={dataKey}
-          className={style.field}
-          placeholder={hint}
-          aria-label={hint}
-          {...(text.suggestions.length > 0 && {
-            'aria-controls': listId,
-            'aria-activedescendant': entryId(listId, text.chosen),
-          })}
-          disabled={disabled}
-          value={text.text}
-          onChange={({ target }) => text.type({ text: target.value, cursor: target.selectionEnd })}
-          onKeyDown={pressKey}
-          onPaste={(event) => {
-            const files = onFiles ? pastedFiles(event) : []
-            if (files.length === 0) return
-            event.preventDefault()
-            onFiles?.(files)
-          }}
-        />
+        <div className={style.writing}>
+          <textarea
+            ref={field}
+            rows={1}
+            data-key={dataKey}
+            className={style.field}
+            aria-label={hint}
+            {...(text.suggestions.length > 0 && {
+              'aria-controls': listId,
+              'aria-activedescendant': entryId(listId, text.chosen),
+            })}
+            disabled={disabled}
+            value={text.text}
+            onChange={({ target }) => text.type({ text: target.value, cursor: target.selectionEnd })}
+            onKeyDown={pressKey}
+            onPaste={(event) => {
+              const files = onFiles ? pastedFiles(event) : []
+              if (files.length === 0) return
+              event.preventDefault()
+              onFiles?.(files)
+            }}
+          />
+          {text.text === '' && (
+            <span aria-hidden className={style.hint}>
+              {hint}
+            </span>
+          )}
+        </div>
         {behind}
         <IconAction
           data-key="composer-emoji"
