@@ -8,6 +8,7 @@ import { showInConsole, traceFault } from '../../src/core_bridge/trace'
 import { text } from '../../src/core_bridge/wire'
 import { comeBack, joinByCode } from '../features/devices/joining'
 import { readLinkText } from '../features/devices/link_code'
+import { linkingOf } from '../features/devices/linking'
 import { attend, sessionOperations } from '../features/in_page'
 import { checkSignaturesBy } from '../model/keys'
 import { Account } from './account'
@@ -33,6 +34,8 @@ class PageCore {
   readonly #store: Store
   #accountStored: boolean
   #session: Session | undefined
+  /** Ends the wait for another device's yes. */
+  #joining: AbortController | undefined
 
   constructor({ host, version, accountStored }: CoreSettings) {
     this.#host = host
@@ -55,10 +58,12 @@ class PageCore {
       account: await this.#enter((store) => Account.restore(store, serverAddress, recoveryWords)),
       warnings: [],
     }))
-    table.serve(core.linkAccount, async ({ serverAddress, code }) => ({
-      account: await this.#enter((store) => joinByCode(store, serverAddress, code)),
-      warnings: [],
-    }))
+    table.serve(core.linkAccount, async ({ serverAddress, code }) => {
+      this.#joining = new AbortController()
+      const { signal } = this.#joining
+      return { account: await this.#enter((store) => joinByCode(store, serverAddress, code, signal)), warnings: [] }
+    })
+    table.serve(core.cancelLink, () => (this.#session ? linkingOf(this.#session).cancel() : this.#joining?.abort()))
     table.serve(core.parseWords, ({ scannedText }) => readLinkText(scannedText))
     table.serve(core.readdDevice, async ({ recoveryWords }) => {
       const removed = this.#session

@@ -68,6 +68,7 @@ const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
       open={(server, name) => state.open(server, name)}
       restore={(server, words) => state.restore(server, words)}
       link={(server, code) => state.link(server, code)}
+      cancelLink={() => state.cancelLink()}
     />
   )
 })

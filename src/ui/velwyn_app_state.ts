@@ -1,6 +1,7 @@
 /** The account's way from a fresh install to the open home screen: what is stored, open, locked or removed. */
 import { observable, observableRef } from 'mobx'
 import * as core from '../core_bridge/core'
+import { quietly } from '../core_bridge/quietly'
 import { errorText } from '../l10n/errors'
 import { LanguageChoice } from '../l10n/language_choice'
 import type { Language } from '../l10n/languages'
@@ -24,6 +25,8 @@ export class VelwynAppState extends FormState {
   @observable accessor removed = false
   @observable accessor accountStored: boolean
   @observable accessor showLanguageScreen: boolean
+
+  #linking: Promise<boolean> | undefined
 
   readonly dataDirectory = startData().dataDirectory
 
@@ -96,7 +99,7 @@ export class VelwynAppState extends FormState {
   }
 
   link(server: string, code: string) {
-    return this.run(async () => {
+    this.#linking = this.run(async () => {
       const { account, warnings } = await core.linkAccount({
         dataDirectory: this.dataDirectory,
         serverAddress: server,
@@ -105,6 +108,13 @@ export class VelwynAppState extends FormState {
       this.notice = addedText(warnings)
       this.account = account
     })
+  }
+
+  /** The person waits no longer for their other device. */
+  async cancelLink() {
+    quietly(core.cancelLink())
+    await this.#linking
+    this.error = undefined
   }
 
   unlock(server: string, words: string) {

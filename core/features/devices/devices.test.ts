@@ -76,6 +76,12 @@ test('two devices with one code, or no yes, add nobody', async () => {
   await anna.ask(core.cancelLink)
   await refused
   laptop.close()
+  const third = await anna.ask(core.startLink)
+  const phone = anna.withNewDevice()
+  const ended = expect(phone.link(third.code)).rejects.toThrow()
+  await waitForNewcomer(anna)
+  await phone.ask(core.cancelLink)
+  await ended
   await expect(laptop.link('R3VD-8NWC')).rejects.toThrow('A code has 12 letters and digits')
   expect(await anna.ask(core.devices)).toHaveLength(1)
 })

@@ -8,9 +8,9 @@ import type { Store } from '../../page/store'
 import { giveKeys } from './keys'
 import { askToJoin } from './linking'
 
-export const joinByCode = async (store: Store, homeServer: string, code: string) => {
+export const joinByCode = async (store: Store, homeServer: string, code: string, signal: AbortSignal) => {
   const device = await newDevice()
-  const entropy = await askToJoin(homeServer, code, device.listed)
+  const entropy = await askToJoin(homeServer, code, device.listed, signal)
   return Account.enter(store, homeServer, entropy, device)
 }
 

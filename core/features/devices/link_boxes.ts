@@ -12,6 +12,8 @@ interface Box {
   readonly accountId: string
   readonly until: number
   newcomer: Bytes | undefined
+  /** When the new device asked last whether there is an answer. */
+  askedAt: number
   welcome: Bytes | undefined
   /** Two devices came with the same code: one of them is a thief's. */
   isContested: boolean
@@ -28,7 +30,13 @@ export class LinkBoxes {
     for (const [known, box] of this.#boxes) if (box.accountId === accountId || box.until < now) this.#close(known, box)
     demand(this.#boxes.size < mostBoxes, 'too many device links open; try again soon')
     demand(!this.#boxes.has(name), 'another device is using this code; start again with a new code')
-    const empty = { newcomer: undefined, welcome: undefined, isContested: false, waiting: new Set<() => void>() }
+    const empty = {
+      newcomer: undefined,
+      askedAt: 0,
+      welcome: undefined,
+      isContested: false,
+      waiting: new Set<() => void>(),
+    }
     this.#boxes.set(name, { accountId, until: now + linkLastsMs, ...empty })
   }
 
@@ -47,6 +55,7 @@ export class LinkBoxes {
   welcome(name: string, accountId: string, welcome: Uint8Array) {
     const box = this.#own(name, accountId)
     demand(box.newcomer !== undefined, 'no device is waiting')
+    demand(Date.now() - box.askedAt < 2 * waitMs, 'the new device stopped')
     box.welcome = joined(welcome)
     this.#tell(box)
   }
@@ -55,6 +64,7 @@ export class LinkBoxes {
   async leave(name: string, newcomer: Uint8Array) {
     demand(newcomer.length <= mostLeft, 'bad device key')
     const box = this.#find(name)
+    box.askedAt = Date.now()
     if (!box.newcomer) {
       box.newcomer = joined(newcomer)
       this.#tell(box)

@@ -17,11 +17,17 @@ const agreed = async (key: Bytes, once: Receiver, other: Uint8Array) =>
   derive(joined(key, await once.agree(other)), 'velwyn link words')
 
 /** The new device's side: waits for the account's yes and answers what its recovery words say. */
-export const askToJoin = async (homeServer: string, typedCode: string, device: Device): Promise<Bytes> => {
+export const askToJoin = async (
+  homeServer: string,
+  typedCode: string,
+  device: Device,
+  signal: AbortSignal,
+): Promise<Bytes> => {
   const { box, key } = await secretsOf(typedCode)
   const once = await Receiver.from(randomBytes(32))
   const newcomer = await seal(key, encode(Newcomer, { device, once: once.publicKey }), 'newcomer')
   const link = await openLink(homeServer)
+  signal.addEventListener('abort', () => link.close())
   try {
     let sealed: Uint8Array | undefined
     while (!sealed) sealed = await link.call(leaveInLinkBox, { box, newcomer })

@@ -18,7 +18,6 @@ export const serveDevices = (table: OperationTable<Session>) => {
 
   table.serve(core.startLink, (_args, session) => linkingOf(session).start())
   table.serve(core.waitLink, (_args, session) => linkingOf(session).wait())
-  table.serve(core.cancelLink, (_args, session) => linkingOf(session).cancel())
   table.serve(core.approveDevice, ({ withHistory, withFiles, deviceName }, session) =>
     linkingOf(session).approve(async (device) => {
       if (withHistory) await historyOf(session).give(device, deviceName, withFiles)

@@ -10,7 +10,7 @@ const home = 'https://home.velwyn.example'
 const nearby = 'https://north.velwyn.example'
 
 const onboard = ({ busy = false, error = undefined as string | undefined } = {}) => {
-  const actions = { open: vi.fn(), restore: vi.fn(), link: vi.fn() }
+  const actions = { open: vi.fn(), restore: vi.fn(), link: vi.fn(), cancelLink: vi.fn() }
   setStartData({ builtInHomeServer: home })
   const fake = connectFakeCore({
     appVersion: '1.2.3',

@@ -145,9 +145,15 @@ export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps
       <Button type="submit" data-key="onboarding-go" variant="contained" size="large" disabled={busy}>
         {busy ? busyText(l, state) : haveAccount ? l.onboardAddDevice : l.onboardCreateAccount}
       </Button>
-      <Button data-key="onboarding-switch" disabled={busy} onClick={() => state.switchMode()}>
-        {haveAccount ? l.onboardCreateInstead : l.onboardHaveAccount}
-      </Button>
+      {busy && haveAccount && state.linkMode ? (
+        <Button data-key="link-cancel" onClick={() => actions.cancelLink()}>
+          {l.actionCancel}
+        </Button>
+      ) : (
+        <Button data-key="onboarding-switch" disabled={busy} onClick={() => state.switchMode()}>
+          {haveAccount ? l.onboardCreateInstead : l.onboardHaveAccount}
+        </Button>
+      )}
     </FirstScreen>
   )
 })

@@ -14,6 +14,8 @@ export interface OnboardingActions {
   open(server: string, name: string): void
   restore(server: string, words: string): void
   link(server: string, code: string): void
+  /** Ends the wait for the other device. */
+  cancelLink(): void
 }
 
 export class OnboardingState extends ViewState {
