@@ -81,6 +81,16 @@ export class DeviceStore {
     return rows.map(({ key, value }) => ({ key, value: open(deviceKey, key, value) }))
   }
 
+  /** How much lies in a range, without reading it. */
+  measure({ from, to }: KeyRange) {
+    const measured = this.#database
+      .prepare<[string, string], { count: number; bytes: number }>(
+        'SELECT count(*) AS count, coalesce(sum(length(value)), 0) AS bytes FROM entries WHERE key >= ? AND key < ?',
+      )
+      .get(from, to)
+    return measured ?? { count: 0, bytes: 0 }
+  }
+
   async write(changes: readonly StoredChange[], erased: readonly KeyRange[]) {
     const deviceKey = await this.#key.get()
     const erase = this.#database.prepare('DELETE FROM entries WHERE key >= ? AND key < ?')

@@ -60,6 +60,7 @@ export const hostOperations = ({ dataDirectory, store, links = linkMailbox(), pr
   table.serve(host.storeUnlock, ({ secret }) => store.key.unlock(secret))
   table.serve(host.storeKeyPlace, () => store.key.place())
   table.serve(host.storeSize, () => store.size())
+  table.serve(host.storeMeasure, (range) => store.measure(range))
   table.serve(host.storeErase, () => store.erase())
   table.serve(host.openedLinks, (_nothing, pageGone) => links.take(pageGone))
   const archive = new Archive()

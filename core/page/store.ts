@@ -7,6 +7,7 @@ import {
   storeErase,
   storeKeyPlace,
   storeLockCopy,
+  storeMeasure,
   storeRange,
   storeRead,
   storeUnlock,
@@ -22,8 +23,6 @@ export const remove = (key: string): StoredChange => ({ key })
 
 /** Every key that begins with a text. */
 export const under = (prefix: string): KeyRange => ({ from: prefix, to: `${prefix}\uffff` })
-
-const measuredAtOnce = 1000
 
 export class Store {
   #ended = false
@@ -48,18 +47,9 @@ export class Store {
     return found.map(({ key, value }) => ({ key, value: decode(codec, value) }))
   }
 
-  /** How many values lie in a range, and how large they are together. */
-  async measure({ from, to }: KeyRange) {
-    let count = 0
-    let size = 0
-    for (let next = from; ; ) {
-      const some = await this.host(storeRange, { from: next, to, limit: measuredAtOnce, backwards: false })
-      count += some.length
-      for (const { value } of some) size += value.length
-      const last = some.at(-1)
-      if (!last || some.length < measuredAtOnce) return { count, bytes: size }
-      next = `${last.key}\0`
-    }
+  /** How many values lie in a range, and how many bytes they take. */
+  measure(range: KeyRange) {
+    return this.host(storeMeasure, range)
   }
 
   /** All or nothing. */

@@ -30,7 +30,8 @@ export const fetchPublic = remoteOperation(
 
 const storedValue = fields({ key: text, value: bytes })
 const storedChange = fields({ key: text, value: optional(bytes) })
-const keyRange = fields({ from: text, to: text })
+const keyRangeFields = { from: text, to: text }
+const keyRange = fields(keyRangeFields)
 export type StoredValue = Value<typeof storedValue>
 export type StoredChange = Value<typeof storedChange>
 export type KeyRange = Value<typeof keyRange>
@@ -68,6 +69,9 @@ export const storeErase = remoteOperation(15, 'storeErase', {}, nothing)
 
 /** How many bytes the device's store takes on the disk, and gives room back where much of it has become empty. */
 export const storeSize = remoteOperation(16, 'storeSize', {}, u64)
+
+/** How many values lie in a range of the store, and how many bytes they take. */
+export const storeMeasure = remoteOperation(18, 'storeMeasure', keyRangeFields, fields({ count: u32, bytes: u64 }))
 
 /** Where the store's key lies: "keychain", or "file" where this system has no keychain. */
 export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, text)

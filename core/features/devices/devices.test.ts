@@ -4,9 +4,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { DeviceStore } from '../../../host/device_store'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
+import { randomBytes } from '../../model/keys'
 import { officeScope } from '../../model/kind'
 import { wordsSecret } from '../../model/rows'
+import { openLink } from '../../page/connections'
 import { entropyOf } from '../../page/recovery_words'
+import { newCode, secretsOf } from './link_code'
+import { findNewcomer, leaveInLinkBox, openLinkBox, welcomeNewcomer } from './model'
 
 let node: TestNode
 beforeAll(async () => {
@@ -71,7 +76,7 @@ test('two devices with one code, or no yes, add nobody', async () => {
   await expect(anna.ask(core.approveDevice, yes)).rejects.toThrow('another device is using this code')
 
   const next = await anna.ask(core.startLink)
-  const refused = expect(anna.withNewDevice().link(next.code)).rejects.toThrow('no such code, or it expired')
+  const refused = expect(anna.withNewDevice().link(next.code)).rejects.toThrow("isn't showing this code any more")
   await waitForNewcomer(anna)
   await anna.ask(core.cancelLink)
   await refused
@@ -83,6 +88,27 @@ test('two devices with one code, or no yes, add nobody', async () => {
   await phone.ask(core.cancelLink)
   await ended
   await expect(laptop.link('R3VD-8NWC')).rejects.toThrow('A code has 12 letters and digits')
+  expect(await anna.ask(core.devices)).toHaveLength(1)
+})
+
+test('whoever alters what two devices say to each other adds nobody', async () => {
+  const anna = await Person.create('Anna', node)
+  const { code } = await anna.ask(core.startLink)
+  const link = await openLink(node.address)
+  const { box: shown } = await secretsOf(code)
+  link.call(leaveInLinkBox, { box: shown, newcomer: randomBytes(200) }).catch(() => {})
+  await expect(waitForNewcomer(anna)).rejects.toThrow("The codes didn't match")
+  link.close()
+
+  // a node that answers in the place of the account
+  const eve = await Stranger.to(node.address)
+  const other = newCode()
+  const { box } = await secretsOf(other)
+  await eve.links.ask(node.address, openLinkBox, { box })
+  const refused = expect(anna.withNewDevice().link(other)).rejects.toThrow("The codes didn't match")
+  while (!(await eve.links.ask(node.address, findNewcomer, { box })));
+  await eve.links.ask(node.address, welcomeNewcomer, { box, welcome: randomBytes(200) })
+  await refused
   expect(await anna.ask(core.devices)).toHaveLength(1)
 })
 

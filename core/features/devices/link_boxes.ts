@@ -73,6 +73,7 @@ export class LinkBoxes {
       this.#tell(box)
     }
     if (!box.welcome && !box.isContested) await this.#change(box)
+    demand(this.#boxes.get(name) === box, "The other device isn't showing this code any more.")
     return this.#find(name).welcome
   }
 
