@@ -4,7 +4,8 @@ import type { NewMessageView } from '../core_bridge/core'
 import { recall, remember, valuesIn } from '../core_bridge/memory'
 import { channelMuteKey, communityMuteKey, isMuted } from './mutes'
 
-type NotifyLevel = 'all' | 'mentions' | 'off'
+export const notifyLevels = ['all', 'mentions', 'off'] as const
+export type NotifyLevel = (typeof notifyLevels)[number]
 
 class NotifyPrefs {
   @observable accessor level: NotifyLevel = 'mentions'
@@ -26,9 +27,19 @@ export const Background = { prefs: new NotifyPrefs() }
 
 const levelOf = (stored: string): NotifyLevel => (stored === 'all' || stored === 'off' ? stored : 'mentions')
 
-const flag = async (key: string, unset: boolean) => {
-  const stored = await recall(key)
-  return stored === '' ? unset : stored === 'on'
+/** The switches, by the settings that keep them; all but one are on until somebody turns them off. */
+const switches = {
+  system: 'notify_system',
+  inApp: 'notify_in_app',
+  preview: 'notify_preview',
+  voice: 'notify_voice',
+  joins: 'notify_joins',
+} as const
+export type NotifySwitch = keyof typeof switches
+
+const isOn = async (name: NotifySwitch) => {
+  const stored = await recall(switches[name])
+  return stored === '' ? name !== 'voice' : stored === 'on'
 }
 
 const communityLevels = async () =>
@@ -42,16 +53,26 @@ const communityLevels = async () =>
 export const loadNotifyPrefs = async () => {
   const [level, system, inApp, preview, voice, joins, communities] = await Promise.all([
     recall('notify'),
-    flag('notify_system', true),
-    flag('notify_in_app', true),
-    flag('notify_preview', true),
-    flag('notify_voice', false),
-    flag('notify_joins', true),
+    isOn('system'),
+    isOn('inApp'),
+    isOn('preview'),
+    isOn('voice'),
+    isOn('joins'),
     communityLevels(),
   ])
   runInAction(() =>
     Object.assign(Background.prefs, { level: levelOf(level), system, inApp, preview, voice, joins, communities }),
   )
+}
+
+export const switchNotify = (name: NotifySwitch, on: boolean) => {
+  Background.prefs[name] = on
+  return remember(switches[name], on ? 'on' : 'off')
+}
+
+export const setNotifyLevel = (level: NotifyLevel) => {
+  Background.prefs.level = level
+  return remember('notify', level)
 }
 
 /** Gives a community a level of its own, or lets it follow the general one again. */

@@ -39,6 +39,8 @@ class PinDialogState extends FormState {
   @observable accessor secret = ''
   @observable accessor repeated = ''
   @observable accessor words = ''
+  /** How often the field was emptied: each time it begins anew, with the focus. */
+  @observable accessor emptied = 0
 
   constructor(private readonly props: PinDialogProps) {
     super()
@@ -77,11 +79,12 @@ class PinDialogState extends FormState {
     if (this.busy || !this.isComplete) return
     if (this.isNew && this.secret !== this.repeated) {
       this.error = this.pass ? tr.pinPassphraseMismatch : tr.pinMismatch
-      this.secret = ''
+    } else if (await this.run(() => this.#send())) {
+      this.props.close(true)
       return
     }
-    if (await this.run(() => this.#send())) this.props.close(true)
-    else this.secret = ''
+    this.secret = ''
+    this.emptied++
   }
 
   #send() {
@@ -150,7 +153,7 @@ const PinDialog = observer((props: PinDialogProps) => {
       {mode === 'choose' && <p className={dialog.note}>{l.pinProtectionExplain}</p>}
       {mode === 'forgot' && <RecoveryWordsField state={state} />}
       <SecretField
-        key={`${mode} ${pass}`}
+        key={`${mode} ${pass} ${state.emptied}`}
         state={state}
         name="secret"
         label={label}

@@ -7,7 +7,7 @@ import type { Action } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 
-const levelText = (level: string) =>
+export const notifyLevelName = (level: string) =>
   level === 'all' ? tr.notifyLevelAll : level === 'off' ? tr.notifyLevelNothing : tr.notifyLevelMentions
 
 const showLevels = ({ communityId, name }: CommunityView, at: Point | Element) => {
@@ -18,7 +18,7 @@ const showLevels = ({ communityId, name }: CommunityView, at: Point | Element) =
     at,
     levels.map((level) => ({
       key: `notify-${level ?? 'default'}`,
-      label: level ? levelText(level) : tr.notifyAsInSettings(levelText(general)),
+      label: level ? notifyLevelName(level) : tr.notifyAsInSettings(notifyLevelName(general)),
       checked: level === own,
       run: () => setCommunityNotify(communityId, level),
     })),

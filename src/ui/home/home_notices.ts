@@ -9,7 +9,14 @@ import {
 import { Background } from '../../background/notify_prefs'
 import { amIDoNotDisturb } from '../../background/presence'
 import { newMessageCue, Sounds } from '../../background/sounds'
-import { type CommunityView, type FriendNewsView, membersUpdate, type NewMessageView } from '../../core_bridge/core'
+import {
+  type CommunityView,
+  type FriendNewsView,
+  membersUpdate,
+  type NewMessageView,
+  type VoiceRoomView,
+  voiceRooms,
+} from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
@@ -24,11 +31,18 @@ type Names = ReadonlyMap<string, string>
 
 const mostNamed = 500
 
+/** In a larger community somebody joins a voice channel all the time. */
+const mostToldOfVoice = 200
+
 export class HomeNotices extends HomePart {
   /** The members of the person's own communities when they were last looked at. */
   readonly #members = new Map<string, { readonly count: number; readonly names: Names }>()
 
+  /** Who sat in the voice channels of each community when it last told of them. */
+  readonly #voiceRooms = new Map<string, readonly VoiceRoomView[]>()
+
   override start() {
+    this.own(onCoreEvent('voice', (communityId) => this.#tellVoice(communityId)))
     this.react(
       () => this.home.data.communities,
       (communities) => this.#tellJoins(communities),
@@ -86,6 +100,26 @@ export class HomeNotices extends HomePart {
       const who = [...names].flatMap(([userId, shown]) => (before.names.has(userId) ? [] : shown))
       const told = tr.notifyNewMembers(count - before.count)
       this.#show(name, who.length === 0 ? told : tr.labelValue({ label: told, value: who.join(', ') }))
+    }
+  }
+
+  /** The first news from a community only says who is where. */
+  async #tellVoice(communityId: string) {
+    const community = this.home.data.communities.find((one) => one.communityId === communityId)
+    const tells = Background.prefs.voice && community?.kind === 'community' && community.memberCount <= mostToldOfVoice
+    const rooms = tells ? await quietly(voiceRooms({ communityId })) : undefined
+    if (!community || !rooms || this.ended) return
+    const before = this.#voiceRooms.get(communityId)
+    this.#voiceRooms.set(communityId, rooms)
+    for (const { channelId, people } of before ? rooms : []) {
+      if (people.some(({ isSelf }) => isSelf)) continue
+      const known = before?.find((room) => room.channelId === channelId)?.people ?? []
+      const newcomer = people.find(({ userId }) => !known.some((one) => one.userId === userId))
+      if (!newcomer) continue
+      const channel = community.channels.find((one) => one.channelId === channelId)?.name ?? ''
+      this.#show(community.name, tr.notifyJoinedChannel({ name: newcomer.name, channel }), () =>
+        this.home.place.open(communityId, channelId, { inDirect: false }),
+      )
     }
   }
 

@@ -65,6 +65,25 @@ test('news from elsewhere is told once and leads there; the open chat needs no t
 
 const typing = { findLink: undefined, sendTyping: undefined }
 
+test('who joins a voice channel is told to those who want it, but nobody who was there before', async () => {
+  const person = (userId: string) => make(core.VoicePersonView, { userId, name: userId })
+  let people = [person('Bob')]
+  const { fake } = startHome({
+    answers: {
+      getSetting: ({ key }) => (key === 'notify_voice' ? 'on' : ''),
+      voiceRooms: () => [{ channelId: 'general', people }],
+    },
+  })
+  await expect.element(row('general')).toBeVisible()
+  // the list of channels asks too
+  const before = fake.asked('voiceRooms').length
+  fake.post('eventStream', 'voice:garden')
+  await expect.poll(() => fake.asked('voiceRooms').length).toBe(before + 2)
+  people = [person('Bob'), person('Eve')]
+  fake.post('eventStream', 'voice:garden')
+  await expect.element(page.getByTestId('in-app-notification')).toHaveTextContent('GardenersEve joined general')
+})
+
 test.each([
   ['community', [], "You can't see this community anymore."],
   ['channel', [{ ...garden, channels: [channel('seeds')] }], "You can't see this channel anymore."],

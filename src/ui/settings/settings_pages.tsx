@@ -8,6 +8,7 @@ import DevicesIcon from '@mui/icons-material/DevicesRounded'
 import AboutIcon from '@mui/icons-material/InfoOutlined'
 import VoiceIcon from '@mui/icons-material/MicNoneRounded'
 import SoundsIcon from '@mui/icons-material/MusicNoteOutlined'
+import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
 import PaletteIcon from '@mui/icons-material/PaletteOutlined'
 import StorageIcon from '@mui/icons-material/StorageOutlined'
 import LanguageIcon from '@mui/icons-material/TranslateRounded'
@@ -42,6 +43,7 @@ export const settingsPages: readonly SettingsPage[] = [
   { id: 'chat', title: 'settingsChat', Icon: ChatIcon, View: lazy(() => import('./chat_settings')) },
   { id: 'voice', title: 'settingsVoiceVideo', Icon: VoiceIcon, View: lazy(() => import('../voice/voice_settings')) },
   { id: 'sounds', title: 'soundsTitle', Icon: SoundsIcon, View: lazy(() => import('../sounds/sound_settings')) },
+  { id: 'notifications', title: 'notifySettingsTitle', Icon: BellIcon, View: lazy(() => import('./notification_settings')) },
   { id: 'language', title: 'languageSettingsTitle', subtitle: ownLanguage, Icon: LanguageIcon, View: lazy(() => import('./language_settings')) },
   { id: 'storage', title: 'storageSettingsTitle', Icon: StorageIcon, View: lazy(() => import('./storage_settings')) },
   { id: 'about', title: 'settingsAbout', Icon: AboutIcon, View: lazy(() => import('./about_settings')) },
