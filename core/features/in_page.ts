@@ -17,6 +17,7 @@ import { calendarOf } from './events/calendar'
 import { serveEvents } from './events/page'
 import { serveFeeds } from './feeds/page'
 import { serveAttachments } from './files/page'
+import { serveFollows } from './follows/page'
 import { serveForums } from './forums/page'
 import { friendshipsOf } from './friends/friendships'
 import { serveFriends } from './friends/page'
@@ -61,6 +62,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveEvents,
   serveFeeds,
   serveAttachments,
+  serveFollows,
   serveForums,
   serveFriends,
   serveGifs,

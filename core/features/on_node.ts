@@ -8,6 +8,7 @@ import { serveDevices } from './devices/node'
 import { serveEmoji } from './emoji/node'
 import { serveEvents } from './events/node'
 import { serveTransfers } from './files/node'
+import { serveFollows } from './follows/node'
 import { serveForums } from './forums/node'
 import { serveFriendships } from './friends/node'
 import { serveGifs } from './gifs/node'
@@ -36,6 +37,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveDevices,
   serveEmoji,
   serveEvents,
+  serveFollows,
   serveForums,
   serveFriendships,
   serveGifs,

@@ -2,6 +2,7 @@
 import type { HttpPath } from '../node/http'
 import { botPaths } from './bots/bot_api'
 import { hooks } from './bots/hooks'
+import { followPaths } from './follows/lending'
 import { joinPage } from './invitations/join_page'
 
-export const httpPaths: readonly HttpPath[] = [...botPaths, hooks, joinPage]
+export const httpPaths: readonly HttpPath[] = [...botPaths, ...followPaths, hooks, joinPage]

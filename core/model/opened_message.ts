@@ -22,6 +22,8 @@ export const Said = growing({
   edition: field(10, u32),
   /** Its key was spoilt for this device: that something was said is all there is. */
   unreadable: field(11, bool),
+  /** It was copied from an announcement channel of another community. */
+  isCopied: field(12, bool),
 })
 export type Said = Value<typeof Said>
 
@@ -85,14 +87,17 @@ export const openSaid = async (
 ) => {
   if (!value || (kind !== message.number && kind !== reply.number)) return undefined
   const row = decode(message.codec, value)
-  const { authorId, device, keys, box, signature, edition, sentAt, editedAt, withdrawn, threadId } = row
+  const { authorId, device, keys, box, signature, edition, sentAt, editedAt, withdrawn, threadId, origin } = row
   const place = { community, channelId, kind, id, belongsTo: threadId, edition }
-  const opened = withdrawn ? undefined : await sealing.open(place, authorId, device, { keys, box, signature })
+  const sealed = { keys, box, signature }
+  const open = () =>
+    origin ? sealing.openCopy(place, origin, authorId, device, sealed) : sealing.open(place, authorId, device, sealed)
+  const opened = withdrawn ? undefined : await open()
   const unreadable = opened === locked
   const content = withdrawn || unreadable ? noContent : opened && readContent(opened)
   if (!content) return undefined
-  const key = keys[0] ?? ''
-  return { id, born, authorId, key, sentAt, editedAt, withdrawn, threadId, content, edition, unreadable } satisfies Said
+  const about = { id, born, authorId, sentAt, editedAt, withdrawn, threadId, edition }
+  return { ...about, key: keys[0] ?? '', content, unreadable, isCopied: origin !== undefined } satisfies Said
 }
 
 export const openReacted = async (

@@ -237,6 +237,23 @@ const written = {
   edition: field(20, u32),
 }
 
+/**
+ * Where an announcement was written before it was copied here, and the signature of whoever has its channel followed. Pages
+ * check both: no node brings anything else into a channel.
+ */
+export const Origin = growing({
+  communityId: field(1, text),
+  channelId: field(2, text),
+  messageId: field(3, text),
+  followedBy: field(4, text),
+  device: field(5, text),
+  signature: field(6, bytes),
+})
+export type Origin = Value<typeof Origin>
+
+export const followPurpose = 'velwyn follow'
+export const followText = (from: string, into: string) => new TextEncoder().encode(`${from} ${into}`)
+
 export const Message = growing({
   ...written,
   sentAt: field(6, u64),
@@ -244,6 +261,8 @@ export const Message = growing({
   withdrawn: field(8, bool),
   /** The message whose thread it was written into; empty in the main list. */
   threadId: field(9, text),
+  /** Of an announcement from another community. It stays readable, as it is there. */
+  origin: field(10, optional(Origin)),
 })
 export type Message = Value<typeof Message>
 /** A message of the main list, and one in a thread: windows of a channel count only the first. */

@@ -24,7 +24,16 @@ import {
   unseal,
 } from './keys'
 import { channelScope, type RowSet } from './kind'
-import { channel, type KeyBox, profile, type SealedKey, sealedKey } from './rows'
+import {
+  channel,
+  followPurpose,
+  followText,
+  type KeyBox,
+  type Origin,
+  profile,
+  type SealedKey,
+  sealedKey,
+} from './rows'
 
 const Statement = fields({ context: text, keys: list(text), box: bytes })
 
@@ -54,6 +63,11 @@ export interface Place {
   readonly belongsTo: string
   /** How often it was changed: no node brings back an earlier form. */
   readonly edition: number
+}
+
+/** For what is signed a community is no more than its name. */
+interface SignedPlace extends Omit<Place, 'community'> {
+  readonly community: Pick<Community, 'id'>
 }
 
 export interface Device {
@@ -110,7 +124,7 @@ const deviceOf = (community: Community, userId: string, deviceId: string) =>
   community.get(profile, userId)?.profile.devices.find(({ id }) => id === deviceId)
 
 /** Where something is said, as what and by whom: nowhere else does it open, and nowhere else is it signed. */
-const contextOf = ({ community, channelId, kind, id, belongsTo, edition }: Place, authorId: string) =>
+const contextOf = ({ community, channelId, kind, id, belongsTo, edition }: SignedPlace, authorId: string) =>
   JSON.stringify([channelScope(community.id, channelId), kind, id, belongsTo, authorId, edition])
 
 export class Sealing {
@@ -186,6 +200,27 @@ export class Sealing {
       }
     }
     return content
+  }
+
+  /** An announcement as it was signed at its origin. Somebody here has signed that it comes into this channel. */
+  async openCopy(
+    place: Place,
+    { communityId, channelId, messageId, followedBy, device, signature }: Origin,
+    authorId: string,
+    deviceId: string,
+    { box, signature: written }: Sealed,
+  ): Promise<Uint8Array | undefined> {
+    const { community, kind, edition } = place
+    const follower = deviceOf(community, followedBy, device)
+    const author = deviceOf(community, authorId, deviceId)
+    if (!follower || !author) return undefined
+    const follow = followText(channelScope(communityId, channelId), channelScope(community.id, place.channelId))
+    const origin = { community: { id: communityId }, channelId, kind, id: messageId, belongsTo: '', edition }
+    const statement = encode(Statement, { context: contextOf(origin, authorId), keys: [], box })
+    const isTrue =
+      (await isSigned(follower.signKey, followPurpose, follow, signature)) &&
+      (await isSigned(author.signKey, writtenPurpose, statement, written))
+    return isTrue ? box : undefined
   }
 
   /** A new key for the readers of a channel, in place of one in which this device has rubbish; nothing where all is well. */

@@ -28,8 +28,13 @@ const Tally = growing({
 type Tally = Value<typeof Tally>
 
 /** Whether a message calls the user: by name, with everybody, or as an answer. */
-export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, { authorId, content }: Said) => {
-  if (authorId === me) return false
+export const callsMe = (
+  { me }: Session,
+  { community, channelId }: ChannelCopy,
+  { authorId, content, isCopied }: Said,
+) => {
+  // an announcement from elsewhere calls the people there
+  if (authorId === me || isCopied) return false
   const mentioned = mentionedIn(content.text)
   const everybody =
     mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone)

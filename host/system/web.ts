@@ -74,10 +74,15 @@ export interface Limits {
   readonly patienceMs: number
   /** Also fetches from this machine and its network. */
   readonly admitsPrivate?: boolean
+  /** Whether it goes where an answer leads. */
+  readonly followsRedirects?: boolean
 }
 
 /** A whole answer, or its first bytes where it is larger than wanted. */
-export const fetchFromWeb = async (wanted: string, { mostBytes, patienceMs, admitsPrivate = false }: Limits) => {
+export const fetchFromWeb = async (
+  wanted: string,
+  { mostBytes, patienceMs, admitsPrivate = false, followsRedirects = true }: Limits,
+) => {
   const signal = AbortSignal.timeout(patienceMs)
   let address = wanted
   for (let i = 0; i <= mostRedirects; i++) {
@@ -85,7 +90,7 @@ export const fetchFromWeb = async (wanted: string, { mostBytes, patienceMs, admi
     const isWanted = new URL(address).origin === new URL(wanted).origin
     const response = await ask(address, admitsPrivate && isWanted, signal)
     const { statusCode = 0, headers } = response
-    if (statusCode >= 300 && statusCode < 400 && headers.location) {
+    if (followsRedirects && statusCode >= 300 && statusCode < 400 && headers.location) {
       response.destroy()
       address = new URL(headers.location, address).href
       continue
@@ -99,7 +104,14 @@ export const fetchFromWeb = async (wanted: string, { mostBytes, patienceMs, admi
     }
     const content = Buffer.concat(pieces).subarray(0, mostBytes)
     const isWhole = length <= mostBytes && !headers['content-encoding']
-    return { address, ok: statusCode === 200, type: headers['content-type'] ?? '', content, isWhole }
+    return {
+      address,
+      ok: statusCode === 200,
+      status: statusCode,
+      type: headers['content-type'] ?? '',
+      content,
+      isWhole,
+    }
   }
   throw new Error(`${wanted} leads in circles`)
 }

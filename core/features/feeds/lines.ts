@@ -90,7 +90,7 @@ class Lines {
     const replied = channel.get(said.content.replyTo)
     const { me } = session
     const { community, channelId } = channel
-    const { id, authorId, sentAt, editedAt, withdrawn, content } = said
+    const { id, authorId, sentAt, editedAt, withdrawn, content, isCopied } = said
     const rights = presentRights(community, channelId, me, session.now(community.id))
     const mentioned = mentionedIn(content.text)
     const mine = authorId === me
@@ -109,7 +109,9 @@ class Lines {
         userId === 'everyone' ? [] : { userId, name: nameIn(community, userId) },
       ),
       mentionsEveryone:
-        mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
+        !isCopied &&
+        mentioned.includes('everyone') &&
+        mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
       id,
       sentAt: session.shownTime(community.id, sentAt),
       ...attachedViews({ communityId: community.id, channelId, messageId: id }, content, reactions, me),
@@ -118,10 +120,10 @@ class Lines {
       edited: editedAt > 0,
       editedAt: session.shownTime(community.id, editedAt),
       withdrawn,
-      canEdit: mine && !withdrawn && !content.missedCall && (rights & ChannelRight.send) !== 0,
+      canEdit: mine && !withdrawn && !isCopied && !content.missedCall && (rights & ChannelRight.send) !== 0,
       canDelete: !withdrawn && (mine || manages),
       reactions: this.#reactions(channel, reactions),
-      reply: content.replyTo === '' ? undefined : this.#reply(channel, said, replied),
+      reply: content.replyTo === '' || isCopied ? undefined : this.#reply(channel, said, replied),
       pinned: channel.rows.get(pin, id) !== undefined,
       canPin: !withdrawn && mayPin(community, channelId, me),
       hidden: false,
@@ -129,7 +131,7 @@ class Lines {
       botKind,
       // only bots offer any, whatever a changed page writes
       buttons: botKind === '' ? [] : content.buttons.map((label) => ({ id: label, label })),
-      fromFollowedChannel: false,
+      fromFollowedChannel: isCopied,
       newcomers: content.newcomers.map((userId) => nameIn(community, userId)).join(', '),
       tagIds: content.tags,
     }

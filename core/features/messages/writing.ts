@@ -50,6 +50,29 @@ export const findMessage = ({ rows }: HomeNode, scope: string, id: string) => {
   return undefined
 }
 
+type FoundMessage = NonNullable<ReturnType<typeof findMessage>>
+
+/** Empties a message with everything that belongs to it. */
+export const withdraw = (
+  node: HomeNode,
+  { communityId, channelId, messageId }: { communityId: string; channelId: string; messageId: string },
+  known: FoundMessage,
+) => {
+  const { rows, files } = node
+  const scope = channelScope(communityId, channelId)
+  const { authorId, sentAt, threadId, device, origin } = known.content
+  for (const { kind, id } of rows.history(scope, known.born, known.born + 1)) {
+    if (kind === reaction.number) rows.remove(scope, reaction, id)
+    if (kind === vote.number) rows.remove(scope, vote, id)
+  }
+  unpin(node, scope, messageId)
+  files.detach(communityId, channelId, messageId)
+  const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
+  const withdrawn = { authorId, device, sentAt, threadId, origin, withdrawn: true, ...empty }
+  // who couldn't read it isn't told that it is gone
+  rows.put(scope, known.kind, messageId, withdrawn, { born: known.born, sealedWith: known.sealedWith ?? undefined })
+}
+
 const demandRight = ({ community, channelId }: Seen, { accountId }: SignedIn, right: number, refusal: Refusal) => {
   const now = Date.now()
   if (presentRights(community, channelId, accountId, now) & right) return
@@ -106,21 +129,11 @@ class Writings {
 
   /** Deletes a message for all, with everything that belongs to it. Its place stays. */
   remove(communityId: string, channelId: string, messageId: string, who: SignedIn) {
-    const { rows, files } = this.node
     const { community, scope } = seenChannel(this.node, communityId, channelId, who)
     const known = findMessage(this.node, scope, messageId) ?? refuse('no such message')
-    const { authorId, sentAt, threadId, device } = known.content
+    const { authorId } = known.content
     demand(authorId === who.accountId || mayInChannel(community, channelId, who.accountId, ChannelRight.manageMessages))
-    for (const { kind, id } of rows.history(scope, known.born, known.born + 1)) {
-      if (kind === reaction.number) rows.remove(scope, reaction, id)
-      if (kind === vote.number) rows.remove(scope, vote, id)
-    }
-    unpin(this.node, scope, messageId)
-    files.detach(communityId, channelId, messageId)
-    const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
-    const withdrawn = { authorId, device, sentAt, threadId, withdrawn: true, ...empty }
-    // who couldn't read it isn't told that it is gone
-    rows.put(scope, known.kind, messageId, withdrawn, { born: known.born, sealedWith: known.sealedWith ?? undefined })
+    withdraw(this.node, { communityId, channelId, messageId }, known)
   }
 
   takeBack(communityId: string, channelId: string, reactionIds: readonly string[], who: SignedIn) {
@@ -181,7 +194,7 @@ class Writings {
 
   #putEdit(seen: Seen, writing: Writing, who: SignedIn) {
     const known = findMessage(this.node, seen.scope, writing.id)
-    const isOwn = known?.content.authorId === who.accountId
+    const isOwn = known?.content.authorId === who.accountId && known.content.origin === undefined
     if (!known || !isOwn || known.content.withdrawn) return refuse('no such message')
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     checkOpen(seen, who, writing.box)

@@ -11,6 +11,7 @@ import { useL } from '../../l10n/use_l'
 import { CallButton } from '../calls/call_button'
 import { PinsButton } from '../chat/pins'
 import { openSearch } from '../chat/search_messages'
+import { FollowButton } from '../follows/follow_channel'
 import { IconAction } from '../parts/icon_action'
 import { MuteButton } from '../parts/mutes'
 import { StatusLine } from '../parts/status_line'
@@ -89,6 +90,7 @@ export const ChannelHeader = observer((context: ChannelContext) => {
       <IconAction data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
         <SearchIcon />
       </IconAction>
+      <FollowButton {...context} />
       <PinsButton {...context} />
       <MuteButton muteKey={muteKeyOf(context)} placeName={placeName(context)} />
       <MembersButton home={home} />

@@ -2,6 +2,7 @@
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { pinsAction } from '../chat/pins'
 import { searchAction } from '../chat/search_messages'
+import { followAction } from '../follows/follow_channel'
 import type { ChannelContext } from './channel_context'
 import { muteChannelAction } from './channel_mute'
 import { channelSettingsAction } from './channel_settings_action'
@@ -11,6 +12,7 @@ export const channelHeaderActions = (context: ChannelContext): readonly Action[]
   actionsOf(
     searchAction(context),
     pinsAction(context),
+    followAction(context),
     muteChannelAction(context),
     slowModeAction(context),
     channelSettingsAction(context),

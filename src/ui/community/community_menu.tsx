@@ -9,6 +9,7 @@ import { botsAction } from '../bots/bots_action'
 import { newCategoryAction } from '../channel/channel_categories'
 import { emojiAction } from '../emoji/emoji_action'
 import { eventsAction } from '../events/open_events'
+import { followsAction } from '../follows/open_follows'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
 import { leaveConversationAction } from '../people/leave_conversation'
@@ -31,6 +32,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     notifyAction(community, at),
     muteAction(communityMuteKey(communityId), name, kind === 'community' ? tr.muteCommunity : undefined),
     eventsAction(home, community),
+    followsAction(community),
     newCategoryAction(home, community),
     pictureAction(home, community),
     emojiAction(community),

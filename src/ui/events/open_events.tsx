@@ -9,7 +9,9 @@ export const openEvents = async (home: HomeScreenState, { communityId, name, cha
   const voiceChannels = channels.filter(({ isVoice, canView, isAfk }) => isVoice && canView && !isAfk)
   const { showEventsDialog } = await import('./events_dialog')
   const channelId = await showEventsDialog({ communityId, name, channels: voiceChannels })
-  if (channelId !== undefined) await home.place.open(communityId, channelId, { inDirect: false })
+  if (channelId === undefined) return
+  home.voice.joinVoice({ communityId, channelId })
+  await home.place.open(communityId, channelId, { inDirect: false })
 }
 
 export const eventsAction = (home: HomeScreenState, community: CommunityView): Action | false =>

@@ -5,6 +5,7 @@ import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { type Point, pointOf } from '../../toolkit/point'
 import { BotTag } from '../bots/bot_tag'
+import { FollowedBadge } from '../follows/followed_badge'
 import { tonedNameColor } from '../palette'
 import { Avatar } from '../parts/avatar'
 import { DaySeparator } from './day_separator'
@@ -52,6 +53,7 @@ const Header = ({ line, onPerson }: HeaderProps) => {
         <span {...look}>{name}</span>
       )}
       <BotTag kind={botKind} />
+      {line.fromFollowedChannel && <FollowedBadge />}
       <MessageTime at={sentAt} />
     </header>
   )

@@ -1,0 +1,98 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+let other: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+  other = await node.other()
+})
+afterAll(async () => {
+  await other.end()
+  await node.end()
+})
+
+const announcements = async (owner: Person, name: string) => {
+  const room = await Room.create(owner, { name, encrypted: false })
+  await owner.ask(core.setChannelKind, { ...room, kind: 'announcement' })
+  return room
+}
+
+const follow = (person: Person, from: Room, into: Room) =>
+  person.ask(core.followChannel, {
+    ...from,
+    targetCommunityId: into.communityId,
+    targetChannelId: into.channelId,
+  })
+
+const edit = (person: Person, room: Room, messageId: string, text: string) =>
+  person.ask(core.editMessage, { ...room, messageId, text })
+
+test('an announcement goes to another node into an encrypted channel, no page of the follower open; edits and deletions too', async () => {
+  const [anna] = await Person.gather(node, 'Anna')
+  const [ben, cleo] = await Person.gather(other, 'Ben', 'Cleo')
+  const news = await announcements(anna, 'News')
+  const home = await Room.create(ben, { name: 'Home' })
+  await home.bring(ben, cleo)
+  await news.bring(anna, ben)
+  await news.say(anna, 'Before anybody followed')
+  expect(await ben.ask(core.followTargets, { communityId: news.communityId })).toMatchObject([
+    { communityName: 'Home' },
+  ])
+  await follow(ben, news, home)
+  ben.close()
+
+  const messageId = await news.say(anna, 'The shed is opne, <@everyone>')
+  await expect
+    .poll(() => home.lines(cleo))
+    .toMatchObject([
+      { text: 'The shed is opne, <@everyone>', authorName: 'Anna', fromFollowedChannel: true, mentionsMe: false },
+    ])
+  const [copy] = await home.lines(cleo)
+  await cleo.ask(core.sendReply, { ...home, threadId: copy?.id ?? '', text: 'At last' })
+  await edit(anna, news, messageId, 'The shed is open')
+  await expect.poll(() => home.texts(cleo)).toEqual(['The shed is open'])
+  expect(await home.lines(cleo)).toMatchObject([{ replyCount: 1, edited: true }])
+  await anna.ask(core.deleteMessage, { ...news, messageId })
+  await expect.poll(async () => (await home.lines(cleo))[0]?.withdrawn).toBe(true)
+
+  await ben.open()
+  await ben.ask(core.sync)
+  const { following } = await ben.ask(core.follows, { communityId: home.communityId })
+  expect(following).toMatchObject([{ title: 'general', followedBy: 'Ben' }])
+  const followers = async () => (await anna.ask(core.follows, { communityId: news.communityId })).followers
+  expect(await followers()).toEqual([{ channelId: news.channelId, count: 1 }])
+  await ben.ask(core.unfollow, { ...home, followId: following[0]?.id ?? '' })
+  await expect.poll(followers).toEqual([])
+})
+
+test('a circle of two ends, and a follow ends with the announcements', async () => {
+  const [anna] = await Person.gather(node, 'Anna')
+  const east = await announcements(anna, 'East')
+  const west = await announcements(anna, 'West')
+  await follow(anna, east, west)
+  await follow(anna, west, east)
+  await east.say(anna, 'from the east')
+  await expect.poll(() => west.texts(anna)).toEqual(['from the east'])
+  await west.say(anna, 'from the west')
+  await expect.poll(() => east.texts(anna)).toEqual(['from the east', 'from the west'])
+  expect(await west.texts(anna)).toEqual(['from the east', 'from the west'])
+  await anna.ask(core.setChannelKind, { ...east, kind: 'text' })
+  const following = async () => (await anna.ask(core.follows, { communityId: west.communityId })).following
+  await expect.poll(following).toEqual([])
+})
+
+test('nobody follows what is sealed, or into what they don’t manage', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const sealed = await Room.create(anna, { name: 'Sealed' })
+  await anna.ask(core.setChannelKind, { ...sealed, kind: 'announcement' })
+  const open = await announcements(anna, 'Open')
+  const own = await Room.create(ben, { name: 'Own' })
+  await sealed.bring(anna, ben)
+  await open.bring(anna, ben)
+  const only = "Only announcement channels that aren't end-to-end encrypted can be followed."
+  await expect(follow(ben, sealed, own)).rejects.toThrow(only)
+  await expect(follow(ben, own, own)).rejects.toThrow('Only announcement channels can be followed.')
+  await expect(follow(ben, open, sealed)).rejects.toThrow('missing manage_channels')
+})

@@ -1,0 +1,103 @@
+/** Announcements as their own node gives them out to those that follow. */
+import { timingSafeEqual } from 'node:crypto'
+import { decode, encode } from '../../../src/core_bridge/wire'
+import { filesIn } from '../../model/attached'
+import { ChannelRight, mayInChannel } from '../../model/community'
+import { channelScope, officeScope } from '../../model/kind'
+import { Content, channel, Message, message, profile } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import type { HttpPath } from '../../node/http'
+import { minuteMs } from '../../node/rates'
+import { digestId } from '../../node/signatures'
+import { findMessage } from '../messages/writing'
+import { follower, Posts } from './model'
+
+const bytesAtOnce = 1024 ** 2
+const asksAMinute = 120
+
+export interface Asked {
+  readonly communityId: string
+  readonly followId: string
+  readonly secret: string
+}
+
+/** The channel, as long as it may be followed and whoever chose to do so is there. */
+const lent = ({ rows, communities }: HomeNode, { communityId, followId, secret }: Asked) => {
+  const known = rows.read(officeScope(communityId), follower, followId)
+  const community = communities.find(communityId)
+  if (!known || !community) return undefined
+  if (!timingSafeEqual(Buffer.from(digestId(secret)), Buffer.from(known.secretDigest))) return undefined
+  const place = community.get(channel, known.channelId)
+  const isOpen = place?.kind === 'announcement' && !place.encrypted && !place.isVoice
+  const isThere = mayInChannel(community, known.channelId, known.by, ChannelRight.view)
+  return isOpen && isThere ? { community, ...known, scope: channelScope(communityId, known.channelId) } : undefined
+}
+
+/** What was announced and changed since; nothing where the follow has ended. */
+export const postsAfter = (node: HomeNode, asked: Asked, after: number): Posts | undefined => {
+  const { rows, communities } = node
+  const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '' }
+  const movedTo = communities.find(asked.communityId)?.about?.keptBy
+  if (movedTo) return { ...nothing, movedTo }
+  const from = lent(node, asked)
+  if (!from) return undefined
+  const changed = rows.changedAfter(from.scope, after, bytesAtOnce)
+  const posts = changed.rows.flatMap(({ kind, id, value, born }) => {
+    if (kind !== message.number || !value || born <= from.since) return []
+    const { origin, ...post } = decode(Message, value)
+    // nothing is copied twice: circles end
+    return origin ? [] : { id, ...post }
+  })
+  const authors = new Set(posts.map(({ authorId }) => authorId))
+  const profiles = [...authors].flatMap((id) => from.community.get(profile, id) ?? [])
+  return { ...nothing, posts, profiles, upTo: changed.upTo, isAll: changed.upTo >= rows.latest }
+}
+
+/** A file of an announcement. */
+export const lentFile = (node: HomeNode, asked: Asked, messageId: string, fileId: string) => {
+  const from = lent(node, asked)
+  const known = from && findMessage(node, from.scope, messageId)
+  if (!known || known.content.withdrawn || known.born <= from.since) return undefined
+  const isIts = filesIn(decode(Content, known.content.box)).some((file) => file.fileId === fileId)
+  const file = isIts ? node.files.find(asked.communityId, fileId) : undefined
+  return file && node.files.read(file, 0, file.size)
+}
+
+const askedIn = (rest: string): Asked & { readonly more: readonly string[] } => {
+  const [communityId = '', followId = '', secret = '', ...more] = rest.split('/')
+  return { communityId, followId, secret, more }
+}
+
+const gone = { status: 410 }
+
+export const followPaths: readonly HttpPath[] = [
+  {
+    method: 'GET',
+    path: '/follows/',
+    answer({ rest, query }, node) {
+      const { more, ...asked } = askedIn(rest)
+      try {
+        node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
+      } catch {
+        return { status: 429 }
+      }
+      const [messageId, fileId] = more
+      if (messageId !== undefined && fileId !== undefined) {
+        const file = lentFile(node, asked, messageId, fileId)
+        return file ? { body: file } : { status: 404 }
+      }
+      const posts = postsAfter(node, asked, Number(query.get('after')) || 0)
+      return posts ? { body: encode(Posts, posts) } : gone
+    },
+  },
+  {
+    method: 'POST',
+    path: '/follows/',
+    async answer({ rest }, node) {
+      const { more: _more, ...asked } = askedIn(rest)
+      if (!lent(node, asked)) return gone
+      await node.changes.make(() => node.rows.remove(officeScope(asked.communityId), follower, asked.followId))
+      return { status: 204 }
+    },
+  },
+]

@@ -1,0 +1,65 @@
+/** Who follows what, at both ends. */
+import * as core from '../../../src/core_bridge/core'
+import { mayManageChannel } from '../../model/community'
+import { isId } from '../../model/ids'
+import { channelScope, officeScope } from '../../model/kind'
+import { followPurpose, followText, profile } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import { demand, demandVoice, ownCommunity } from '../../node/rules'
+import { isSigned } from '../../node/signatures'
+import { seenChannel } from '../messages/writing'
+import { copyingOf } from './copying'
+import { countFollowers, follow, follower, lendChannel, mostFollows, receive, source, sourcesScope } from './model'
+
+const mostFollowers = 10_000
+
+export const serveFollows = (node: HomeNode) => {
+  const { rows, communities } = node
+  const copying = copyingOf(node)
+
+  node.change(lendChannel, ({ communityId, channelId, followId, secretDigest }, who) => {
+    const { place } = seenChannel(node, communityId, channelId, who)
+    demand(place.kind === 'announcement' && !place.isVoice, 'Only announcement channels can be followed.')
+    demand(!place.encrypted, "Only announcement channels that aren't end-to-end encrypted can be followed.")
+    const scope = officeScope(communityId)
+    demand(isId(followId) && isId(secretDigest) && !rows.find(scope, follower, followId), 'bad follow')
+    demand(rows.list(scope, follower).length < mostFollowers, 'too large')
+    const since = rows.latest
+    rows.put(scope, follower, followId, { channelId, by: who.accountId, secretDigest, since })
+    return since
+  })
+
+  node.change(receive, ({ followId, title, source: wanted }, who) => {
+    const { communityId, channelId, origin } = wanted
+    const { community, place, scope } = seenChannel(node, communityId, channelId, who)
+    demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
+    demandVoice(community, who)
+    demand(place.kind !== 'forum' && !place.isVoice, 'announcements can only go into a text or announcement channel')
+    const device = community.get(profile, who.accountId)?.profile.devices.find(({ id }) => id === who.deviceId)
+    const text = followText(channelScope(origin.communityId, origin.channelId), scope)
+    const isTheirs = origin.followedBy === who.accountId && origin.device === who.deviceId
+    const signed = device && isSigned(device.signKey, followPurpose, text, origin.signature)
+    demand(isTheirs && signed === true, 'a follow must be signed by this device')
+    demand(isId(followId) && !rows.find(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
+    const others = rows.list(sourcesScope, source).filter(([, known]) => known.communityId === communityId)
+    demand(others.length < mostFollows, 'a community can follow at most 50 channels')
+    rows.put(scope, follow, followId, { title, by: who.accountId })
+    rows.put(sourcesScope, source, followId, { ...wanted, address: new URL(wanted.address).origin })
+  })
+
+  node.change(core.unfollow, ({ communityId, channelId, followId }, who) => {
+    const { community, scope } = seenChannel(node, communityId, channelId, who)
+    demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
+    demand(rows.read(scope, follow, followId) !== undefined, "this channel doesn't follow that one")
+    copying.end(followId)
+  })
+
+  node.read(countFollowers, ({ communityId }, who) => {
+    ownCommunity(communities, communityId, who)
+    const counts = new Map<string, number>()
+    for (const [, { channelId }] of rows.list(officeScope(communityId), follower)) {
+      counts.set(channelId, (counts.get(channelId) ?? 0) + 1)
+    }
+    return [...counts].flatMap(([channelId, count]) => ({ channelId, count }))
+  })
+}

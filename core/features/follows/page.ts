@@ -1,0 +1,75 @@
+/** Follows are set up by a page, which deals with both communities: it hands one node a secret that opens this one channel. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { ChannelRight, channelsInOrder, mayInChannel, mayManageChannel } from '../../model/community'
+import { idFromBytes, randomId } from '../../model/ids'
+import { digest } from '../../model/keys'
+import { channelScope } from '../../model/kind'
+import { channel, followPurpose, followText } from '../../model/rows'
+import { forwardToCommunity } from '../../page/forward'
+import { nameIn } from '../../page/records/people'
+import type { Session } from '../../page/session'
+import { countFollowers, follow, lendChannel, receive } from './model'
+
+const digestOf = async (secret: string) => idFromBytes(await digest(new TextEncoder().encode(secret)))
+
+export const serveFollows = (table: OperationTable<Session>) => {
+  forwardToCommunity(table, core.unfollow)
+
+  table.serve(core.followTargets, ({ communityId }, session) =>
+    session.communities
+      .filter(({ community }) => community.id !== communityId && community.about?.kind === 'community')
+      .flatMap(({ community }) =>
+        channelsInOrder(community).flatMap(([channelId, { name, kind, isVoice }]) => {
+          const receives = kind !== 'forum' && !isVoice && mayManageChannel(community, channelId, session.me)
+          const communityName = community.about?.name ?? ''
+          return receives ? { communityId: community.id, communityName, channelId, channelName: name } : []
+        }),
+      ),
+  )
+
+  table.serve(core.followChannel, async (args, session) => {
+    const { communityId, channelId, targetCommunityId, targetChannelId } = args
+    const from = session.channel(communityId, channelId)
+    const into = session.channel(targetCommunityId, targetChannelId)
+    const { accountId, deviceId, signer } = session.account.device
+    const followId = randomId()
+    const secret = randomId()
+    const text = followText(channelScope(communityId, channelId), channelScope(targetCommunityId, targetChannelId))
+    const signature = await signer.sign(followPurpose, text)
+    const secretDigest = await digestOf(secret)
+    const after = await from.node.change(lendChannel, { communityId, channelId, followId, secretDigest })
+    const title = from.community.get(channel, channelId)?.name
+    if (title === undefined) throw new CoreError('That channel no longer exists.')
+    await into.node.change(receive, {
+      followId,
+      title,
+      source: {
+        communityId: targetCommunityId,
+        channelId: targetChannelId,
+        address: from.node.copy.address,
+        origin: { communityId, channelId, messageId: '', followedBy: accountId, device: deviceId, signature },
+        secret,
+        after,
+      },
+    })
+  })
+
+  table.serve(core.follows, async ({ communityId }, session) => {
+    const { node, community } = session.community(communityId)
+    const following = channelsInOrder(community).flatMap(([channelId, { name }]) => {
+      const copy = node.copy.channels.get(channelScope(communityId, channelId))
+      return [...(copy?.rows.all(follow) ?? [])].map(([id, { title, by }]) => ({
+        id,
+        channelId,
+        channelName: name,
+        title,
+        followedBy: nameIn(community, by),
+      }))
+    })
+    const counts = await node.read(countFollowers, { communityId })
+    const sees = (channelId: string) => mayInChannel(community, channelId, session.me, ChannelRight.view)
+    return { following, followers: counts.filter(({ channelId }) => sees(channelId)) }
+  })
+}

@@ -1,0 +1,39 @@
+/** Has the announcements of a channel copied into another community. */
+import FollowIcon from '@mui/icons-material/AddAlertOutlined'
+import { observer } from 'mobx-react-lite'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import type { Action } from '../../toolkit/actions'
+import { showNotice } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import type { ChannelContext } from '../channel/channel_context'
+import { IconAction } from '../parts/icon_action'
+
+const canBeFollowed = ({ community, channel }: ChannelContext) =>
+  community.kind === 'community' && channel.kind === 'announcement' && !channel.isVoice && !channel.encrypted
+
+const followChannel = async ({ community, channel }: ChannelContext) => {
+  const { communityId } = community
+  const { channelId, name } = channel
+  const { showFollowDialog } = await import('./follow_dialog')
+  if (await showFollowDialog({ communityId, channelId, name })) showNotice(tr.followDone(name))
+}
+
+export const followAction = (context: ChannelContext): Action | false =>
+  canBeFollowed(context) && {
+    key: 'info-follow',
+    label: tr.channelFollow,
+    icon: <FollowIcon />,
+    run: () => followChannel(context),
+  }
+
+/** On narrow screens it is found with what there is to know about the channel. */
+export const FollowButton = observer((context: ChannelContext) => {
+  const l = useL()
+  if (layout.isNarrow || !canBeFollowed(context)) return null
+  return (
+    <IconAction data-key="follow-channel" label={l.channelFollow} onClick={() => followChannel(context)}>
+      <FollowIcon />
+    </IconAction>
+  )
+})

@@ -1,0 +1,12 @@
+/** Marks a message that was announced in another community. */
+import { useL } from '../../l10n/use_l'
+import style from './followed_badge.module.css'
+
+export const FollowedBadge = () => {
+  const l = useL()
+  return (
+    <span role="img" aria-label={l.followCopiedNotice} title={l.followCopiedNotice} className={style.badge}>
+      {l.followedMark}
+    </span>
+  )
+}
