@@ -7,23 +7,24 @@ import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import type { ChannelContext } from '../channel/channel_context'
 import { IconAction } from '../parts/icon_action'
+import { callChannel } from './home_calls'
 
 const callText = (l: L, readiness: string | undefined) => {
   if (readiness === 'old_app') return l.callPeerNeedsUpdate
   return readiness === 'old_node' ? l.callServerNeedsUpdate : l.callStart
 }
 
-export const CallButton = observer(({ home, community, channel }: ChannelContext) => {
+export const CallButton = observer(({ home, community }: ChannelContext) => {
   const l = useL()
   const { calls, voice } = home
   const { communityId, kind } = community
-  const isConversation = kind !== 'community'
+  const channelId = callChannel(community)
   // whoever is asked before anybody has accepted the conversation says nothing: its next change asks again
   useEffect(() => {
     if (community.kind !== 'community') calls.checkCallReadiness(community.communityId)
   }, [calls, community])
-  if (!isConversation) return null
-  if (voice.inVoiceChannel({ communityId, channelId: channel.channelId })) {
+  if (kind === 'community' || channelId === undefined) return null
+  if (voice.inVoiceChannel({ communityId, channelId })) {
     return (
       <IconAction data-key="leave-call" label={l.callHangUp} color="error" onClick={() => voice.leaveVoice()}>
         <HangUpIcon />
@@ -35,8 +36,8 @@ export const CallButton = observer(({ home, community, channel }: ChannelContext
     <IconAction
       data-key="start-call"
       label={callText(l, readiness)}
-      disabled={readiness !== 'ready' || !channel.canView || calls.call !== undefined}
-      onClick={() => calls.placeCall(community, channel)}
+      disabled={readiness !== 'ready' || calls.call !== undefined}
+      onClick={() => calls.placeCall(community)}
     >
       <CallIcon />
     </IconAction>

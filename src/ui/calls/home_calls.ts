@@ -25,6 +25,9 @@ const placeOf = ({ conversation: communityId, channel: channelId }: CallEvent): 
   channelId,
 })
 
+/** People talk in one channel of their conversation and write in the other. */
+export const callChannel = ({ channels }: core.CommunityView) => channels.find(({ isVoice }) => isVoice)?.channelId
+
 const answer = ({ conversation: conversationId, channel: channelId, call: callId }: CallEvent, answer: string) =>
   // the other side stops ringing by itself if this doesn't arrive
   quietly(core.callAnswer({ conversationId, channelId, callId, answer }))
@@ -62,8 +65,10 @@ export class HomeCalls extends HomePart {
     if (readiness !== undefined) this.readiness.set(conversationId, readiness)
   }
 
-  async placeCall({ communityId, name }: core.CommunityView, { channelId }: core.ChannelView) {
-    if (this.call || this.incoming) return
+  async placeCall(conversation: core.CommunityView) {
+    const { communityId, name } = conversation
+    const channelId = callChannel(conversation)
+    if (this.call || this.incoming || channelId === undefined) return
     const { home } = this
     const place = { communityId, channelId }
     await home.voice.joinVoice(place)
@@ -147,7 +152,11 @@ export class HomeCalls extends HomePart {
     })
     answer(event, 'cancel')
     if (!missed) return
-    await quietly(core.postText({ ...placeOf(event), callId: event.call, text: tr.callMissedFallbackText }))
+    const { conversation: communityId, call: callId } = event
+    const conversation = this.home.data.communities.find((one) => one.communityId === communityId)
+    const channelId = conversation?.channels.find(({ isVoice }) => !isVoice)?.channelId
+    if (channelId === undefined) return
+    await quietly(core.postText({ communityId, channelId, callId, text: tr.callMissedFallbackText }))
     if (!this.ended) await this.home.data.reload()
   }
 }

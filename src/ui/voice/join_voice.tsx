@@ -44,6 +44,7 @@ export const VoiceButton = observer(({ home, community: { communityId }, channel
         {...common}
         variant="contained"
         size="small"
+        sx={{ minHeight: 36 }}
         color={isIn ? 'error' : 'primary'}
         startIcon={<Icon />}
         onClick={press}

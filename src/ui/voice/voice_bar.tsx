@@ -51,8 +51,12 @@ const Bar = observer(({ home, status }: StatusProps) => {
   const { afk, serverMuted, serverDeafened } = status
   const place = voicePlace(home)
   const StateIcon = connecting ? ConnectingIcon : ConnectedIcon
-  const open = () =>
-    place && home.place.open(communityId, status.channelId, { inDirect: place.community.kind !== 'community' })
+  const open = () => {
+    if (!place) return
+    // a call belongs to the conversation, not to a channel of it
+    if (place.community.kind === 'community') home.place.open(communityId, status.channelId, { inDirect: false })
+    else home.place.openConversation(communityId)
+  }
   return (
     <section aria-label={l.settingsVoiceVideo} data-key="voice-bar" className={style.bar}>
       <button type="button" data-key="voice-place" className={style.place} onClick={open}>

@@ -34,7 +34,7 @@ export const Wave = ({ levels, progress }: WaveProps) => {
         <path
           d={bars}
           className={style.playedBar}
-          style={{ clipPath: `inset(0 ${100 - progress * 100}% 0 0 view-box)` }}
+          style={{ clipPath: `inset(0 ${100 - progress * 100}% 0 0) view-box` }}
         />
       </svg>
     </span>

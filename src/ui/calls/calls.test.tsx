@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { channel, startHome } from '../../../tests/home'
+import { quietVoice } from '../../../tests/quiet_voice'
+import { key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+import { parseCallEvent } from './call_event'
+
+const conversation = make(core.CommunityView, {
+  communityId: 'chat',
+  name: 'Bob',
+  kind: 'direct',
+  userIds: ['bob'],
+  channels: [channel('words'), channel('talk', { isVoice: true })],
+})
+
+const start = () => {
+  const { answers } = quietVoice()
+  const home = startHome({
+    communities: [conversation],
+    answers: {
+      ...answers,
+      callReadiness: 'ready',
+      startCall: 'mine',
+      callAnswer: undefined,
+      postText: undefined,
+      ringStart: undefined,
+      ringDurationMs: 30_000,
+    },
+  })
+  const { fake } = home
+  const post = (what: string, call: string, self = 0) =>
+    fake.post('eventStream', `call:${what}:chat:talk:${call}:bob:${self}`)
+  const answersTo = (call: string) =>
+    fake.asked('callAnswer').flatMap((args) => {
+      const { callId, answer } = args as { callId: string; answer: string }
+      return callId === call ? answer : []
+    })
+  return { fake, post, answersTo }
+}
+
+test('one call rings at a time, until it is answered here or elsewhere', async () => {
+  const { post, answersTo, fake } = start()
+  await expect.element(key('start-call')).toBeEnabled()
+  post('ring', 'own', 1)
+  post('ring', 'first')
+  await expect.element(key('incoming-call')).toHaveTextContent('Bob')
+  post('ring', 'second')
+  await expect.poll(() => answersTo('second')).toEqual(['busy'])
+  post('cancel', 'second')
+  post('accept', 'first', 1)
+  await expect.element(key('incoming-call')).not.toBeInTheDocument()
+  expect(fake.asked('voiceJoin')).toEqual([])
+  post('ring', 'third')
+  await expect.element(key('call-accept')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => answersTo('third')).toEqual(['decline'])
+  post('ring', 'fourth')
+  await key('call-accept').click()
+  await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
+  expect(answersTo('fourth')).toEqual(['accept'])
+})
+
+test('whoever calls learns the answer; a call that nobody answered is found in the conversation', async () => {
+  const { post, answersTo, fake } = start()
+  await key('start-call').click()
+  await expect.element(key('calling-bar')).toHaveTextContent('Calling Bob…')
+  post('busy', 'mine')
+  await expect.element(page.getByText('Bob is in another call.')).toBeVisible()
+  expect(answersTo('mine')).toEqual(['cancel'])
+  expect(fake.asked('postText')).toEqual([])
+
+  await key('start-call').click()
+  await expect.element(key('calling-bar')).toBeVisible()
+  await key('voice-leave').click()
+  await expect.poll(() => fake.asked('postText')).toMatchObject([{ channelId: 'words', callId: 'mine' }])
+  expect(answersTo('mine')).toEqual(['cancel', 'cancel'])
+})
+
+test.each(['ring:chat:talk:one:bob', 'ring:chat:talk:one:bob:0:more'])('%s is no call', (text) => {
+  expect(parseCallEvent(text)).toBeUndefined()
+})

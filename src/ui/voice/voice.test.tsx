@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { channel, garden, startHome } from '../../../tests/home'
+import { quietVoice } from '../../../tests/quiet_voice'
+import { key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import type { Answers } from '../../core_bridge/fake_core'
+import { make } from '../../core_bridge/wire'
+
+const voice = (name: string, known: Partial<core.ChannelView> = {}) =>
+  channel(name, { isVoice: true, canConnect: true, canSpeak: true, ...known })
+
+const community = {
+  ...garden,
+  channels: [channel('general'), voice('shed'), voice('pond'), voice('office', { canConnect: false })],
+}
+
+const start = (settings?: Partial<core.VoiceSettingsView>, answers?: Answers) => {
+  const quiet = quietVoice(settings)
+  const home = startHome({ communities: [community], answers: { ...quiet.answers, ...answers } })
+  return { ...home, ...quiet }
+}
+
+const ended = (known: Partial<core.VoiceStatusView>) =>
+  make(core.VoiceStatusView, { inVoice: true, communityId: 'garden', channelId: 'shed', ...known })
+
+test.each([
+  ['a lost connection', { endReason: 'The voice connection was lost.' }, 'Voice disconnected: '],
+  ['a moderator', { endReason: 'removed', moderatorName: 'Bob' }, 'Bob disconnected you from voice'],
+  ['a move to where they may not go', { movedChannelId: 'office', moderatorName: 'Bob' }, 'Bob moved you to office'],
+])('whoever is taken out of voice by %s is told until they have seen it', async (_by, status, text) => {
+  const { voice, fake } = start()
+  await key('join-voice-shed').click()
+  await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
+  voice.status = ended(status)
+  await expect.element(key('voice-notice')).toHaveTextContent(text)
+  await expect.element(key('voice-bar')).not.toBeInTheDocument()
+  expect(fake.asked('voiceLeave')).toHaveLength(1)
+  await key('voice-notice-close').click()
+  await expect.element(key('voice-notice')).not.toBeInTheDocument()
+})
+
+test('a moderator takes somebody along without a question; a step of their own asks first', async () => {
+  const { voice, fake } = start({ confirmSwitch: true })
+  await key('join-voice-shed').click()
+  await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
+  voice.status = ended({ movedChannelId: 'pond', moderatorName: 'Bob' })
+  await expect.element(key('voice-notice')).toHaveTextContent('Bob moved you to pond')
+  await expect.element(key('voice-place')).toHaveTextContent('pond · Gardeners')
+  await key('join-voice-shed').click()
+  await expect.element(page.getByText('Switch voice channel?')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(key('voice-place')).toHaveTextContent('pond · Gardeners')
+  expect(fake.asked('voiceJoin')).toHaveLength(2)
+})
+
+test('whoever leaves while the core is still joining isn’t there afterwards', async () => {
+  let arrive = () => {}
+  const voiceJoin = () =>
+    new Promise<undefined>((resolve) => {
+      arrive = () => resolve(undefined)
+    })
+  const { fake } = start({}, { voiceJoin })
+  await key('join-voice-shed').click()
+  await expect.element(key('voice-state')).toHaveTextContent('Connecting')
+  await key('voice-leave').click()
+  await expect.element(key('voice-bar')).not.toBeInTheDocument()
+  const left = fake.asked('voiceLeave').length
+  arrive()
+  await expect.poll(() => fake.asked('voiceLeave').length).toBe(left + 1)
+  await expect.element(key('voice-bar')).not.toBeInTheDocument()
+})

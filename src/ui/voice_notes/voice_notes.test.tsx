@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { line, makeChat } from '../../../tests/chat_world'
+import { connectQuietCore } from '../../../tests/quiet_core'
+import { draw, key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+import { VoiceRecorder } from './voice_recorder'
+
+const recording = { audio: new Uint8Array([1, 2]), durationMs: 1000, levels: new Uint8Array([9]) }
+
+const recorder = async () => {
+  const { fake } = connectQuietCore({
+    voiceRecordStart: undefined,
+    voiceRecordStatus: make(core.VoiceRecordingStatusView, { active: true }),
+    voiceRecordStop: recording,
+    voiceRecordCancel: undefined,
+  })
+  navigator.mediaDevices.getUserMedia = async () => new MediaStream()
+  const sent: core.VoiceRecordingView[] = []
+  return { fake, sent, recorder: new VoiceRecorder((recording) => sent.push(recording)) }
+}
+
+test.each([
+  ['aside', { x: -111, y: -90 }, 'idle'],
+  ['nearly aside, and up', { x: -110, y: -81 }, 'locked'],
+  ['not far enough', { x: -110, y: -80 }, 'held'],
+  ['back and down', { x: 300, y: 300 }, 'held'],
+])('a finger that slides %s', async (_where, slid, mode) => {
+  const { recorder: one } = await recorder()
+  await one.begin('held', true)
+  one.drag(slid)
+  expect(one.mode).toBe(mode)
+  one.dispose()
+})
+
+test('what is let go while the microphone still opens isn’t sent; a click records without holding', async () => {
+  const { recorder: one, fake, sent } = await recorder()
+  const beginning = one.begin('held', true)
+  one.release(false)
+  await beginning
+  expect([one.mode, fake.asked('voiceRecordCancel').length, one.hint]).toEqual(['idle', 1, 'Hold to record'])
+  const clicked = one.begin('held')
+  one.release(true)
+  await clicked
+  expect(one.mode).toBe('locked')
+  await one.finish()
+  expect(sent).toHaveLength(1)
+  one.dispose()
+})
+
+test('the next voice message of the same person follows by itself, faster if wanted', async () => {
+  const voice = { durationMs: 20_000, levels: new Uint8Array([10, 200]) }
+  const said = ['m1', 'm2'].map((id, i) => line(id, i, { text: '', voice }))
+  let status: core.VoicePlayView | undefined
+  const { view, fake } = makeChat([...said, line('m3', 5)], {
+    voicePlay: ({ communityId, channelId, messageId, speed }) => {
+      const clipKey = `${communityId}/${channelId}/${messageId}`
+      status = make(core.VoicePlayView, { clipKey, playing: true, durationMs: 20_000, speed })
+    },
+    voicePlayStatus: () => status,
+    voicePlayStop: () => {
+      status = undefined
+    },
+    voicePlaySpeed: undefined,
+    voicePlaySeek: undefined,
+  })
+  draw(view)
+  await key('voice-play').first().click()
+  await key('voice-speed').click()
+  await userEvent.keyboard('{ArrowRight}')
+  expect(fake.asked('voicePlaySeek')).toEqual([{ positionMs: 5000 }])
+  if (status) status = { ...status, playing: false, ended: true }
+  const played = () => fake.asked('voicePlay').map((args) => args as { messageId: string; speed: number })
+  await expect.poll(played).toMatchObject([
+    { messageId: 'm1', speed: 1 },
+    { messageId: 'm2', speed: 1.5 },
+  ])
+  if (status) status = { ...status, playing: false, ended: true }
+  await expect.element(key('voice-speed')).not.toBeInTheDocument()
+  expect(played()).toHaveLength(2)
+})
