@@ -19,6 +19,7 @@ import { HomeEvents } from '../events/home_events'
 import { GameHub } from '../games/game_hub'
 import { HomeFriends } from '../people/home_friends'
 import { OwnName } from '../people/own_name'
+import { ScreenShare } from '../streams/screen_share'
 import { HomeVoice } from '../voice/home_voice'
 import { VoiceRooms } from '../voice/voice_rooms'
 import { HomeVoiceNotes } from '../voice_notes/home_voice_notes'
@@ -64,6 +65,7 @@ export class HomeScreenState extends ViewState {
   readonly games = this.#part(new GameHub(this))
   readonly voice = this.#part(new HomeVoice(this))
   readonly voiceRooms = this.#part(new VoiceRooms(this))
+  readonly share = this.#part(new ScreenShare(this))
   readonly voiceNotes = this.#part(new HomeVoiceNotes(this))
   readonly calls = this.#part(new HomeCalls(this))
   readonly botCommands = this.#part(new BotCommands(this))

@@ -9,11 +9,19 @@ import { startTableAction } from '../games/start_table'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { openSettings } from '../settings/open_settings'
 import { soundboardAction } from '../sounds/soundboard_action'
+import { cameraAction } from '../streams/camera_action'
+import { shareAction } from '../streams/share_action'
 import { voicePlace } from './voice_place'
 
 export const callBarActions = (home: HomeScreenState): readonly Action[] => {
   const place = voicePlace(home)
-  return actionsOf(place && soundboardAction(place), place && startTableAction(place), voiceSettingsAction(home))
+  return actionsOf(
+    shareAction(home),
+    cameraAction(home),
+    place && soundboardAction(place),
+    place && startTableAction(place),
+    voiceSettingsAction(home),
+  )
 }
 
 const voiceSettingsAction = (home: HomeScreenState): Action => ({

@@ -11,6 +11,7 @@ import { attempt } from '../../toolkit/attempt'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { watchAction } from '../streams/watch_person'
 import { moderationActions } from './moderation'
 import { VolumeItem } from './volume_item'
 
@@ -26,6 +27,7 @@ export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePe
   const isHeard = volume >= silent
   const community = communityOf(home, userId)
   const actions = actionsOf(
+    watchAction(home, person),
     {
       key: 'mute',
       label: isHeard ? tr.personVolumeMute : tr.personVolumeUnmute,

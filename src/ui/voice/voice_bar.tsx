@@ -18,6 +18,7 @@ import { showMenu } from '../../toolkit/menu'
 import { useSize } from '../../toolkit/use_size'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
+import { CameraStrip, LiveStrip } from '../streams/own_strips'
 import { callBarActions } from './call_bar_actions'
 import style from './voice_bar.module.css'
 import { VoicePeople } from './voice_people'
@@ -102,6 +103,8 @@ const Bar = observer(({ home, status }: StatusProps) => {
           {errorText(problem)}
         </p>
       )}
+      <CameraStrip home={home} />
+      <LiveStrip home={home} />
     </section>
   )
 })

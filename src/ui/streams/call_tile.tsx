@@ -1,0 +1,108 @@
+/** One camera or screen among those of a call. */
+import SpeakingIcon from '@mui/icons-material/GraphicEqRounded'
+import MutedIcon from '@mui/icons-material/MicOffRounded'
+import PinIcon from '@mui/icons-material/PushPinOutlined'
+import PinnedIcon from '@mui/icons-material/PushPinRounded'
+import { observer } from 'mobx-react-lite'
+import { useEffect, useState } from 'react'
+import type { VoicePersonView } from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { useL } from '../../l10n/use_l'
+import { createTexture, releaseTexture } from '../../platform/textures'
+import style from './call_tile.module.css'
+import type { TileRef } from './call_view'
+import { LiveMark } from './live_mark'
+import { MovingPicture } from './moving_picture'
+import type { ScreenShare } from './screen_share'
+
+interface CallTileProps {
+  readonly tile: TileRef
+  readonly share: ScreenShare
+  readonly person: VoicePersonView | undefined
+  readonly big: boolean
+  readonly pinned: boolean
+  readonly onTap: () => void
+  readonly onPin: (() => void) | undefined
+}
+
+export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onPin }: CallTileProps) => {
+  const l = useL()
+  const { id, stream, live } = tile
+  const name = stream?.name ?? l.callYou
+  const speaks = person?.speaking === true && !live
+  const shown = stream ? (live ? l.screenShareOf(name) : l.callCameraOf(name)) : l.callOwnCameraMirrored
+  return (
+    <div data-key={`call-tile-${id}`} className={`${style.tile} ${speaks ? style.speaking : ''}`}>
+      <button
+        type="button"
+        aria-pressed={live ? undefined : big}
+        aria-label={speaks ? `${shown}, ${l.callTalking(name)}` : shown}
+        data-tip={live || big ? undefined : l.callShowLarge}
+        className={style.picture}
+        onClick={onTap}
+      >
+        {live ? (
+          <span className={style.screen}>
+            <LiveMark />
+            {l.callSharingScreen(name)}
+          </span>
+        ) : stream ? (
+          <CameraPicture id={stream.id} share={share} big={big} />
+        ) : (
+          <OwnCamera share={share} big={big} />
+        )}
+      </button>
+      <span aria-hidden className={style.caption}>
+        {speaks && <SpeakingIcon className={style.voice} />}
+        {person?.muted && <MutedIcon />}
+        <span className={style.name}>{name}</span>
+      </span>
+      {onPin && (
+        <button
+          type="button"
+          data-key={`call-pin-${id}`}
+          aria-label={pinned ? l.callUnpinTile : l.callPinTile}
+          data-tip={pinned ? l.callUnpinTile : l.callPinTile}
+          className={style.pin}
+          onClick={onPin}
+        >
+          {pinned ? <PinnedIcon /> : <PinIcon />}
+        </button>
+      )}
+    </div>
+  )
+})
+
+interface PictureProps {
+  readonly share: ScreenShare
+  /** All of it is shown, whatever its shape. */
+  readonly big: boolean
+}
+
+const CameraPicture = observer(({ id, share, big }: PictureProps & { readonly id: number }) => {
+  const l = useL()
+  useEffect(() => {
+    // why there is no picture stands in the stream's own note
+    share.acquire(id).catch(() => {})
+    return () => share.release(id)
+  }, [share, id])
+  const stream = share.streamById(id)
+  const texture = share.textures.get(id)
+  if (stream?.problem) return <span className={style.note}>{errorText(stream.problem)}</span>
+  if (texture === undefined || !stream?.pictureCount)
+    return <span className={style.note}>{l.callWaitingForPicture}</span>
+  const fills = !big && stream.width >= stream.height
+  return <MovingPicture texture={texture} data-key={`camera-texture-${id}`} fills={fills} />
+})
+
+const OwnCamera = observer(({ share, big }: PictureProps) => {
+  const [texture, setTexture] = useState<number>()
+  useEffect(() => {
+    const own = createTexture('camera')
+    setTexture(own)
+    return () => releaseTexture(own)
+  }, [])
+  if (texture === undefined) return null
+  const isMirrored = share.camera?.facing !== 'back'
+  return <MovingPicture texture={texture} data-key="camera-self-texture" fills={!big} mirrored={isMirrored} />
+})

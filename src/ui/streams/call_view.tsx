@@ -1,0 +1,121 @@
+/** Everybody's cameras and screens in the middle of the window; one can be large. */
+import CallIcon from '@mui/icons-material/VideocamOutlined'
+import Button from '@mui/material/Button'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { StreamView, VoicePersonView } from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { layout } from '../../toolkit/layout'
+import { useSize } from '../../toolkit/use_size'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { ChannelsToggle } from '../channel/panel_toggles'
+import type { CentreView } from '../home/centre_view'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { CallTile } from './call_tile'
+import style from './call_view.module.css'
+import { type ScreenShare, watchStream } from './screen_share'
+
+/** One of the pictures of a call: the own camera has no stream here. */
+export interface TileRef {
+  readonly id: string
+  readonly stream: StreamView | undefined
+  /** A screen: it is watched alone. */
+  readonly live: boolean
+}
+
+export const callTiles = ({ camera, cameraStreams, watchableStreams }: ScreenShare): readonly TileRef[] => [
+  ...(camera?.on ? [{ id: 'me', stream: undefined, live: false }] : []),
+  ...cameraStreams.map((stream) => ({ id: String(stream.id), stream, live: false })),
+  ...watchableStreams.map((stream) => ({ id: String(stream.id), stream, live: true })),
+]
+
+const narrowestTile = 150
+
+export const columnsFor = (tiles: number, width: number) =>
+  tiles <= 1 ? 1 : Math.min(Math.ceil(Math.sqrt(tiles)), Math.max(1, Math.floor(width / narrowestTile)))
+
+class CallViewState extends ViewState {
+  @observable accessor pinned: string | undefined = undefined
+  @observable accessor focused: string | undefined = undefined
+
+  /** The tile that is large: a pinned one wins. */
+  largeOf(tiles: readonly TileRef[]) {
+    const has = (id: string | undefined) => tiles.find((tile) => tile.id === id)
+    return has(this.pinned) ?? has(this.focused)
+  }
+
+  showAll() {
+    this.pinned = undefined
+    this.focused = undefined
+  }
+}
+
+interface CallViewProps {
+  readonly home: HomeScreenState
+}
+
+export const CallView = observer(({ home }: CallViewProps) => {
+  const state = useViewState(() => new CallViewState())
+  const l = useL()
+  const [measured, size] = useSize()
+  const { share, voice } = home
+  const people = voice.status?.people ?? []
+  const tiles = callTiles(share)
+  const columns = columnsFor(tiles.length, size?.width ?? layout.width)
+  const large = state.largeOf(tiles)
+  const draw = (tile: TileRef) => (
+    <CallTile
+      key={tile.id}
+      tile={tile}
+      share={share}
+      person={people.find((person) => isOf(person, tile))}
+      big={tile === large}
+      pinned={tile.id === state.pinned}
+      onTap={() => {
+        if (tile.live && tile.stream) watchStream(share, tile.stream.id)
+        else state.focused = state.focused === tile.id ? undefined : tile.id
+      }}
+      onPin={tile.live ? undefined : () => (state.pinned = state.pinned === tile.id ? undefined : tile.id)}
+    />
+  )
+  // a phone on its side has room for one
+  if (large && layout.isNarrow && layout.width > layout.height) {
+    return <main className={style.alone}>{draw(large)}</main>
+  }
+  const others = tiles.filter((tile) => tile !== large)
+  return (
+    <main className={style.view} data-key="call-view">
+      <header className={style.header}>
+        {home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
+        <CallIcon />
+        <h2 className={style.title}>{l.callCameras}</h2>
+        {large && (
+          <Button data-key="call-all-tiles" onClick={() => state.showAll()}>
+            {l.callShowEveryone}
+          </Button>
+        )}
+        <Button data-key="call-back-to-chat" onClick={() => share.setCallViewOpen(false)}>
+          {l.callBackToChat}
+        </Button>
+      </header>
+      {large && <div className={style.large}>{draw(large)}</div>}
+      {(!large || others.length > 0) && (
+        <div
+          ref={measured}
+          className={large ? style.others : style.grid}
+          style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+        >
+          {others.map(draw)}
+        </div>
+      )}
+    </main>
+  )
+})
+
+const isOf = (person: VoicePersonView, { stream }: TileRef) =>
+  stream ? person.userId === stream.userId : person.isSelf
+
+export const callView: CentreView = {
+  applies: ({ share, voice }) => share.callViewOpen && voice.status !== undefined,
+  View: CallView,
+}

@@ -1,0 +1,208 @@
+/** The person's own stream as the others see it, with what can be changed while it runs. */
+import EndIcon from '@mui/icons-material/CallEndRounded'
+import FlipIcon from '@mui/icons-material/CameraswitchOutlined'
+import CloseIcon from '@mui/icons-material/CloseRounded'
+import MicrophoneIcon from '@mui/icons-material/MicNoneRounded'
+import MutedIcon from '@mui/icons-material/MicOffOutlined'
+import SwapIcon from '@mui/icons-material/SwapHorizRounded'
+import ChangeIcon from '@mui/icons-material/TuneRounded'
+import HideIcon from '@mui/icons-material/VisibilityOffOutlined'
+import ShowIcon from '@mui/icons-material/VisibilityOutlined'
+import { observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { PointerEvent } from 'react'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { createTexture, releaseTexture } from '../../platform/textures'
+import { type Action, actionsOf } from '../../toolkit/actions'
+import { attempt } from '../../toolkit/attempt'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { IconAction } from '../parts/icon_action'
+import { formatLiveTime } from './live_time'
+import style from './live_view.module.css'
+import { MovingPicture } from './moving_picture'
+import { startSharing } from './share_action'
+
+const pipEvery = 500
+/** Pixels: less is a tap. */
+const tapSlack = 4
+
+class LiveViewState extends ViewState {
+  @observableRef accessor pip = core.phonePip()
+  readonly texture = createTexture('stream')
+
+  constructor(
+    readonly home: HomeScreenState,
+    private readonly close: () => void,
+  ) {
+    super()
+  }
+
+  override start() {
+    this.own(() => releaseTexture(this.texture))
+    this.every(pipEvery, () => this.readPip())
+    this.react(
+      () => this.home.share.status?.live === true,
+      (live) => {
+        if (!live) this.close()
+      },
+    )
+  }
+
+  readPip() {
+    this.pip = core.phonePip()
+  }
+
+  change(work: () => void) {
+    work()
+    this.readPip()
+  }
+
+  /** The small picture follows the finger; without a way it is a tap, which swaps both. */
+  readonly drag = (down: PointerEvent<HTMLElement>) => {
+    const small = down.currentTarget
+    const area = small.parentElement?.getBoundingClientRect()
+    if (!area) return
+    small.setPointerCapture(down.pointerId)
+    let isDragged = false
+    small.onpointermove = (event) => {
+      isDragged ||= Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) > tapSlack
+      const { width, height } = area
+      const place = { x: event.clientX - area.left, y: event.clientY - area.top, width, height }
+      if (isDragged) this.change(() => core.phonePipMove(place))
+    }
+    small.onpointerup = () => {
+      small.onpointermove = null
+      small.onpointerup = null
+      if (!isDragged) this.change(() => core.phonePipSwap())
+    }
+  }
+
+  get actions(): readonly Action[] {
+    const { pip, home } = this
+    const { audio = 'off', withMicrophone = false } = home.share.status ?? {}
+    const { mode, smallPicture = '', smallHidden = false } = pip ?? {}
+    const films = mode !== undefined && (mode !== 'screen' || ['front', 'back'].includes(smallPicture))
+    return actionsOf(
+      smallPicture !== '' && {
+        key: 'phone-swap',
+        label: tr.phoneLiveSwap,
+        icon: <SwapIcon />,
+        run: () => this.change(() => core.phonePipSwap()),
+      },
+      smallPicture !== '' && {
+        key: 'phone-hide',
+        label: smallHidden ? tr.phoneLiveShowSmall : tr.phoneLiveHideSmall,
+        icon: smallHidden ? <ShowIcon /> : <HideIcon />,
+        run: () => this.change(() => core.phonePipHide({ smallHidden: !smallHidden })),
+      },
+      films && {
+        key: 'phone-flip',
+        label: tr.phoneLiveTurnCamera,
+        icon: <FlipIcon />,
+        run: () => this.change(() => core.phoneFlip()),
+      },
+      {
+        key: 'phone-mic-toggle',
+        label: tr.phoneShareMicrophone,
+        icon: withMicrophone ? <MicrophoneIcon /> : <MutedIcon />,
+        checked: withMicrophone,
+        run: async () => {
+          await attempt(() => core.streamSetAudio({ audio, withMicrophone: !withMicrophone }))
+          await home.share.refresh()
+        },
+      },
+      { key: 'phone-change', label: tr.phoneLiveChange, icon: <ChangeIcon />, run: () => startSharing(home) },
+      {
+        key: 'phone-end',
+        label: tr.phoneLiveEnd,
+        icon: <EndIcon />,
+        danger: true,
+        run: () => {
+          core.streamStop()
+          home.share.refresh()
+        },
+      },
+    )
+  }
+}
+
+interface LiveViewProps {
+  readonly home: HomeScreenState
+  readonly close: () => void
+}
+
+const LiveView = observer(({ home, close }: LiveViewProps) => {
+  const state = useViewState(() => new LiveViewState(home, close))
+  const l = useL()
+  const { pip } = state
+  const { liveMs = 0, viewers = 0, height = 720, fps = 30, notice = '' } = home.share.status ?? {}
+  const aspectRatio = pip && pip.width > 0 && pip.height > 0 ? `${pip.width} / ${pip.height}` : '16 / 9'
+  return (
+    <div className={style.page}>
+      <div className={style.facts}>
+        <span data-key="phone-live-time" className={style.live}>
+          {l.liveBadge} {formatLiveTime(liveMs)}
+        </span>
+        <span>{l.liveWatchers(viewers)}</span>
+        <span className={style.figures}>{l.phoneLiveFigures({ height, frameRate: fps })}</span>
+        <IconAction data-key="phone-live-close" label={l.actionClose} onClick={close}>
+          <CloseIcon />
+        </IconAction>
+      </div>
+      <div className={style.room}>
+        <div className={style.picture} style={{ aspectRatio }}>
+          <MovingPicture texture={state.texture} data-key="phone-preview" label={l.phoneLivePreviewLabel} />
+          {pip && pip.smallPicture !== '' && !pip.smallHidden && <SmallPicture pip={pip} state={state} />}
+        </div>
+      </div>
+      {notice && <p className={style.notice}>{errorText(notice)}</p>}
+      <div className={style.actions}>
+        {state.actions.map(({ key, label, icon, danger, checked, run }) => (
+          <button
+            key={key}
+            type="button"
+            data-key={key}
+            aria-pressed={checked}
+            className={`${style.action} ${danger ? style.danger : ''}`}
+            onClick={run}
+          >
+            <span className={style.circle}>{icon}</span>
+            {label}
+          </button>
+        ))}
+      </div>
+    </div>
+  )
+})
+
+interface SmallPictureProps {
+  readonly pip: core.PipView
+  readonly state: LiveViewState
+}
+
+/** The stream itself holds the picture; here it can be touched. */
+const SmallPicture = ({ pip, state }: SmallPictureProps) => {
+  const l = useL()
+  const { smallPicture, smallLeft, smallTop, smallWidth, smallHeight } = pip
+  const sources: Readonly<Record<string, string>> = { front: l.phoneLiveFrontCamera, back: l.phoneLiveBackCamera }
+  const part = (share: number) => `${share * 100}%`
+  return (
+    <button
+      type="button"
+      data-key="phone-pip-small"
+      aria-label={l.phoneLiveSmallPicture(sources[smallPicture] ?? l.phoneLiveScreen)}
+      className={style.small}
+      style={{ left: part(smallLeft), top: part(smallTop), width: part(smallWidth), height: part(smallHeight) }}
+      onPointerDown={state.drag}
+      onKeyDown={({ key }) => key === 'Enter' && state.change(() => core.phonePipSwap())}
+    />
+  )
+}
+
+export const showLiveView = (home: HomeScreenState) =>
+  showDialog<void>((close) => <LiveView home={home} close={() => close()} />)

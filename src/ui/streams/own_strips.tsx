@@ -1,0 +1,119 @@
+/** What the person shows in the call, at the foot of the voice bar: nobody forgets that they are seen. */
+
+import MixerIcon from '@mui/icons-material/TuneRounded'
+import CameraIcon from '@mui/icons-material/VideocamRounded'
+import ViewersIcon from '@mui/icons-material/VisibilityOutlined'
+import Button from '@mui/material/Button'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { IconAction } from '../parts/icon_action'
+import { flipCallCamera, toggleCallCamera } from './camera_action'
+import { LiveMark } from './live_mark'
+import { formatLiveTime } from './live_time'
+import style from './own_strips.module.css'
+
+interface StripProps {
+  readonly home: HomeScreenState
+}
+
+const encoderLabel = (l: L, encoder: string) =>
+  ({
+    'Processor (H.264, Cisco OpenH264)': l.encoderProcessorCisco,
+    'Processor (H.264, Windows)': l.encoderProcessorWindows,
+  })[encoder] ?? encoder
+
+export const CameraStrip = observer(({ home: { share } }: StripProps) => {
+  const l = useL()
+  const { camera } = share
+  if (!camera?.on) return null
+  const { height, fps, encoder, encoderDetail, viewers, nobodyWatching, problem } = camera
+  const sending = l.cameraSendingLine({ videoHeight: height, frameRate: fps, codec: encoder, engine: encoderDetail })
+  return (
+    <section aria-label={l.callCameraOn} data-key="camera-strip" className={style.strip}>
+      <div role="status" className={style.facts} data-tip={encoder ? sending : undefined}>
+        <CameraIcon className={style.red} />
+        <strong data-key="camera-on" className={style.grows}>
+          {l.callCameraOn}
+        </strong>
+        <Viewers count={viewers} />
+      </div>
+      {nobodyWatching && <p className={style.note}>{l.callNobodyWatchingCamera}</p>}
+      {problem && <p className={style.warning}>{errorText(problem)}</p>}
+      <div className={style.buttons}>
+        <Button size="small" data-key="camera-switch" onClick={() => flipCallCamera(share)}>
+          {l.callSwitchCamera}
+        </Button>
+        {!share.callViewOpen && (
+          <Button size="small" data-key="camera-show-call" onClick={() => share.setCallViewOpen(true)}>
+            {l.callShowCall}
+          </Button>
+        )}
+        <Button size="small" color="error" data-key="camera-off" onClick={() => toggleCallCamera(share)}>
+          {l.cameraTurnOff}
+        </Button>
+      </div>
+    </section>
+  )
+})
+
+export const LiveStrip = observer(({ home }: StripProps) => {
+  const l = useL()
+  const { status } = home.share
+  if (!status?.live) return null
+  const { liveMs, viewers, encoder, encoderDetail, notice, audio, withMicrophone, soundPassedOn } = status
+  const engine = encoder
+    ? l.shareSubjectOnPlace({ subject: encoder, place: encoderLabel(l, encoderDetail) })
+    : undefined
+  const open = async () => {
+    const { showLiveView } = await import('./live_view')
+    await showLiveView(home)
+  }
+  const mix = async () => {
+    const { showMixer } = await import('./stream_mixer')
+    await showMixer()
+  }
+  const stop = () => {
+    core.streamStop()
+    home.share.refresh()
+  }
+  return (
+    <section aria-label={l.streamYoureLive} data-key="stream-live-strip" className={style.strip}>
+      <div className={style.facts} data-tip={engine}>
+        <LiveMark />
+        <span data-key="stream-live-time" className={style.time}>
+          {formatLiveTime(liveMs)}
+        </span>
+        <span data-key="stream-viewers" className={style.grows}>
+          <Viewers count={viewers} />
+        </span>
+        {encoder && <span data-key="stream-codec">{encoder}</span>}
+      </div>
+      {notice && <p className={style.warning}>{errorText(notice)}</p>}
+      {!soundPassedOn && (audio !== 'off' || withMicrophone) && (
+        <p className={style.warning}>{l.streamSoundNotPassedOn}</p>
+      )}
+      <div className={style.buttons}>
+        <IconAction data-key="stream-mixer-button" label={l.streamSoundMixer} onClick={mix}>
+          <MixerIcon />
+        </IconAction>
+        <Button size="small" data-key="phone-open-live" onClick={open}>
+          {l.streamOpen}
+        </Button>
+        <Button size="small" color="error" variant="contained" data-key="stream-stop" onClick={stop}>
+          {l.streamStopSharing}
+        </Button>
+      </div>
+    </section>
+  )
+})
+
+export const Viewers = ({ count }: { readonly count: number }) => (
+  <span className={style.viewers}>
+    <ViewersIcon />
+    {useL().liveWatchers(count)}
+  </span>
+)

@@ -1,0 +1,24 @@
+/** Sharing a screen or camera with everybody in the call. */
+import ShareIcon from '@mui/icons-material/ScreenShareOutlined'
+import { tr } from '../../l10n/locales'
+import type { Action } from '../../toolkit/actions'
+import type { HomeScreenState } from '../home/home_screen_state'
+
+export const startSharing = async (home: HomeScreenState) => {
+  const { showShareSheet } = await import('./share_sheet')
+  await showShareSheet(home)
+}
+
+export const shareAction = (home: HomeScreenState): Action | false => {
+  const { status } = home.share
+  return (
+    status?.streamingAvailable === true &&
+    status.canShare &&
+    !status.live && {
+      key: 'phone-share-button',
+      label: tr.screenShareStart,
+      icon: <ShareIcon />,
+      run: () => startSharing(home),
+    }
+  )
+}

@@ -1,0 +1,194 @@
+/** What to share in the call and how; while something is shared, what to share instead. */
+import Chip from '@mui/material/Chip'
+import FormControlLabel from '@mui/material/FormControlLabel'
+import Radio from '@mui/material/Radio'
+import RadioGroup from '@mui/material/RadioGroup'
+import { observable, runInAction } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { ReactNode } from 'react'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { useL } from '../../l10n/use_l'
+import { countCameras } from '../../platform/cameras'
+import { FormState } from '../../toolkit/form_state'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { SwitchRow } from '../parts/switch_row'
+import { voicePlace } from '../voice/voice_place'
+import style from './share_sheet.module.css'
+
+type Mode = core.PipView['mode']
+
+const heights = [720, 1080]
+const rates = [15, 20, 25, 30]
+
+class ShareSheetState extends FormState {
+  @observable accessor mode: Mode = 'screen'
+  @observable accessor height = 1080
+  @observable accessor fps = 30
+  @observable accessor microphone = false
+  @observable accessor sound = true
+  @observable accessor cameras = 0
+  /** It changes what is shared already. */
+  readonly isLive: boolean
+
+  constructor(
+    private readonly home: HomeScreenState,
+    private readonly close: (isShared: boolean) => void,
+  ) {
+    super()
+    this.isLive = home.share.status?.live === true
+  }
+
+  override async start() {
+    const [choice, cameras] = await Promise.all([quietly(core.streamChoice()), countCameras()])
+    const { sourceId } = this.home.share.status ?? {}
+    runInAction(() => {
+      this.cameras = cameras
+      if (this.isLive) this.mode = this.modes.find((mode) => mode === sourceId) ?? 'screen'
+      if (!choice) return
+      this.height = choice.height > 720 ? 1080 : 720
+      this.fps = rates.includes(choice.fps) ? choice.fps : 30
+      this.microphone = choice.withMicrophone
+      this.sound = choice.audio !== 'off'
+    })
+  }
+
+  get modes(): readonly Mode[] {
+    if (this.cameras === 0) return ['screen']
+    return this.cameras === 1 ? ['screen', 'screen_camera', 'camera'] : ['screen', 'screen_camera', 'cameras', 'camera']
+  }
+
+  /** Only a screen has a sound of its own. */
+  get canShareSound() {
+    return this.mode.startsWith('screen')
+  }
+
+  share() {
+    return this.run(async () => {
+      const { mode: sourceId, height, fps, microphone: withMicrophone } = this
+      const audio = this.sound && this.canShareSound ? 'desktop' : 'off'
+      if (this.isLive) {
+        await core.streamChangeSource({ sourceId })
+        await core.streamSetAudio({ audio, withMicrophone })
+      } else await core.streamGoLive({ sourceId, fps, height, audio, withMicrophone, encoder: '' })
+      await this.home.share.refresh()
+      // whoever closed the browser's picker chooses again
+      if (this.home.share.status?.live) this.close(true)
+    })
+  }
+}
+
+interface SheetProps {
+  readonly home: HomeScreenState
+  readonly close: (isShared: boolean) => void
+}
+
+const ShareSheet = observer(({ home, close }: SheetProps) => {
+  const state = useViewState(() => new ShareSheetState(home, close))
+  const l = useL()
+  const { isLive } = state
+  const place = voicePlace(home)
+  const texts: Record<Mode, readonly [title: string, explanation: string]> = {
+    screen: [l.phoneShareScreen, l.phoneShareScreenExplain],
+    screen_camera: [l.phoneShareScreenCamera, l.phoneShareScreenCameraExplain],
+    cameras: [l.phoneShareBothCameras, l.phoneShareBothCamerasExplain],
+    camera: [l.phoneShareOneCamera, state.cameras > 1 ? l.phoneShareOneCameraExplain : ''],
+  }
+  const name = place?.channel.name || place?.community.name || ''
+  return (
+    <AppDialog
+      title={isLive ? l.phoneShareChangeTitle : l.phoneShareIn(name)}
+      width={440}
+      action={{ key: 'phone-go-live', label: isLive ? l.changeAction : l.liveGoLive, run: () => state.share() }}
+      {...state.progress}
+    >
+      <p className={dialog.note}>{l.phoneShareAudience}</p>
+      <Section title={l.phoneSharePicture}>
+        <RadioGroup aria-label={l.phoneSharePicture}>
+          {state.modes.map((mode) => {
+            const [title, explanation] = texts[mode]
+            return (
+              <FormControlLabel
+                key={mode}
+                data-key={`phone-mode-${mode}`}
+                className={style.mode}
+                control={<Radio checked={mode === state.mode} onChange={() => (state.mode = mode)} />}
+                label={
+                  <span className={style.label}>
+                    {title}
+                    {explanation && <span className={style.note}>{explanation}</span>}
+                  </span>
+                }
+              />
+            )
+          })}
+        </RadioGroup>
+      </Section>
+      <Section title={l.phoneShareSoundTitle}>
+        <SwitchRow
+          data-key="phone-sound"
+          title={l.streamSharedSound}
+          note={l.phoneShareSoundExplain}
+          checked={state.sound && state.canShareSound}
+          disabled={!state.canShareSound}
+          onChange={(sound) => (state.sound = sound)}
+        />
+        <SwitchRow
+          data-key="phone-mic"
+          title={l.phoneShareMicrophone}
+          checked={state.microphone}
+          onChange={(microphone) => (state.microphone = microphone)}
+        />
+      </Section>
+      {!isLive && (
+        <Section title={l.phoneShareQuality}>
+          <div className={style.chips}>
+            {heights.map((height) => (
+              <Choice
+                key={height}
+                label={`${height}p`}
+                chosen={height === state.height}
+                choose={() => (state.height = height)}
+              />
+            ))}
+            <span className={style.gap} />
+            {rates.map((fps) => (
+              <Choice key={fps} label={l.streamFps(fps)} chosen={fps === state.fps} choose={() => (state.fps = fps)} />
+            ))}
+          </div>
+          <span className={style.note}>{l.phoneShareStillPicture}</span>
+        </Section>
+      )}
+    </AppDialog>
+  )
+})
+
+const Section = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
+  <section className={style.section}>
+    <h3 className={dialog.heading}>{title}</h3>
+    {children}
+  </section>
+)
+
+interface ChoiceProps {
+  readonly label: string
+  readonly chosen: boolean
+  readonly choose: () => void
+}
+
+const Choice = ({ label, chosen, choose }: ChoiceProps) => (
+  <Chip
+    label={label}
+    aria-pressed={chosen}
+    color={chosen ? 'primary' : 'default'}
+    variant={chosen ? 'filled' : 'outlined'}
+    onClick={choose}
+  />
+)
+
+export const showShareSheet = (home: HomeScreenState) =>
+  showDialog<boolean>((close) => <ShareSheet home={home} close={close} />)
