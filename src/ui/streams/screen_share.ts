@@ -45,6 +45,13 @@ export class ScreenShare extends HomePart {
         else this.#reset()
       },
     )
+    // whoever goes to a channel wants to read there
+    this.react(
+      () => [this.home.place.key, this.home.friends.friendsOpen],
+      () => {
+        this.callViewOpen = false
+      },
+    )
     this.own(() => this.#reset())
   }
 
