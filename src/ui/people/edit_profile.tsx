@@ -89,7 +89,7 @@ const EditProfile = observer(({ me, close }: EditProfileProps) => {
   return (
     <AppDialog
       title={l.profileEdit}
-      width={420}
+      width={440}
       action={{ key: 'profile-save', label: l.actionSave, run: () => state.save(), disabled }}
       {...state.progress}
       error={error === undefined ? undefined : tr.actionFailed(error)}

@@ -2,6 +2,7 @@
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import { computed } from 'mobx'
 import { observer } from 'mobx-react-lite'
+import type { KeyboardEvent } from 'react'
 import { VList } from 'virtua'
 import { presenceOf } from '../../background/presence'
 import type { MemberView } from '../../core_bridge/core'
@@ -77,6 +78,17 @@ export const MemberPanel = observer(({ home }: PanelProps) => {
   )
 })
 
+/** From the button beside it the keyboard goes on as from the row itself. */
+const backToRow = (event: KeyboardEvent) => {
+  const isBack = event.key === 'Tab' && event.shiftKey
+  if (!isBack && !event.key.startsWith('Arrow')) return
+  const row = event.currentTarget.previousElementSibling
+  if (row instanceof HTMLElement) row.focus()
+  if (!isBack) return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
 interface MemberRowProps extends PanelProps {
   readonly member: MemberView
   readonly away: boolean
@@ -125,6 +137,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
           label={l.memberManage(name)}
           aria-haspopup="menu"
           className={style.more}
+          onKeyDown={backToRow}
           onClick={({ currentTarget }) => showMemberMenu(home, member, currentTarget)}
         >
           <MoreIcon />
