@@ -84,12 +84,17 @@ class History {
     return { channels, messageCount, messageBytes, pictureBytes: picture }
   }
 
-  /** Gives a device that is about to come the keys, and notes what it is to copy. */
-  async give(device: Device, fromName: string, withPictures: boolean) {
-    const { nodes, home, account } = this.session
+  /** Gives the keys to a device that is about to come. */
+  async giveKeys(device: Device) {
+    const { nodes, account } = this.session
+    for (const { copy, sync } of nodes.values()) {
+      if (sync.isCurrent) await giveKeys(copy, account.connections, device)
+    }
+  }
+
+  /** Tells a new device what it is to copy. */
+  async give(deviceId: string, fromName: string, withPictures: boolean) {
     const { channels, messageCount, pictureBytes } = await this.offer()
-    const present = [...nodes.values()].filter(({ sync }) => sync.isCurrent)
-    for (const { copy } of present) await giveKeys(copy, account.connections, device)
     const copy: HistoryCopy = {
       from: this.#me,
       fromName,
@@ -101,7 +106,7 @@ class History {
       pictureBytes: withPictures ? pictureBytes : 0,
       startedAt: Date.now(),
     }
-    await home.change(offerHistory, { deviceId: device.id, copy })
+    await this.session.home.change(offerHistory, { deviceId, copy })
   }
 
   async cancel() {

@@ -2,7 +2,8 @@
  * Brings a new device to the account. It leaves its public keys in a box that the code names; after the person's yes the old
  * one answers with the recovery words, for which both the code and the new device's one-time key are needed.
  */
-import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode, encode, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { type Bytes, derive, joined, Receiver, randomBytes, seal, unseal } from '../../model/keys'
@@ -26,18 +27,33 @@ export const askToJoin = async (
   const { box, key } = await secretsOf(typedCode)
   const once = await Receiver.from(randomBytes(32))
   const newcomer = await seal(key, encode(Newcomer, { device, once: once.publicKey }), 'newcomer')
-  const link = await openLink(homeServer)
-  signal.addEventListener('abort', () => link.close())
+  const sealed = await waitForWelcome(homeServer, { box, newcomer }, signal)
   try {
-    let sealed: Uint8Array | undefined
-    while (!sealed) sealed = await link.call(leaveInLinkBox, { box, newcomer })
     const welcome = decode(Welcome, await unseal(key, sealed, 'welcome'))
     return await unseal(await agreed(key, once, welcome.once), welcome.words)
-  } catch (error) {
-    if (isRefusal(error, "can't open the sealed box")) throw new CoreError(mismatch)
-    throw error
-  } finally {
-    link.close()
+  } catch {
+    throw new CoreError(mismatch)
+  }
+}
+
+/** A person may take minutes to say yes. On a new connection the same is left again, or it would be taken for a thief's. */
+const waitForWelcome = async (homeServer: string, left: Value<typeof leaveInLinkBox.args>, signal: AbortSignal) => {
+  for (;;) {
+    const link = await openLink(homeServer)
+    const stop = () => link.close()
+    signal.addEventListener('abort', stop)
+    try {
+      for (;;) {
+        signal.throwIfAborted()
+        const welcome = await link.call(leaveInLinkBox, left)
+        if (welcome) return welcome
+      }
+    } catch (error) {
+      if (!(error instanceof ConnectionLost) || signal.aborted) throw error
+    } finally {
+      signal.removeEventListener('abort', stop)
+      link.close()
+    }
   }
 }
 
@@ -76,7 +92,7 @@ class Linking {
     return true
   }
 
-  /** Lets the newcomer in, once `prepare` has made everything ready for it. */
+  /** Lets the newcomer in, once `prepare` has made everything ready for it, and answers who it is. */
   async approve(prepare: (device: Device) => Promise<void>) {
     const { box, key } = this.#present
     // somebody else may have come with the same code meanwhile
@@ -91,6 +107,7 @@ class Linking {
     const welcome = await seal(key, encode(Welcome, { once: once.publicKey, words }), 'welcome')
     await home.read(welcomeNewcomer, { box, welcome })
     this.#open = undefined
+    return newcomer.device
   }
 
   async cancel() {

@@ -18,11 +18,13 @@ export const serveDevices = (table: OperationTable<Session>) => {
 
   table.serve(core.startLink, (_args, session) => linkingOf(session).start())
   table.serve(core.waitLink, (_args, session) => linkingOf(session).wait())
-  table.serve(core.approveDevice, ({ withHistory, withFiles, deviceName }, session) =>
-    linkingOf(session).approve(async (device) => {
-      if (withHistory) await historyOf(session).give(device, deviceName, withFiles)
-    }),
-  )
+  table.serve(core.approveDevice, async ({ withHistory, withFiles, deviceName }, session) => {
+    const history = historyOf(session)
+    const { id } = await linkingOf(session).approve(async (device) => {
+      if (withHistory) await history.giveKeys(device)
+    })
+    if (withHistory) await history.give(id, deviceName, withFiles)
+  })
 
   table.serve(core.historyOffer, async (_args, session) => {
     const { messageCount, messageBytes, pictureBytes } = await historyOf(session).offer()
