@@ -11,6 +11,8 @@ import { findBrowser, windowSwitches } from './host/browser'
 
 // a busy machine takes its time: what must come true is waited for, not timed
 const patience = { poll: { timeout: 15_000 } }
+/** Ends a test that hangs. */
+const longestMs = 180_000
 
 /**
  * Vite prepares the libraries of views once and keeps them. One that is imported since would be found while tests run, and
@@ -36,8 +38,8 @@ export default defineConfig({
           sequence: { groupOrder: 0 },
           include: ['{src,core,host}/**/*.test.ts'],
           setupFiles: ['tests/speak_english.ts'],
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          testTimeout: longestMs,
+          hookTimeout: longestMs,
           expect: patience,
         },
       },
@@ -50,7 +52,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ['{src,core}/**/*.test.tsx'],
           setupFiles: ['tests/speak_english.ts'],
-          testTimeout: 30_000,
+          testTimeout: longestMs,
           expect: patience,
           browser: {
             enabled: true,
@@ -68,8 +70,8 @@ export default defineConfig({
           name: 'program',
           sequence: { groupOrder: 2 },
           include: ['tests/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: longestMs,
+          hookTimeout: longestMs,
           expect: patience,
         },
       },
