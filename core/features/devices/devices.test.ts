@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { DeviceStore } from '../../../host/device_store'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
 import { randomBytes } from '../../model/keys'
 import { officeScope } from '../../model/kind'
@@ -30,7 +31,10 @@ test('a device added with a code has the messages from before, also when it was 
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.bring(anna, ben)
-  const many = Array.from({ length: 150 }, (_, i) => `message ${i}`)
+  const picture = noisyPng(60, 60)
+  const messageId = await anna.ask(core.queueMessage, { ...room, text: '', picture, files: [], fallbackText: '' })
+  await anna.ask(core.sendQueued, { localId: messageId })
+  const many = Array.from({ length: 149 }, (_, i) => `message ${i}`)
   for (const text of many) await room.say(ben, text)
   expect(await room.texts(anna)).toHaveLength(100)
   await anna.ask(core.linesUpdate, { ...room, limit: 400, token: '' })
@@ -40,8 +44,9 @@ test('a device added with a code has the messages from before, also when it was 
   const laptop = anna.withNewDevice()
   const linked = laptop.link(code.toLowerCase().replaceAll('-', ' '))
   await waitForNewcomer(anna)
-  expect(await anna.ask(core.historyOffer)).toMatchObject({ available: true, messageCount: 150 })
-  await anna.ask(core.approveDevice, yes)
+  const offer = { available: true, messageCount: 150, fileBytes: picture.length }
+  expect(await anna.ask(core.historyOffer)).toMatchObject(offer)
+  await anna.ask(core.approveDevice, { ...yes, withFiles: true })
   await linked
   expect(await anna.ask(core.devices)).toMatchObject([
     { name: 'Linux', isThisDevice: true },
@@ -58,8 +63,9 @@ test('a device added with a code has the messages from before, also when it was 
   expect(await progress(laptop)).toMatchObject({ direction: '' })
   await node.kill()
   expect(await laptop.ask(core.linesUpdate, { ...room, limit: 400, token: '' })).toMatchObject({
-    lines: many.map((text) => ({ text })),
+    lines: ['', ...many].map((text) => ({ text })),
   })
+  expect(await laptop.ask(core.lineImage, { ...room, messageId })).toEqual(picture)
   await node.start()
 })
 
