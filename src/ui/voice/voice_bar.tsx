@@ -14,6 +14,7 @@ import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { layout } from '../../toolkit/layout'
+import { listKeys } from '../../toolkit/list_keys'
 import { showMenu } from '../../toolkit/menu'
 import { useSize } from '../../toolkit/use_size'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -78,7 +79,9 @@ const Bar = observer(({ home, status }: StatusProps) => {
         </span>
       </button>
       {place && place.community.kind !== 'community' && people.length > 1 && (
-        <VoicePeople home={home} people={people} isOwn />
+        <div role="tree" aria-label={l.membersTitle} className={style.callers} {...listKeys}>
+          <VoicePeople home={home} people={people} isOwn />
+        </div>
       )}
       <Buttons home={home} status={status} />
       {afk && (
