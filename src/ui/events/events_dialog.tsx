@@ -4,13 +4,12 @@ import InterestedIcon from '@mui/icons-material/NotificationsActiveRounded'
 import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
 import Button from '@mui/material/Button'
 import Chip from '@mui/material/Chip'
-import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { attempt } from '../../toolkit/attempt'
 import { Fetched } from '../../toolkit/fetched'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
@@ -37,7 +36,6 @@ class EventsDialogState extends ViewState {
     ])
     return { events, mayManage }
   })
-  @observable accessor error: string | undefined = undefined
 
   constructor(private readonly place: EventPlace) {
     super()
@@ -62,12 +60,7 @@ class EventsDialogState extends ViewState {
   }
 
   async #change(work: () => Promise<unknown>) {
-    this.error = undefined
-    try {
-      await work()
-    } catch (error) {
-      this.error = errorText(error)
-    }
+    await attempt(work)
     await this.planned.refresh()
   }
 }
@@ -157,9 +150,9 @@ const EventsDialog = observer(({ close, ...place }: EventsDialogProps) => {
   const state = useViewState(() => new EventsDialogState(place))
   const l = useL()
   const { communityId, name } = place
-  const { planned, error } = state
+  const { planned } = state
   return (
-    <AppDialog title={l.eventsTitle(name)} width={560} error={error}>
+    <AppDialog title={l.eventsTitle(name)} width={560}>
       {planned.value?.mayManage && (
         <Button
           data-key="event-new"

@@ -1,11 +1,10 @@
 /** The announcement channels that a community follows, and who follows its own. */
 import FollowsIcon from '@mui/icons-material/CampaignOutlined'
 import Button from '@mui/material/Button'
-import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
+import { attempt } from '../../toolkit/attempt'
 import { Fetched } from '../../toolkit/fetched'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
@@ -16,7 +15,6 @@ import style from './follows_dialog.module.css'
 
 class FollowsDialogState extends ViewState {
   readonly view = new Fetched(() => core.follows({ communityId: this.communityId }))
-  @observable accessor error: string | undefined = undefined
 
   constructor(private readonly communityId: string) {
     super()
@@ -27,12 +25,7 @@ class FollowsDialogState extends ViewState {
   }
 
   async unfollow({ id: followId, channelId }: core.FollowingView) {
-    this.error = undefined
-    try {
-      await core.unfollow({ communityId: this.communityId, channelId, followId })
-    } catch (error) {
-      this.error = errorText(error)
-    }
+    await attempt(() => core.unfollow({ communityId: this.communityId, channelId, followId }))
     await this.view.refresh()
   }
 }
@@ -42,7 +35,7 @@ const FollowsDialog = observer(({ community }: { readonly community: core.Commun
   const l = useL()
   const nameOf = (id: string) => community.channels.find(({ channelId }) => channelId === id)?.name ?? id.slice(0, 6)
   return (
-    <AppDialog title={l.followsTitle} width={480} error={state.error}>
+    <AppDialog title={l.followsTitle} width={480}>
       <WhenFetched fetched={state.view}>
         {({ following, followers }) => (
           <>

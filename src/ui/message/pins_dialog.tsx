@@ -1,12 +1,11 @@
 /** What is pinned in a channel, where it can be let go again, and the way to each message. */
 import Button from '@mui/material/Button'
-import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
-import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { whenTextFor } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
+import { attempt } from '../../toolkit/attempt'
 import { Fetched } from '../../toolkit/fetched'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
@@ -28,7 +27,6 @@ interface PinsPlace extends ChannelIds {
 
 class PinsDialogState extends ViewState {
   readonly pins = new Fetched(() => core.pinnedMessages(this.channel), tr.loadFailed)
-  @observable accessor error: string | undefined = undefined
 
   constructor(private readonly channel: ChannelIds) {
     super()
@@ -40,13 +38,8 @@ class PinsDialogState extends ViewState {
 
   async unpin(messageId: string) {
     const { communityId, channelId } = this.channel
-    this.error = undefined
-    try {
-      await core.pinMessage({ communityId, channelId, messageId, pinned: false })
-      await this.pins.refresh()
-    } catch (error) {
-      this.error = tr.pinChangeFailed(errorText(error))
-    }
+    const unpin = () => core.pinMessage({ communityId, channelId, messageId, pinned: false })
+    if (await attempt(unpin, tr.pinChangeFailed)) await this.pins.refresh()
   }
 }
 
@@ -127,7 +120,6 @@ const PinsDialog = observer(({ communityId, channelId, name, ownId, close }: Pin
       width={560}
       fetched={state.pins}
       empty={l.pinsEmpty}
-      error={state.error}
       above={<p className={dialog.note}>{name}</p>}
     >
       {(pin) => (
