@@ -30,12 +30,12 @@ const edit = (person: Person, room: Room, messageId: string, text: string) =>
   person.ask(core.editMessage, { ...room, messageId, text })
 
 test('an announcement goes to another node into an encrypted channel, no page of the follower open; edits and deletions too', async () => {
-  const [anna] = await Person.gather(node, 'Anna')
+  const [anna, dora] = await Person.gather(node, 'Anna', 'Dora')
   const [ben, cleo] = await Person.gather(other, 'Ben', 'Cleo')
   const news = await announcements(anna, 'News')
   const home = await Room.create(ben, { name: 'Home' })
   await home.bring(ben, cleo)
-  await news.bring(anna, ben)
+  await news.bring(anna, ben, dora)
   await news.say(anna, 'Before anybody followed')
   expect(await ben.ask(core.followTargets, { communityId: news.communityId })).toMatchObject([
     { communityName: 'Home' },
@@ -43,12 +43,10 @@ test('an announcement goes to another node into an encrypted channel, no page of
   await follow(ben, news, home)
   ben.close()
 
-  const messageId = await news.say(anna, 'The shed is opne, <@everyone>')
+  const messageId = await news.say(anna, `<@${dora.id}> has opened the shed, <@everyone>`)
   await expect
     .poll(() => home.lines(cleo))
-    .toMatchObject([
-      { text: 'The shed is opne, <@everyone>', authorName: 'Anna', fromFollowedChannel: true, mentionsMe: false },
-    ])
+    .toMatchObject([{ mentions: [{ name: 'Dora' }], authorName: 'Anna', fromFollowedChannel: true, mentionsMe: false }])
   const [copy] = await home.lines(cleo)
   await cleo.ask(core.sendReply, { ...home, threadId: copy?.id ?? '', text: 'At last' })
   await edit(anna, news, messageId, 'The shed is open')

@@ -4,6 +4,7 @@ import { decode, encode } from '../../../src/core_bridge/wire'
 import { filesIn } from '../../model/attached'
 import { ChannelRight, mayInChannel } from '../../model/community'
 import { channelScope, officeScope } from '../../model/kind'
+import { mentionedIn } from '../../model/mentions'
 import { Content, channel, Message, message, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import type { HttpPath } from '../../node/http'
@@ -48,8 +49,11 @@ export const postsAfter = (node: HomeNode, asked: Asked, after: number): Posts |
     // nothing is copied twice: circles end
     return origin ? [] : { id, ...post }
   })
-  const authors = new Set(posts.map(({ authorId }) => authorId))
-  const profiles = [...authors].flatMap((id) => from.community.get(profile, id) ?? [])
+  // whoever reads them elsewhere sees the names of those who are mentioned too
+  const named = posts.flatMap(({ authorId, box, withdrawn }) =>
+    withdrawn ? authorId : [authorId, ...mentionedIn(decode(Content, box).text)],
+  )
+  const profiles = [...new Set(named)].flatMap((id) => from.community.get(profile, id) ?? [])
   return { ...nothing, posts, profiles, upTo: changed.upTo, isAll: changed.upTo >= rows.latest }
 }
 

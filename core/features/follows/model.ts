@@ -54,7 +54,7 @@ export const Posts = growing({
   upTo: field(1, u64),
   isAll: field(2, bool),
   posts: field(3, list(Post)),
-  /** Of those who wrote them. */
+  /** Of those who wrote them, or are named there. */
   profiles: field(4, list(SignedProfile)),
   /** The community lives at another node. */
   movedTo: field(5, text),

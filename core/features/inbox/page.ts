@@ -1,8 +1,9 @@
 /** What calls the person, from everywhere: found in the page's own copy, since nodes can't read it. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { mentionedIn } from '../../model/mentions'
 import { toldText } from '../../page/records/attached'
-import { mentionedIn, nameIn, withNames } from '../../page/records/people'
+import { nameIn, withNames } from '../../page/records/people'
 import { threadWith } from '../../page/records/threads'
 import type { Session } from '../../page/session'
 import { callsMe } from '../../page/unread'

@@ -1,5 +1,6 @@
 /** How people are shown in a community or conversation. */
 import { type Community, everyone } from '../../model/community'
+import { mentionToken } from '../../model/mentions'
 import { member, profile, role } from '../../model/rows'
 
 /** Breaks lines, or turns around what stands beside the name. */
@@ -26,10 +27,6 @@ export const colorIn = (community: Community, userId: string) => {
   const colored = rolesOf(community, userId).find(({ color }) => color !== undefined)
   return colored?.color ?? community.get(role, String(everyone))?.color
 }
-
-const mentionToken = /<@([a-z2-7]{26}|everyone)>/g
-
-export const mentionedIn = (text: string) => [...text.matchAll(mentionToken)].map(([, id = '']) => id)
 
 /** A text to be read where nothing tells whom its mentions mean: in quotes, notifications and what a search finds. */
 export const withNames = (community: Community, text: string) =>

@@ -17,6 +17,7 @@ import { IconAction } from '../parts/icon_action'
 import { SearchField } from '../parts/search_field'
 import { UnreadBadge } from '../parts/unread_badge'
 import { WhenFetched } from '../parts/when_fetched'
+import { TimeoutNotice } from '../people/timeout_notice'
 import style from './forum.module.css'
 import { ForumState } from './forum_state'
 import { TagChip } from './tag_chip'
@@ -114,6 +115,11 @@ const OpenForum = observer((context: ChannelContext) => {
           )
         }
       </WhenFetched>
+      {community.timeoutUntil > Date.now() && (
+        <div className={style.timeout}>
+          <TimeoutNotice home={home} communityId={community.communityId} until={community.timeoutUntil} />
+        </div>
+      )}
     </div>
   )
 })

@@ -1,0 +1,4 @@
+/** How a text names people: by their ids, or everyone. */
+export const mentionToken = /<@([a-z2-7]{26}|everyone)>/g
+
+export const mentionedIn = (text: string) => [...text.matchAll(mentionToken)].map(([, id = '']) => id)
