@@ -3,7 +3,11 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
-import { Content, textContent } from './model/rows'
+import { officeScope } from './model/kind'
+import { Content, groupedKey, sealedKey, textContent } from './model/rows'
+import { openDatabase } from './node/database'
+import { HomeNode } from './node/home_node'
+import { dropUnusedKeys } from './node/unused_keys'
 
 let node: TestNode
 beforeAll(async () => {
@@ -42,5 +46,73 @@ test('whoever comes and whoever is there write at the same moment, and all read 
   await Promise.all([room.say(cleo, 'hello'), room.say(ben, 'welcome')])
   for (const person of [anna, ben, cleo]) {
     await expect.poll(async () => (await room.texts(person)).slice(-2).sort()).toEqual(['hello', 'welcome'])
+  }
+})
+
+test('somebody who calls a key of their own community like another’s hides nothing that is said there', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const eve = await Stranger.to(node.address)
+  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Trap' })
+  const channel = { communityId, name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
+  const trap = { communityId, channelId: await eve.links.ask(eve.node, core.createChannel, channel) }
+  const joinAddress = await eve.links.ask(eve.node, core.createInvite, { ...trap, validDays: 1 })
+  await ben.ask(core.joinLink, { joinAddress })
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await ben.ask(core.sync)
+  ben.close()
+
+  await room.say(anna, 'for all')
+  await eve.look()
+  const [taken = ''] = (await eve.seal(room, saying(''))).keys
+  const bait = await eve.seal(trap, saying('look here'))
+  const newKey = bait.newKey && { ...bait.newKey, id: taken }
+  // refused where everybody has the other key themselves
+  await eve.write({ ...bait, newKey, keys: [taken] }).catch(() => {})
+  await node.kill()
+  await node.start()
+  await ben.open()
+  expect(await room.texts(ben)).toEqual(['for all'])
+})
+
+test('keys that open nothing any more are dropped, and a device that is linked then reads all that is left', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  await room.say(anna, 'alone')
+  await room.bring(anna, ben)
+  const messageId = await room.say(ben, 'for two')
+  await room.bring(anna, cleo)
+  // the only thing that was ever sealed for the three of them
+  for (const added of [true, false]) await anna.ask(core.react, { ...room, messageId, emoji: '🌻', added })
+  await anna.ask(core.removeMember, { ...room, userId: cleo.id, banned: false })
+  await room.say(anna, 'for two again')
+
+  await node.kill()
+  const database = openDatabase(node.folder)
+  const home = new HomeNode(database, '')
+  const { rows, communities } = home
+  const keys = () => [
+    ...rows.stored(officeScope(room.communityId), groupedKey),
+    ...[anna, ben, cleo].flatMap(({ id }) => rows.stored(id, sealedKey)),
+  ]
+  const before = keys().length
+  communities.find(room.communityId)
+  await dropUnusedKeys(home)
+  const after = keys().length
+  database.close()
+  await node.start()
+  expect(after).toBeLessThan(before)
+
+  await anna.ask(core.sync)
+  const { code } = await anna.ask(core.startLink)
+  const laptop = anna.withNewDevice()
+  const linked = laptop.link(code)
+  while (!(await anna.ask(core.waitLink)));
+  await anna.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
+  await linked
+  await room.say(ben, 'welcome')
+  for (const person of [anna, laptop]) {
+    await expect.poll(() => room.texts(person)).toEqual(['alone', 'for two', 'for two again', 'welcome'])
   }
 })

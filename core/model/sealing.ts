@@ -127,10 +127,13 @@ const deviceOf = (community: Community, userId: string, deviceId: string) =>
 const contextOf = ({ community, channelId, kind, id, belongsTo, edition }: SignedPlace, authorId: string) =>
   JSON.stringify([channelScope(community.id, channelId), kind, id, belongsTo, authorId, edition])
 
+/** In another community somebody may have given their key the same name. */
+const nameIn = (communityId: string, keyId: string) => `${communityId}/${keyId}`
+
 export class Sealing {
   readonly #secrets = new Map<string, Promise<Bytes | undefined>>()
   /** Keys of large channels, as the node told them with what was written under them. */
-  readonly #told = new Map<string, SealedKey>()
+  readonly #told = new Map<string, NamedKey>()
 
   constructor(
     private readonly device: Device,
@@ -140,7 +143,7 @@ export class Sealing {
   ) {}
 
   takeKeys(keys: readonly NamedKey[]) {
-    for (const { id, key } of keys) this.#told.set(id, key)
+    for (const known of keys) this.#told.set(nameIn(known.key.communityId, known.id), known)
   }
 
   /**
@@ -192,7 +195,7 @@ export class Sealing {
     let content = box
     for (const keyId of [...keys].reverse()) {
       const secret = await this.#secret(community, keyId)
-      if (!secret) return this.#isForMe(keyId) ? locked : undefined
+      if (!secret) return this.#isForMe(community, keyId) ? locked : undefined
       try {
         content = await unseal(secret, content, context)
       } catch {
@@ -229,20 +232,21 @@ export class Sealing {
     const readers = community.readers(channelId)
     const concerned = [nameOf(readers, readersText), ...groupsOf(readers).map((group) => nameOf(group, groupText))]
     const names = await Promise.all(isLarge(readers) ? concerned : concerned.slice(0, 1))
-    if (!names.includes(this.#key(spoilt)?.readers ?? '')) return undefined
+    if (!names.includes(this.#key(community, spoilt)?.readers ?? '')) return undefined
     return (await this.#present(community, channelId, new Set([spoilt]))).newKey
   }
 
   /** Whether this device should be able to open a key and can't. */
   async isSpoilt(community: Community, keyId: string) {
-    return this.#isForMe(keyId) && (await this.#secret(community, keyId)) === undefined
+    return this.#isForMe(community, keyId) && (await this.#secret(community, keyId)) === undefined
   }
 
   /** Every key of messages that this device can open, sealed to another of the account's devices. */
   async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
     const once = await Receiver.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
-    for (const [id, { communityId, publicKey }] of [...this.own.all(sealedKey), ...this.#told]) {
+    for (const { id, key } of [...this.#own, ...this.#told.values()]) {
+      const { communityId, publicKey } = key
       const community = communityOf(communityId)
       const secret = community && publicKey.length === 0 ? await this.#secret(community, id) : undefined
       if (secret) keys.push({ id, communityId, box: await boxFor(once, sealKey, secret, id) })
@@ -250,14 +254,19 @@ export class Sealing {
     return { sealedWith: once.publicKey, keys }
   }
 
-  #key(keyId: string) {
-    return this.own.get(sealedKey, keyId) ?? this.#told.get(keyId)
+  get #own(): readonly NamedKey[] {
+    return [...this.own.all(sealedKey)].map(([id, key]) => ({ id, key }))
   }
 
-  #isForMe(keyId: string) {
-    const { boxes = [], passedOn = [] } = this.#key(keyId) ?? {}
+  #key({ id: communityId }: Community, keyId: string) {
+    const own = this.own.get(sealedKey, keyId)
+    return own?.communityId === communityId ? own : this.#told.get(nameIn(communityId, keyId))?.key
+  }
+
+  #isForMe(community: Community, keyId: string) {
+    const { boxes = [], passedOn = [] } = this.#key(community, keyId) ?? {}
     const isMine = ({ holder }: Pick<KeyBox, 'holder'>) => holder === this.device.deviceId
-    return [...boxes, ...passedOn].some((one) => isMine(one) || this.#key(one.holder)?.boxes.some(isMine))
+    return [...boxes, ...passedOn].some((one) => isMine(one) || this.#key(community, one.holder)?.boxes.some(isMine))
   }
 
   /** The key of those who may read a channel now, made anew where there is none that this device can use. */
@@ -265,9 +274,8 @@ export class Sealing {
     const readers = community.readers(channelId)
     const name = await nameOf(readers, readersText)
     const large = isLarge(readers)
-    const candidates = large ? this.#told : this.own.all(sealedKey)
     let known: NamedKey | undefined
-    for (const [id, key] of candidates) {
+    for (const { id, key } of large ? this.#told.values() : this.#own) {
       const isTheirs = key.readers === name && key.communityId === community.id && this.#madeBy(readers, key)
       if (isTheirs && key.number >= (known?.key.number ?? 0)) known = { id, key }
     }
@@ -336,22 +344,23 @@ export class Sealing {
     )
     const statement = encode(KeyStatement, { communityId, readers, keyId: id, publicKey })
     const signature = await this.device.signer.sign(keyPurpose, statement)
-    this.#secrets.set(id, Promise.resolve(secret))
+    this.#secrets.set(nameIn(communityId, id), Promise.resolve(secret))
     const newKey: NewKey = { id, readers, replaces, signature, sealedWith: once.publicKey, boxes, publicKey }
     return { id, secret, newKey }
   }
 
   #secret(community: Community, keyId: string) {
-    const known = this.#secrets.get(keyId)
+    const name = nameIn(community.id, keyId)
+    const known = this.#secrets.get(name)
     if (known) return known
-    const key = this.#key(keyId)
+    const key = this.#key(community, keyId)
     if (!key) return Promise.resolve(undefined)
     const opening = this.#openKey(community, keyId, key).then((secret) => {
       // its maker's profile may still be on its way
-      if (!secret) this.#secrets.delete(keyId)
+      if (!secret) this.#secrets.delete(name)
       return secret
     })
-    this.#secrets.set(keyId, opening)
+    this.#secrets.set(name, opening)
     return opening
   }
 
@@ -391,7 +400,7 @@ export class Sealing {
 
   /** A group's key opens what is sealed to the group. It is itself sealed to devices alone. */
   async #ofGroup(community: Community, keyId: string) {
-    const key = this.#key(keyId)
+    const key = this.#key(community, keyId)
     const secret = key?.publicKey.length ? await this.#secret(community, keyId) : undefined
     return secret && Receiver.from(secret)
   }

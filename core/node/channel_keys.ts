@@ -11,10 +11,10 @@ import type { NamedKey } from '../model/sealing'
 import type { NewKey } from '../protocol/node_operations'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
+import { hourMs } from './rates'
 import { demand } from './rules'
 import { digestId } from './signatures'
 
-const hourMs = 3600_000
 /** Whoever gets rubbish again and again can't make the others' pages work for it without end. */
 const replacedAnHour = 300
 
@@ -25,6 +25,12 @@ const nameOf = (devices: readonly ReadingDevice[], write: typeof readersText) =>
   names.set(devices, known)
   return known
 }
+
+/** The names of a channel's readers and of the groups they fall into. */
+export const namesOfReaders = (readers: readonly ReadingDevice[]) => [
+  nameOf(readers, readersText),
+  ...(isLarge(readers) ? groupsOf(readers).map((group) => nameOf(group, groupText)) : []),
+]
 
 export class ChannelKeys {
   /** The keys that all of some readers were found to have. */

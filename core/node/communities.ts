@@ -27,6 +27,11 @@ export class Communities {
     return community
   }
 
+  /** Those that somebody needed since the node was started. */
+  get loaded(): readonly Community[] {
+    return [...this.#loaded.values()]
+  }
+
   hold(communityId: string) {
     this.#held.set(communityId, Date.now() + heldMs)
   }

@@ -25,10 +25,12 @@ export class GroupedKeys {
   }
 
   #read(communityId: string, keyId: string) {
-    const known = this.#atHand.get(keyId)
+    // elsewhere somebody may have given another key the same name
+    const name = `${communityId} ${keyId}`
+    const known = this.#atHand.get(name)
     if (known) return known
     const found = read(this.rows, communityId, keyId)
-    if (found) this.#atHand.set(keyId, found)
+    if (found) this.#atHand.set(name, found)
     const [oldest = ''] = this.#atHand.keys()
     if (this.#atHand.size > mostAtHand) this.#atHand.delete(oldest)
     return found

@@ -22,12 +22,13 @@ import { nowAndAgain } from './now_and_again'
 import { People } from './people'
 import { PictureRelay } from './picture_relay'
 import { Presence } from './presence'
-import { dayMs, minuteMs, Rates } from './rates'
+import { dayMs, hourMs, minuteMs, Rates } from './rates'
 import { Rows, type Written } from './rows'
 import { demand } from './rules'
 import { settingsFrom } from './settings'
 import { serveSignIn } from './sign_in'
 import { serveSignals } from './signals'
+import { dropUnusedKeys } from './unused_keys'
 
 type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 
@@ -44,6 +45,9 @@ const answersKeptMs = 30 * dayMs
 
 /** More than a page asks that carries a community with all its files to another node. */
 const requestsAMinute = 30_000
+
+/** A page begins once for each connection; the node then looks at everything that the account may read. */
+const startsAMinute = 60
 
 /** Nobody arranges a community faster. */
 const changesAMinute = 300
@@ -114,6 +118,7 @@ export class HomeNode {
     serveSignals(this)
     const forget = database.prepare('DELETE FROM answers WHERE at < ?')
     nowAndAgain(dayMs, () => forget.run(Date.now() - answersKeptMs))
+    setInterval(() => dropUnusedKeys(this).catch(console.error), hourMs).unref()
   }
 
   /** Serves an operation that changes something: within a commit, and once however often it is sent with the same id. */
@@ -195,6 +200,7 @@ export class HomeNode {
   #serveNews() {
     this.serve(news, ({ start }, connection, who) => {
       if (start) {
+        this.rates.demand(`${who.accountId} starts`, startsAMinute, minuteMs, 'too many requests; slow down')
         this.#stopReading(connection)
         connection.feed = this.news.feed(who)
         connection.feed.begin(start.after, start.copies)

@@ -272,22 +272,30 @@ export class PageFeed {
   /** What belongs to an older message is sealed twice: that message's key decides. */
   #mayRead(scope: string, sealedWith: string | null) {
     const [keyId] = sealedWith?.split(' ') ?? []
-    return keyId === undefined || this.#keys.has(keyId) || this.#groupedKey(scope, keyId) !== undefined
+    return keyId === undefined || this.#holds(scope, keyId) || this.#groupedKey(scope, keyId) !== undefined
+  }
+
+  /** Whether the device has a key of its own for a community: elsewhere another one may have the same name. */
+  #holds(scope: string, keyId: string) {
+    return this.#keys.get(keyId)?.communityId === placeOf(scope).communityId
   }
 
   #groupedKey(scope: string, keyId: string) {
-    if (this.#grouped.has(keyId)) return this.#grouped.get(keyId)
-    const found = this.groupedKeys.find(placeOf(scope).communityId, keyId, (holder) => this.#keys.has(holder))
-    this.#grouped.set(keyId, found)
+    const { communityId } = placeOf(scope)
+    const name = `${communityId} ${keyId}`
+    if (this.#grouped.has(name)) return this.#grouped.get(name)
+    const found = this.groupedKeys.find(communityId, keyId, (holder) => this.#holds(scope, holder))
+    this.#grouped.set(name, found)
     return found
   }
 
   /** Keys that aren't the account's own rows come with what was written under them. */
   #tellKeys(scope: string, sealedWith: string | null, keys: NamedKey[]) {
     for (const keyId of sealedWith?.split(' ') ?? []) {
-      const key = this.#toldKeys.has(keyId) || this.#keys.has(keyId) ? undefined : this.#groupedKey(scope, keyId)
+      const name = `${placeOf(scope).communityId} ${keyId}`
+      const key = this.#toldKeys.has(name) || this.#holds(scope, keyId) ? undefined : this.#groupedKey(scope, keyId)
       if (!key) continue
-      this.#toldKeys.add(keyId)
+      this.#toldKeys.add(name)
       keys.push(key)
     }
   }

@@ -7,6 +7,8 @@ import type { PageFeed } from './page_feed'
 
 /** After a restart of the node a thousand people come back at once: each page hears of them a few times, not a thousand. */
 const togetherMs = 50
+/** However often somebody comes and goes, telling it leaves most of the node's time to others. */
+const pauseFactor = 20
 
 export class Presence {
   /** Devices whose person does something else. */
@@ -17,6 +19,7 @@ export class Presence {
   #changed = new Set<string>()
   #toTell = new Set<PageFeed>()
   #telling = false
+  #pauseMs = togetherMs
 
   constructor(private readonly node: HomeNode) {
     node.change(core.setStatus, ({ status }, { accountId }) => {
@@ -83,11 +86,12 @@ export class Presence {
   #soon() {
     if (this.#telling) return
     this.#telling = true
-    setTimeout(() => this.#tellAll(), togetherMs)
+    setTimeout(() => this.#tellAll(), this.#pauseMs)
   }
 
   #tellAll() {
     const { news, rows } = this.node
+    const begun = performance.now()
     const changed = this.#changed
     const toTell = this.#toTell
     this.#telling = false
@@ -104,5 +108,6 @@ export class Presence {
       }
     }
     for (const feed of toTell) feed.tell()
+    this.#pauseMs = Math.max(togetherMs, (performance.now() - begun) * pauseFactor)
   }
 }

@@ -3,7 +3,8 @@ import type { Refusal } from '../../src/core_bridge/native_core'
 import { demand } from './rules'
 
 export const minuteMs = 60_000
-export const dayMs = 24 * 60 * minuteMs
+export const hourMs = 60 * minuteMs
+export const dayMs = 24 * hourMs
 
 interface Spent {
   count: number
@@ -16,6 +17,8 @@ const isOver = ({ since, until }: Spent, now: number) => now < since || now >= u
 export class Rates {
   /** What accounts did, as "account what". */
   readonly #spent = new Map<string, Spent>()
+  /** With so many entries it looks for old ones. */
+  #many = 10_000
 
   constructor(private readonly areLimited: boolean) {}
 
@@ -35,10 +38,24 @@ export class Rates {
   }
 
   #forgetOld(now: number) {
-    if (this.#spent.size < 10_000) return
+    if (this.#spent.size < this.#many) return
     for (const [what, spent] of this.#spent) if (isOver(spent, now)) this.#spent.delete(what)
+    this.#many = Math.max(10_000, this.#spent.size * 2)
   }
 }
+
+/** Two groups' worth. */
+const askedAMinute = 100
+
+/** Everybody who is there gets the profile of each person who is asked to come. */
+export const countAsked = (rates: Rates, accountId: string, count = 1) =>
+  rates.demand(
+    `${accountId} asks people`,
+    askedAMinute,
+    minuteMs,
+    'too many invites and friend requests; wait a minute',
+    count,
+  )
 
 /** When people may write again where they may do so only once in a while. */
 export class SlowMode {

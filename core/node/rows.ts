@@ -63,6 +63,9 @@ export class Rows {
   readonly #addScope
   readonly #find
   readonly #list
+  readonly #listAfter
+  readonly #sealedAfter
+  readonly #drop
   readonly #newest
   readonly #put
   readonly #changed
@@ -84,6 +87,13 @@ export class Rows {
     this.#list = database.prepare<[number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND value IS NOT NULL ORDER BY born`,
     )
+    this.#listAfter = database.prepare<[number, number, string, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND id > ? ORDER BY id LIMIT ?`,
+    )
+    this.#sealedAfter = database.prepare<[number, number, number], Pick<StoredRow, 'changed' | 'sealedWith'>>(
+      `SELECT changed, sealed_with AS sealedWith FROM rows WHERE scope = ? AND changed > ? ORDER BY changed LIMIT ?`,
+    )
+    this.#drop = database.prepare<[number, number, string]>('DELETE FROM rows WHERE scope = ? AND kind = ? AND id = ?')
     this.#newest = database.prepare<[number, number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? ORDER BY born DESC LIMIT -1 OFFSET ?`,
     )
@@ -134,6 +144,16 @@ export class Rows {
     )
   }
 
+  /** The next rows of a kind after an id, for lists that are read piece by piece. */
+  listAfter(scope: string, { number }: Kind<unknown>, id: string, count: number) {
+    return this.#listAfter.all(this.#number(scope), number, id, count)
+  }
+
+  /** What the next rows after a change are sealed with. */
+  sealedAfter(scope: string, change: number, count: number) {
+    return this.#sealedAfter.all(this.#number(scope), change, count)
+  }
+
   /** Read one by one, for lists of which only the beginning is wanted. */
   *newestFirst<T>(scope: string, { number, codec }: Kind<T>, skipped = 0): Iterable<T> {
     const found = this.#newest.iterate(this.#number(scope), number, skipped)
@@ -154,6 +174,11 @@ export class Rows {
   /** The row stays, without its value, so that every copy learns of it. */
   remove(scope: string, kind: Kind<unknown>, id: string) {
     if (this.find(scope, kind, id)?.value) this.#write(scope, kind.number, id, undefined)
+  }
+
+  /** A row that no copy misses goes without a trace. */
+  drop(scope: string, { number }: Kind<unknown>, id: string) {
+    this.#drop.run(this.#number(scope), number, id)
   }
 
   /** Whole scopes go without a trace: whoever had them is told that they are closed. */

@@ -13,6 +13,8 @@ const mostAtOnce = 500
 /** Somebody who drags a piece sends twenty a second. */
 const signalsAMinute = 12_000
 const bytesAMinute = 256 * 1024 ** 2
+/** The more people hear something, the less often it can be said. */
+const hearersAMinute = 600_000
 
 export const serveSignals = (node: HomeNode) => {
   const { communities, news, rates } = node
@@ -38,6 +40,8 @@ export const serveSignals = (node: HomeNode) => {
     return signals.map(({ number, scope, to, content }) => {
       const kind = signalOf(number) ?? refuse('unsupported request')
       check(scope, kind, who)
+      const hearers = to === '' ? news.followers(scope).size : 1
+      rates.demand(`${accountId} is heard`, hearersAMinute, minuteMs, 'too many requests; slow down', hearers)
       return news.signal({ number, scope, from: accountId, device: deviceId, content }, to)
     })
   })

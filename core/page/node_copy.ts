@@ -129,14 +129,15 @@ export class NodeCopy {
       const scope = name.replace('.', '/')
       this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
     }
-    const nameLength = `${this.#folder}key/`.length
-    this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(nameLength), key: value })))
+    this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(key.lastIndexOf('/') + 1), key: value })))
     for (const { key, value } of marks) this.mark(key.slice(`${this.#folder}mark/`.length), value)
     this.latest = latest ?? 0
   }
 
   async take({ closed, scopes, latest, complete, keys }: News): Promise<Effect> {
-    const stored: StoredChange[] = keys.map(({ id, key }) => put(`${this.#folder}key/${id}`, SealedKey, key))
+    const stored: StoredChange[] = keys.map(({ id, key }) =>
+      put(`${this.#folder}key/${key.communityId}/${id}`, SealedKey, key),
+    )
     this.sealing.takeKeys(keys)
     const erased: KeyRange[] = []
     const changed: ChangedRow[] = []

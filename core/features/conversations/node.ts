@@ -1,11 +1,13 @@
 /** Direct and group conversations: small communities with one text channel and one for talking. */
 
 import * as core from '../../../src/core_bridge/core'
+import { encode } from '../../../src/core_bridge/wire'
 import { isId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import type { SignedProfile } from '../../model/profile'
 import { type Channel, channel, invited, member, seedOfTwo } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
+import { countAsked } from '../../node/rates'
 import { demand, ownCommunity } from '../../node/rules'
 import { communityIdOf, openProfile } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
@@ -60,11 +62,15 @@ export const openDirect = (node: HomeNode, accountId: string, person: SignedProf
 export const serveConversations = (node: HomeNode) => {
   const { communities, people } = node
 
-  node.change(startDirect, ({ person }, { accountId }) => openDirect(node, accountId, person))
+  node.change(startDirect, ({ person }, { accountId }) => {
+    countAsked(node.rates, accountId)
+    return openDirect(node, accountId, person)
+  })
 
   node.change(startGroup, ({ attempt, people: asked }, who) => {
     const { accountId } = who
     demand(isId(attempt) && asked.length < mostPeople, 'bad id')
+    countAsked(node.rates, accountId, asked.length)
     const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, begun)
     ownCommunity(communities, conversationId, who)
@@ -79,8 +85,8 @@ export const serveConversations = (node: HomeNode) => {
     demand(community.about?.kind === 'group' && names.length <= mostPeople, 'name too long')
     for (const { accountId, name } of names) {
       const isThere = community.get(member, accountId) ?? community.get(invited, accountId)
-      const size = name.boxes.reduce((all, { box }) => all + box.length, 0)
-      if (isThere && size <= largestName) node.rows.put(conversationId, groupName, accountId, name)
+      if (isThere && encode(groupName.codec, name).length <= largestName)
+        node.rows.put(conversationId, groupName, accountId, name)
     }
   })
 

@@ -5,7 +5,7 @@ import { isId, randomId } from '../../model/ids'
 import { linksScope } from '../../model/kind'
 import { blocked, enteredAt, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { dayMs, minuteMs } from '../../node/rates'
+import { countAsked, dayMs, hourMs, minuteMs } from '../../node/rates'
 import { demand, managed, refuse } from '../../node/rules'
 import { openProfile } from '../../node/signatures'
 import {
@@ -30,6 +30,7 @@ const mostInvitations = 100
 const mostFromOne = 10
 /** A group's worth. */
 const invitationsAMinute = 60
+const joinsAnHour = 20
 const longestAddress = 200
 const longestPresent = 300
 
@@ -52,12 +53,19 @@ export const serveInvitations = (node: HomeNode) => {
     return `${node.address}/join#${code}`
   })
 
+  /** Each time everybody hears of it, and gets new keys. */
+  const join = (communityId: string, accountId: string) => {
+    const tooOften = 'too many changes; wait a moment'
+    rates.demand(`${accountId} joins ${communityId}`, joinsAnHour, hourMs, tooOften)
+    people.join(communityId, accountId)
+  }
+
   node.change(joinByCode, ({ code }, { accountId }) => {
     const link = rows.read(linksScope, inviteLink, code)
     const community = link && communities.find(link.communityId)
     if (!community || link.movedTo !== '' || link.until < Date.now())
       return refuse("this invite link doesn't exist or has expired")
-    people.join(community.id, accountId)
+    join(community.id, accountId)
     return community.id
   })
 
@@ -65,6 +73,7 @@ export const serveInvitations = (node: HomeNode) => {
     const { id, known } = openProfile(person)
     const community = managed(communities, communityId, who, 'invite')
     demand(community.about?.kind !== 'direct')
+    countAsked(rates, who.accountId)
     people.ask(communityId, id, known, who.accountId)
   })
 
@@ -72,7 +81,7 @@ export const serveInvitations = (node: HomeNode) => {
     const community = communities.find(communityId) ?? refuse('the owner deleted this community')
     if (community.get(member, accountId)) return
     demand(community.get(invited, accountId) !== undefined)
-    people.join(communityId, accountId)
+    join(communityId, accountId)
   })
 
   node.change(leaveInvitation, ({ accountId, communityId, kind, node: address, present }, who) => {

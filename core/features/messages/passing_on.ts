@@ -2,27 +2,14 @@
 import type { Value } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
 import { activeDevices } from '../../model/profile'
-import { type SealedKey, sealedKey } from '../../model/rows'
+import { sealedKey } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import type { passKeysOn } from '../../protocol/node_operations'
 
-const noBytes = new Uint8Array()
 const largestBox = 200
-
-const noKey: SealedKey = {
-  communityId: '',
-  readers: '',
-  makerId: '',
-  makerDevice: '',
-  signature: noBytes,
-  sealedWith: noBytes,
-  boxes: [],
-  number: 0,
-  publicKey: noBytes,
-  passedOn: [],
-}
+const mostAtOnce = 500
 
 export const passOn = (
   { rows, accounts, groupedKeys }: HomeNode,
@@ -30,15 +17,17 @@ export const passOn = (
   { accountId }: SignedIn,
 ) => {
   // it gets the keys before it is listed, so that its first copy has everything
-  demand(isId(deviceId), 'bad device key')
+  demand(isId(deviceId) && keys.length <= mostAtOnce, 'bad device key')
   const profile = accounts.find(accountId)?.profile
   const active = new Set(profile && activeDevices(profile).map(({ id }) => id))
   for (const { id, communityId, box } of keys) {
     demand(isId(id) && box.length <= largestBox, 'bad key')
     // the keys of large channels lie with the community; what names their maker goes along
     const grouped = groupedKeys.find(communityId, id, () => true)?.key
-    const known = rows.read(accountId, sealedKey, id) ??
-      (grouped && { ...grouped, boxes: [] }) ?? { ...noKey, communityId }
+    const own = rows.read(accountId, sealedKey, id)
+    const known = own?.communityId === communityId ? own : grouped && { ...grouped, boxes: [] }
+    // dropped, since it opens nothing any more
+    if (!known) continue
     const others = known.passedOn.filter(({ holder }) => holder !== deviceId && active.has(holder))
     rows.put(accountId, sealedKey, id, { ...known, passedOn: [...others, { holder: deviceId, sealedWith, box }] })
   }

@@ -24,6 +24,8 @@ const largestAnswer = 1024
 const mostAttached = mostFiles + 2
 /** Nobody writes more, also who was without the node for a while. */
 const writingsAMinute = 120
+/** Each looks at every device that may read. */
+const keySearchesAMinute = 300
 
 const readOpen = (box: Uint8Array) => {
   try {
@@ -139,6 +141,7 @@ class Writings {
   takeBack(communityId: string, channelId: string, reactionIds: readonly string[], who: SignedIn) {
     const { rows } = this.node
     const { scope } = seenChannel(this.node, communityId, channelId, who)
+    demand(reactionIds.length <= mostReactions, 'too large')
     for (const id of reactionIds) {
       if (rows.read(scope, reaction, id)?.authorId === who.accountId) rows.remove(scope, reaction, id)
     }
@@ -151,6 +154,8 @@ class Writings {
   }
 
   findKeys(communityId: string, channelId: string, who: SignedIn) {
+    const tooOften = 'too many requests; slow down'
+    this.node.rates.demand(`${who.accountId} looks for keys`, keySearchesAMinute, minuteMs, tooOften)
     return this.#keys.find(seenChannel(this.node, communityId, channelId, who).community, channelId, who)
   }
 

@@ -6,6 +6,7 @@ import { checkRow, kindOf, linksScope, officeScope, placeOf } from '../../model/
 import { about, inviteLink, Message, member, membership, message, profile, readMark, reply } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
+import { hourMs } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
 import { beginUpload } from '../../node/upload'
@@ -30,6 +31,8 @@ const bytesAtOnce = 512 * 1024
 const largestRow = 100 * 1024
 const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
+const mostHandovers = 500
+const movesAnHour = 60
 /** Births keep their numbers. No node counts a million changes a second: whoever claims more would use the numbers up. */
 const highestBirth = () => Date.now() * 1000
 
@@ -37,7 +40,7 @@ const isDeleted = ({ kind, value }: CarriedRow) =>
   !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
 
 export const serveMoving = (node: HomeNode) => {
-  const { rows, communities, people, files, changes, accounts } = node
+  const { rows, communities, people, files, changes, accounts, rates } = node
 
   const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
 
@@ -131,6 +134,9 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.change(expectCommunity, ({ about: known, profiles }, { accountId }) => {
+    // each signature takes its time
+    demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
+    rates.demand(`${accountId} moves`, movesAnHour, hourMs, 'too many changes; wait a moment')
     const id = communityIdOf(known)
     const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
     const isTheirs = known.ownerId === accountId && ownerOf(id, known, (userId) => owners.get(userId)) === accountId
@@ -157,12 +163,14 @@ export const serveMoving = (node: HomeNode) => {
   node.change(bringRows, ({ communityId, scope, rows: carried }, who) => {
     const isOwn = scope === who.accountId
     const known = isOwn ? undefined : expected(communityId, who)
+    // who was removed meanwhile has nothing to bring
+    const isOver = isOwn && !communities.find(communityId)?.get(member, who.accountId)
     for (const row of carried) {
       const { kind, id, value, born } = row
       const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
       demand(belongsHere && born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
       checkRow(kind, value)
-      if (isOwn && isReadFurther(scope, row)) continue
+      if (isOver || (isOwn && isReadFurther(scope, row))) continue
       if (known && value && kind === about.number) {
         rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy: known.keptBy })
       } else {

@@ -9,7 +9,7 @@ import type { Onlooker, Watched } from '../../node/picture_relay'
 import { demand, refuse } from '../../node/rules'
 import { Stream } from '../../protocol/media'
 import { isAwayChannel } from '../away/model'
-import { type Stay, type VoiceRooms, voiceRoomsOf } from '../voice/node'
+import { demandCalm, type Stay, type VoiceRooms, voiceRoomsOf } from '../voice/node'
 import {
   endStream,
   openPictures,
@@ -218,6 +218,7 @@ export const serveStreams = (node: HomeNode) => {
   }
   node.read(openPictures, (_args, who) => ({ ticket: node.pictures.ticketFor(streams.viewer(who)) }))
   node.read(shareStream, ({ isCamera, hasVoice }, who) => {
+    demandCalm(node, who)
     const { id } = streams.share(streams.viewer(who), isCamera, hasVoice)
     return { id }
   })
@@ -227,6 +228,7 @@ export const serveStreams = (node: HomeNode) => {
     return {}
   })
   node.read(watchStream, ({ id }, who) => {
+    demandCalm(node, who)
     streams.watch(streams.viewer(who), id)
     return {}
   })

@@ -11,6 +11,7 @@ import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import type { Seat } from '../../node/media_relay'
 import type { PageFeed } from '../../node/page_feed'
+import { minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import { Stream } from '../../protocol/media'
 import type { SignalKind } from '../../protocol/signals'
@@ -18,6 +19,8 @@ import { isAwayChannel } from '../away/model'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
 
 const mostInRoom = 50
+/** Everybody who sees the channel hears of each. */
+const changesAMinute = 120
 /** A lost connection is back within this time, or the others see that its person has gone. */
 const awayMs = 10_000
 
@@ -157,6 +160,10 @@ export class VoiceRooms {
   }
 }
 
+/** Counts what somebody changes in voice, for all to see. */
+export const demandCalm = ({ rates }: HomeNode, { accountId }: SignedIn) =>
+  rates.demand(`${accountId} voice`, changesAMinute, minuteMs, 'too many changes; wait a moment')
+
 export const voiceRoomsOf = part((node: HomeNode) => new VoiceRooms(node))
 
 const demandVoice = (community: Community, channelId: string, accountId: string, refusal: Refusal) => {
@@ -172,6 +179,7 @@ export const serveVoice = (node: HomeNode) => {
   }
 
   node.read(enterVoice, ({ communityId, channelId, muted, deafened }, who) => {
+    demandCalm(node, who)
     const community = ownCommunity(node.communities, communityId, who)
     demandVoice(community, channelId, who.accountId, "you can't join this voice channel")
     const stay = rooms.enter(who, channelScope(communityId, channelId))
@@ -192,6 +200,7 @@ export const serveVoice = (node: HomeNode) => {
   })
 
   node.read(showVoiceState, ({ muted, deafened }, who) => {
+    demandCalm(node, who)
     const stay = ownStay(who) ?? refuse('not in a voice channel')
     Object.assign(stay, { muted, deafened })
     rooms.tell(stay.room)

@@ -1,0 +1,94 @@
+/**
+ * Every set of readers that somebody wrote for leaves a key behind. Those that open nothing any more are dropped: no stored row
+ * is sealed with them, no present readers write under them, and no kept key is sealed to them.
+ */
+import { setImmediate as breath } from 'node:timers/promises'
+import { decode } from '../../src/core_bridge/wire'
+import type { Community } from '../model/community'
+import { type Kind, officeScope } from '../model/kind'
+import { channel, groupedKey, presentKey, profile, sealedKey } from '../model/rows'
+import { namesOfReaders } from './channel_keys'
+import type { HomeNode } from './home_node'
+import type { StoredRow } from './rows'
+
+/** Others are answered between two pieces. */
+const atOnce = 500
+/** Keys of large channels have a box for each group. */
+const groupedAtOnce = 20
+
+interface Needed {
+  /** What was stored later isn't looked at. */
+  readonly upTo: number
+  readonly keys: Set<string>
+}
+
+/** Drops the rows of a kind that aren't needed, piece by piece. */
+const dropRows = async (
+  { rows, changes }: HomeNode,
+  scope: string,
+  kind: Kind<unknown>,
+  count: number,
+  isNeeded: (row: StoredRow) => boolean,
+) => {
+  const dropAfter = (last: string) => {
+    const some = rows.listAfter(scope, kind, last, count)
+    for (const row of some) if (!isNeeded(row)) rows.drop(scope, kind, row.id)
+    return some.length === count ? some.at(-1)?.id : undefined
+  }
+  let last: string | undefined = ''
+  while (last !== undefined) {
+    const from: string = last
+    last = await changes.make(() => dropAfter(from))
+  }
+}
+
+/** Drops what only the node has of a community's keys, and answers which of them are needed. */
+const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed> => {
+  const { rows } = node
+  const office = officeScope(community.id)
+  const upTo = rows.latest
+  const names = new Set<string>()
+  for (const [channelId, { encrypted }] of [...community.all(channel)]) {
+    if (encrypted) for (const name of namesOfReaders(community.readers(channelId))) names.add(name)
+    await breath()
+  }
+  const keys = new Set<string>()
+  // nobody finds these any more, so that from here on only rows that are there already can name an earlier key
+  await dropRows(node, office, presentKey, atOnce, ({ id, value, changed }) => {
+    const isPresent = changed > upTo || names.has(id)
+    if (isPresent && value) keys.add(decode(presentKey.codec, value).keyId)
+    return isPresent
+  })
+  for (const scope of rows.channelScopes(community.id)) {
+    for (let change = 0, some = rows.sealedAfter(scope, 0, atOnce); some.length > 0; ) {
+      for (const { sealedWith } of some) for (const keyId of sealedWith?.split(' ') ?? []) keys.add(keyId)
+      change = some.at(-1)?.changed ?? change
+      await breath()
+      some = rows.sealedAfter(scope, change, atOnce)
+    }
+  }
+  await dropRows(node, office, groupedKey, groupedAtOnce, ({ id, value, changed }) => {
+    const isNeeded = changed > upTo || keys.has(id)
+    if (isNeeded && value) for (const { holder } of decode(groupedKey.codec, value).boxes) keys.add(holder)
+    return isNeeded
+  })
+  return { upTo, keys }
+}
+
+/** Looks at the communities that were needed since the node was started: elsewhere nothing has changed. */
+export const dropUnusedKeys = async (node: HomeNode) => {
+  const needed = new Map<string, Needed>()
+  const people = new Set<string>()
+  for (const community of node.communities.loaded) {
+    // one that is on its way has keys before it has messages
+    if (community.about?.keptBy !== '') continue
+    needed.set(community.id, await reviewKeys(node, community))
+    for (const userId of community.all(profile).keys()) people.add(userId)
+  }
+  for (const userId of people) {
+    await dropRows(node, userId, sealedKey, atOnce, ({ id, value, changed }) => {
+      const known = value ? needed.get(decode(sealedKey.codec, value).communityId) : undefined
+      return !known || changed > known.upTo || known.keys.has(id)
+    })
+  }
+}
