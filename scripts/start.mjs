@@ -1,9 +1,9 @@
-/** `npm start`: the application; `npm run node`: a home node that stays. */
+/** `npm start`: the application; `npm run node`: a home node that stays, or with more words a command for the running one. */
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { prepare, root } from './prepare.mjs'
 
 await prepare()
 const isNode = process.argv[2] === 'node'
-if (isNode) process.argv.push('--stay')
+if (isNode && process.argv.length === 3) process.argv.push('--stay')
 await import(pathToFileURL(join(root, isNode ? 'dist/node/main.js' : 'dist/host/main.js')).href)

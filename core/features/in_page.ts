@@ -12,6 +12,7 @@ import { groupNames } from './conversations/group_name'
 import { serveConversations } from './conversations/page'
 import { historyOf } from './devices/history'
 import { serveDevices } from './devices/page'
+import { serveDiscovery } from './discovery/page'
 import { serveEmoji } from './emoji/page'
 import { calendarOf } from './events/calendar'
 import { serveEvents } from './events/page'
@@ -58,6 +59,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveConnection,
   serveConversations,
   serveDevices,
+  serveDiscovery,
   serveEmoji,
   serveEvents,
   serveFeeds,

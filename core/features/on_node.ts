@@ -5,6 +5,7 @@ import { serveBots } from './bots/node'
 import { serveChannels } from './channels/node'
 import { serveConversations } from './conversations/node'
 import { serveDevices } from './devices/node'
+import { serveDiscovery } from './discovery/node'
 import { serveEmoji } from './emoji/node'
 import { serveEvents } from './events/node'
 import { serveTransfers } from './files/node'
@@ -35,6 +36,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveChannels,
   serveConversations,
   serveDevices,
+  serveDiscovery,
   serveEmoji,
   serveEvents,
   serveFollows,

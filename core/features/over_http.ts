@@ -2,7 +2,8 @@
 import type { HttpPath } from '../node/http'
 import { botPaths } from './bots/bot_api'
 import { hooks } from './bots/hooks'
+import { unlist } from './discovery/unlist'
 import { followPaths } from './follows/lending'
-import { joinPage } from './invitations/join_page'
+import { joinPage, shortJoinPage } from './invitations/join_page'
 
-export const httpPaths: readonly HttpPath[] = [...botPaths, ...followPaths, hooks, joinPage]
+export const httpPaths: readonly HttpPath[] = [...botPaths, ...followPaths, hooks, joinPage, shortJoinPage, unlist]

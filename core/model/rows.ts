@@ -341,6 +341,8 @@ export const InviteLink = growing({
   until: field(3, u64),
   /** The node to which its community has moved. */
   movedTo: field(4, text),
+  /** Anybody finds it in the directory, and it lets people in only while its community is listed there. */
+  isPublic: field(5, bool),
 })
 export type InviteLink = Value<typeof InviteLink>
 export const inviteLink = kind(83, 'office', InviteLink)

@@ -15,6 +15,7 @@ import { serveFeatures } from '../features/on_node'
 import { httpPaths } from '../features/over_http'
 import { openDatabase, takeDirectory } from './database'
 import { HomeNode } from './home_node'
+import { tellNode } from './operator'
 import { NodeServer } from './server'
 import { settingsFrom } from './settings'
 
@@ -27,10 +28,12 @@ const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?
 
 await runProgram(async () => {
   const directory = nodeDirectory()
+  const stays = process.argv.includes('--stay')
+  const told = process.argv.slice(3)
+  if (told.length > 0 && !stays) return console.log(await tellNode(directory, told))
   const reserve = new Reserve(directory)
   // two hosts may have started one each at the same moment
   if ((await whoAnswers(directory)) || !reserve.spend(() => takeDirectory(directory))) return
-  const stays = process.argv.includes('--stay')
   const server = new NodeServer()
 
   // accounts and invitations name this address, so it is kept from the first start on

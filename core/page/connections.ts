@@ -57,7 +57,7 @@ export const openLink = async (address: string) =>
 
 const longestSilenceMs = 15_000
 
-const nodeIsOlder = "This community's server needs an update first."
+export const nodeIsOlder = "This community's server needs an update first."
 const pageIsOlder = 'Update Velwyn first.'
 
 export class Connections extends Owner {

@@ -1,22 +1,43 @@
-/** What a browser shows behind an invite link. The link's code follows a "#", so the node never sees it. */
+/** What browsers show behind links into communities. The code of an invite link follows a "#", so the node never sees it. */
 import type { HttpPath } from '../../node/http'
 import { pageLanguage } from '../../node/page_language'
 import { element, webPage } from '../../node/web_page'
+import { behindShortLink } from '../discovery/short_links'
+
+type Texts = ReturnType<typeof pageLanguage>['texts']
+
+const waysIn = (texts: Texts) => {
+  const steps = [texts.joinPageStepOpen, texts.joinPageStepChoose, texts.joinPageStepPaste]
+  return [
+    element('p', texts.joinPageExplain),
+    element(
+      'ol',
+      steps.map((step) => element('li', step)),
+    ),
+    element('h2', texts.joinPageGetTitle),
+    element('p', texts.joinPageGetExplain),
+  ]
+}
 
 export const joinPage: HttpPath = {
   method: 'GET',
   path: '/join',
   answer({ headers }) {
     const { lang, texts } = pageLanguage(headers['accept-language'])
-    const steps = [texts.joinPageStepOpen, texts.joinPageStepChoose, texts.joinPageStepPaste]
-    return webPage(lang, texts.joinPageTitle, [
-      element('p', texts.joinPageExplain),
-      element(
-        'ol',
-        steps.map((step) => element('li', step)),
-      ),
-      element('h2', texts.joinPageGetTitle),
-      element('p', texts.joinPageGetExplain),
-    ])
+    return webPage(lang, texts.joinPageTitle, waysIn(texts))
+  },
+}
+
+/** A short link names its community. */
+export const shortJoinPage: HttpPath = {
+  method: 'GET',
+  path: '/join/',
+  answer({ rest, headers }, node) {
+    const { lang, texts } = pageLanguage(headers['accept-language'])
+    const found = behindShortLink(node, rest)
+    if (!found) return webPage(lang, texts.joinPageUnknown, [], 404)
+    // of one that has moved the node knows only where it went
+    const title = found.listing ? texts.joinPageTitleCommunity(found.listing.name) : texts.joinPageTitle
+    return webPage(lang, title, waysIn(texts))
   },
 }

@@ -17,6 +17,7 @@ import {
   keepEntered,
   leaveInvitation,
 } from '../../protocol/node_operations'
+import { listing } from '../discovery/model'
 import { invitationsLastMs } from './model'
 
 const invitationKinds = new Set(['community', 'direct', 'group'])
@@ -49,6 +50,7 @@ export const serveInvitations = (node: HomeNode) => {
       by: who.accountId,
       until: Date.now() + validDays * dayMs,
       movedTo: '',
+      isPublic: false,
     })
     return `${node.address}/join#${code}`
   })
@@ -63,7 +65,8 @@ export const serveInvitations = (node: HomeNode) => {
   node.change(joinByCode, ({ code }, { accountId }) => {
     const link = rows.read(linksScope, inviteLink, code)
     const community = link && communities.find(link.communityId)
-    if (!community || link.movedTo !== '' || link.until < Date.now())
+    const isOpen = !link?.isPublic || rows.read(linksScope, listing, link.communityId) !== undefined
+    if (!community || !isOpen || link.movedTo !== '' || link.until < Date.now())
       return refuse("this invite link doesn't exist or has expired")
     join(community.id, accountId)
     return community.id

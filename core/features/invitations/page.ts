@@ -22,6 +22,7 @@ import {
   startGroup,
 } from '../../protocol/node_operations'
 import { groupNames } from '../conversations/group_name'
+import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, lookUp, type Person } from '../people/finding'
 
 const longestGroupName = 100
@@ -64,9 +65,14 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   return { conversationId, unused2: '' }
 }
 
-/** The code in an invite link, and the node that it is for. */
-const readLink = (typed: string) => {
+/** The code in an invite link, and the node that it is for. A short link has a name, of which its node knows the code. */
+const readLink = async (typed: string, session: Session) => {
   const link = URL.canParse(typed.trim()) ? new URL(typed.trim()) : undefined
+  const [, name] = /\/join(?:\/([\w-]+)\/?)?$/.exec(link?.pathname ?? '') ?? []
+  if (name) {
+    const node = await session.deal(nodeAddress(link?.origin ?? ''))
+    return { address: node.copy.address, code: await node.read(openShortLink, { name }) }
+  }
   if (!link?.pathname.endsWith('/join')) throw new CoreError("That isn't a Velwyn invite link.")
   const code = link.hash.slice(1)
   if (!isId(code)) throw new CoreError('This invite link is damaged.')
@@ -121,7 +127,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.joinLink, async ({ joinAddress }, session) => {
-    const { address, code } = readLink(joinAddress)
+    const { address, code } = await readLink(joinAddress, session)
     const node = await followTo(session, address, code)
     const communityId = await node.change(joinByCode, { code })
     await session.enter(node, communityId)

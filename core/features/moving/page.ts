@@ -8,6 +8,7 @@ import { move } from '../../page/moving'
 import type { Session } from '../../page/session'
 import { hello, protocolVersion } from '../../protocol/node_operations'
 import { packBots } from '../bots/moving'
+import { packListing } from '../discovery/moving'
 
 const mostNodes = 20
 const patienceMs = 3000
@@ -45,9 +46,11 @@ export const serveMoving = (table: OperationTable<Session>) => {
     if (address === from.copy.address) throw new CoreError('The community is already on that node.')
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
     const unpackBots = await packBots(from, communityId)
+    const unpackListing = await packListing(from, communityId)
     const to = await session.deal(address)
     await move(from, to, community)
     await session.following.follow(from, communityId, address)
     await unpackBots(to)
+    await unpackListing(to)
   })
 }

@@ -2,6 +2,7 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import * as core from '../../../src/core_bridge/core'
+import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { dayMs } from '../../node/rates'
 import { demand } from '../../node/rules'
@@ -9,16 +10,26 @@ import { demand } from '../../node/rules'
 const longestReport = 4000
 const reportsADay = 20
 
-export const serveReports = (node: HomeNode) => {
-  const { accounts, communities, rates } = node
-  const file = join(node.folder, 'reports.jsonl')
-  const person = (id: string) => ({ id, name: accounts.find(id)?.profile.name })
+interface Report {
+  readonly reason: string
+  readonly text?: string
+  /** What it is about, under a name that says so. */
+  readonly [about: string]: unknown
+}
 
-  node.change(core.report, ({ userId, communityId, reason, text }, { accountId }) => {
-    demand(reason.length + text.length <= longestReport, 'report too long')
-    rates.demand(`${accountId} reports`, reportsADay, dayMs, 'too many reports today')
-    const community = communityId && { id: communityId, name: communities.find(communityId)?.about?.name }
-    const report = { at: new Date(), by: person(accountId), about: person(userId), community, reason, text }
-    appendFileSync(file, `${JSON.stringify(report)}\n`, { mode: 0o600 })
+const person = ({ accounts }: HomeNode, id: string) => ({ id, name: accounts.find(id)?.profile.name })
+
+export const keepReport = (node: HomeNode, { accountId }: Pick<SignedIn, 'accountId'>, report: Report) => {
+  const { reason, text = '' } = report
+  demand(reason.length + text.length <= longestReport, 'report too long')
+  node.rates.demand(`${accountId} reports`, reportsADay, dayMs, 'too many reports today')
+  const line = JSON.stringify({ at: new Date(), by: person(node, accountId), ...report })
+  appendFileSync(join(node.folder, 'reports.jsonl'), `${line}\n`, { mode: 0o600 })
+}
+
+export const serveReports = (node: HomeNode) => {
+  node.change(core.report, ({ userId, communityId, reason, text }, who) => {
+    const community = communityId && { id: communityId, name: node.communities.find(communityId)?.about?.name }
+    keepReport(node, who, { about: person(node, userId), community, reason, text })
   })
 }

@@ -1,0 +1,185 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import type { Refusal } from '../../../src/core_bridge/native_core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+import { linksScope } from '../../model/kind'
+import { tellNode } from '../../node/operator'
+import { listing } from './model'
+
+let node: TestNode
+let far: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+  far = await node.other()
+})
+afterAll(async () => {
+  await far.end()
+  await node.end()
+})
+
+interface Shown {
+  readonly listed?: boolean
+  readonly name?: string
+  readonly description?: string
+  readonly tags?: readonly string[]
+  readonly language?: string
+}
+
+const list = (person: Person, { communityId }: Room, shown: Shown = {}) =>
+  person.ask(core.setListing, {
+    communityId,
+    listed: true,
+    name: 'Garden',
+    description: '',
+    tags: [],
+    language: '',
+    ...shown,
+  })
+
+const name = (person: Person, { communityId }: Room, vanity?: string) =>
+  person.ask(core.setShortLink, { communityId, vanity })
+
+const find = (person: Person, asked: { query?: string; tag?: string; language?: string } = {}) =>
+  person.ask(core.discover, { query: '', tag: '', language: '', tags: [], ...asked })
+
+const enter = (person: Person, joinAddress = '') => person.ask(core.joinLink, { joinAddress })
+
+const noInvite = "this invite link doesn't exist or has expired"
+const noLink = 'no community has this link'
+
+test('a listed community is found and joined from another node; unlisted, none of its links lets anybody in', async () => {
+  const anna = await Person.create('Anna', node)
+  const [ben, cleo] = await Person.gather(far, 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  const other = await Room.create(ben)
+  await room.bring(anna, ben)
+  await ben.ask(core.leaveCommunity, room)
+  await list(anna, room, { description: 'Seeds and soil', tags: ['#Plants', 'plants', 'old roses'], language: 'en_GB' })
+  await list(ben, other, { name: 'Chess club', tags: ['games'] })
+
+  expect((await find(ben)).map((found) => [found.name, found.joined])).toEqual([
+    ['Chess club', true],
+    ['Garden', false],
+  ])
+  const asked = [{ query: 'SOIL gard' }, { tag: '#plants' }, { language: 'en' }]
+  for (const one of asked) expect((await find(ben, one)).map((found) => found.name)).toEqual(['Garden'])
+  for (const one of [{ query: 'snow' }, { tag: 'plant' }, { language: 'de' }]) expect(await find(ben, one)).toEqual([])
+
+  const [found] = await find(ben, { query: 'garden' })
+  expect(found).toMatchObject({ node: node.address, members: 1, tags: ['plants', 'old roses'] })
+  const short = await name(anna, room, 'Old-Roses')
+  expect(short).toBe(`${node.address}/join/old-roses`)
+  expect(await enter(ben, found?.joinAddress)).toBe(room.communityId)
+
+  await list(anna, room, { listed: false })
+  expect(await anna.ask(core.myListing, room)).toBeUndefined()
+  await expect(enter(cleo, found?.joinAddress)).rejects.toThrow(noInvite)
+  await expect(enter(cleo, short)).rejects.toThrow(noLink)
+  await list(anna, room)
+  await name(anna, room, 'old-roses')
+  expect(await enter(cleo, `${short}/`)).toBe(room.communityId)
+})
+
+test('a name stays with its community until that is deleted', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const hers = await Room.create(anna)
+  const his = await Room.create(ben)
+  await expect(name(anna, hers, 'tulips')).rejects.toThrow('show the community in discovery first')
+  await Promise.all([list(anna, hers), list(ben, his)])
+  await name(anna, hers, 'tulips')
+  await name(anna, hers, undefined)
+  await expect(enter(ben, `${node.address}/join/tulips`)).rejects.toThrow(noLink)
+  await expect(name(ben, his, 'tulips')).rejects.toThrow('another community on this node has that name')
+  await anna.ask(core.deleteCommunity, hers)
+  await name(ben, his, 'tulips')
+  expect(await enter(anna, `${node.address}/join/tulips`)).toBe(his.communityId)
+})
+
+test('links and listing lead on when the community moves', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  await list(anna, room, { name: 'Wanderers' })
+  const short = await name(anna, room, 'wanderers')
+  const [before] = await find(ben, { query: 'wanderers' })
+  await anna.ask(core.moveCommunity, { ...room, serverAddress: far.address })
+  expect(await enter(ben, before?.joinAddress)).toBe(room.communityId)
+  expect(await enter(cleo, short)).toBe(room.communityId)
+  expect(await find(anna, { query: 'wanderers' })).toMatchObject([{ node: far.address, members: 3 }])
+  expect(await anna.ask(core.myListing, room)).toMatchObject({ shortLink: `${far.address}/join/wanderers` })
+})
+
+test("a lying node's listing with a stranger's link isn't shown, and one that is away holds up nothing", async () => {
+  const lying = await node.other()
+  const eve = await Person.create('Eve', lying)
+  const ben = await Person.create('Ben', far)
+  const room = await Room.create(eve)
+  const strangers = await Room.create(ben)
+  const stolen = await ben.ask(core.createInvite, { ...strangers, validDays: 7 })
+  await room.bring(eve, ben)
+  await list(eve, room, { name: 'Free puppies' })
+  expect(await find(ben, { query: 'puppies' })).toHaveLength(1)
+  await lying.alter((rows) => {
+    const known = rows.read(linksScope, listing, room.communityId)
+    if (known) rows.put(linksScope, listing, room.communityId, { ...known, code: stolen })
+  })
+  await ben.ask(core.sync)
+  expect(await find(ben, { query: 'puppies' })).toEqual([])
+  await list(ben, strangers, { name: 'Puppies for good homes' })
+  await lying.end()
+  expect(await find(ben, { query: 'puppies' })).toHaveLength(1)
+})
+
+test('nobody lists what they may not, or what makes no sense', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await expect(list(ben, room)).rejects.toThrow('only the owner can list the community')
+  const refused: readonly Shown[] = [
+    { name: ' ' },
+    { name: 'x'.repeat(61) },
+    { description: 'x'.repeat(301) },
+    { tags: ['a', 'b', 'c', 'd', 'e', 'f'] },
+    { tags: ['<b>'] },
+    { language: 'English' },
+  ]
+  for (const shown of refused) {
+    await expect(list(anna, room, shown)).rejects.toThrow('the listing needs a name, short texts, simple tags')
+  }
+  expect(await anna.ask(core.myListing, room)).toBeUndefined()
+  await list(anna, room)
+  const badName: Refusal = 'A link name has 3 to 32 lowercase letters, digits and dashes.'
+  for (const vanity of ['ab', 'x'.repeat(33), 'a/b', 'rosé']) {
+    await expect(name(anna, room, vanity)).rejects.toThrow(badName)
+  }
+})
+
+test('what is reported can be taken out for good by those who run the node, and by nobody else', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await list(anna, room, { name: 'Cheap watches' })
+  const [found] = await find(ben, { query: 'watches' })
+  await ben.ask(core.reportListing, { serverAddress: node.address, listingId: found?.id ?? '', reason: 'a scam' })
+  const [last = ''] = readFileSync(join(node.folder, 'reports.jsonl'), 'utf8').trim().split('\n').slice(-1)
+  const report = JSON.parse(last)
+  expect(report).toMatchObject({ by: { name: 'Ben' }, listing: { name: 'Cheap watches' }, reason: 'a scam' })
+
+  const guess = { method: 'POST', headers: { Authorization: 'Bearer ' }, body: report.listing.id }
+  expect((await fetch(`${node.address}/operator/unlist`, guess)).status).toBe(404)
+  await expect(tellNode(node.folder, ['unlist', 'watches'])).rejects.toThrow('no listing watches')
+  expect(await tellNode(node.folder, ['unlist', report.listing.id])).toContain('Cheap watches')
+  expect(await find(ben, { query: 'watches' })).toEqual([])
+  await expect(list(anna, room)).rejects.toThrow("The server's operators have taken this community out of discovery.")
+})
+
+test('a short link opened in a browser names its community, as text', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  await list(anna, room, { name: '<i>Moths</i> & co' })
+  const short = (await name(anna, room, 'moths')) ?? ''
+  const page = await fetch(short)
+  expect(page.headers.get('Content-Security-Policy')).toContain("default-src 'none'")
+  expect(await page.text()).toContain('invited to &lt;i&gt;Moths&lt;/i&gt; &amp; co')
+  expect((await fetch(`${node.address}/join/nobody`)).status).toBe(404)
+})

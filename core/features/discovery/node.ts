@@ -1,0 +1,165 @@
+/** Keeps the directory of the node's communities and the names of their short links. */
+import * as core from '../../../src/core_bridge/core'
+import type { Community } from '../../model/community'
+import { randomId } from '../../model/ids'
+import { linksScope } from '../../model/kind'
+import { about, inviteLink, member } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import { dayMs, minuteMs } from '../../node/rates'
+import { demand, ownCommunity, refuse } from '../../node/rules'
+import { keepReport } from '../people/reports'
+import {
+  barred,
+  type FoundListing,
+  isSound,
+  type Listing,
+  linkName,
+  listing,
+  mostFound,
+  openShortLink,
+  plainTag,
+  searchListings,
+} from './model'
+import { behindShortLink, listedHere, shortLink } from './short_links'
+
+const longestSearch = 200
+const searchesAMinute = 60
+const changesADay = 100
+/** Names stay taken, so nobody collects them. */
+const newNamesADay = 10
+const noEnd = Number.MAX_SAFE_INTEGER
+
+/** Whoever looks for English finds the British too. */
+const speech = (language: string) => language.split('_')[0]
+
+interface Search {
+  readonly words: readonly string[]
+  readonly tag: string
+  readonly language: string
+}
+
+const fits = ({ name, description, tags, language }: Listing, wanted: Search) => {
+  const said = [name, description, ...tags].join('\n').toLowerCase()
+  return (
+    wanted.words.every((word) => said.includes(word)) &&
+    (wanted.tag === '' || tags.includes(wanted.tag)) &&
+    (wanted.language === '' || speech(language) === speech(wanted.language))
+  )
+}
+
+export const serveDiscovery = (node: HomeNode) => {
+  const { rows, communities, rates, changes } = node
+
+  const owned = (communityId: string, who: SignedIn, otherwise: Parameters<typeof demand>[1]): Community => {
+    const community = ownCommunity(communities, communityId, who)
+    demand(community.isOwner(who.accountId), otherwise)
+    return community
+  }
+
+  /** The same one each time, so that it leads on from wherever the community has been. */
+  const publicLink = (communityId: string) => {
+    const links = rows.list(linksScope, inviteLink)
+    const known = links.find(([, link]) => link.communityId === communityId && link.isPublic)
+    if (known) return known[0]
+    const code = randomId()
+    rows.put(linksScope, inviteLink, code, { communityId, by: '', until: noEnd, movedTo: '', isPublic: true })
+    return code
+  }
+
+  node.read(core.discoveryAvailable, ({ communityId }, who) => {
+    return ownCommunity(communities, communityId, who).about?.kind === 'community'
+  })
+
+  node.read(core.myListing, ({ communityId }, who) => {
+    const { size: members } = ownCommunity(communities, communityId, who).all(member)
+    const known = rows.read(linksScope, listing, communityId)
+    if (!known) return undefined
+    const { code, linkName: vanity, ...shown } = known
+    return {
+      ...shown,
+      id: communityId,
+      node: node.address,
+      members,
+      joinAddress: `${node.address}/join#${code}`,
+      shortLink: vanity === '' ? undefined : shortLink(node, vanity),
+      vanity: vanity === '' ? undefined : vanity,
+      joined: true,
+    }
+  })
+
+  node.change(core.setListing, ({ communityId, listed: isListed, ...given }, who) => {
+    const community = owned(communityId, who, 'only the owner can list the community')
+    demand(community.about?.kind === 'community', 'only communities can be listed')
+    if (!isListed) return rows.remove(linksScope, listing, communityId)
+    demand(
+      !rows.read(linksScope, barred, communityId),
+      "The server's operators have taken this community out of discovery.",
+    )
+    const tooOften = 'you changed the listing too often; try again later'
+    rates.demand(`${who.accountId} lists`, changesADay, dayMs, tooOften)
+    const shown = {
+      name: given.name.trim(),
+      description: given.description.trim(),
+      tags: [...new Set(given.tags.map(plainTag))],
+      language: given.language,
+      code: publicLink(communityId),
+    }
+    demand(isSound(shown), 'the listing needs a name, short texts, simple tags and an invite link')
+    const former = rows.read(linksScope, listing, communityId)
+    rows.put(linksScope, listing, communityId, { ...shown, linkName: former?.linkName ?? '' })
+  })
+
+  /** Until its community is deleted; one that has moved is still reached by it. */
+  const isTaken = (name: string, by: string) => {
+    const known = rows.read(linksScope, linkName, name)
+    if (!known || known.communityId === by) return false
+    return !!communities.find(known.communityId) || !!rows.read(linksScope, inviteLink, known.code)?.movedTo
+  }
+
+  node.change(core.setShortLink, ({ communityId, vanity = '' }, who) => {
+    owned(communityId, who, 'only the owner can set the link name')
+    const known = rows.read(linksScope, listing, communityId) ?? refuse('show the community in discovery first')
+    const name = vanity.trim().toLowerCase()
+    if (name !== '') {
+      demand(/^[a-z0-9-]{3,32}$/.test(name), 'A link name has 3 to 32 lowercase letters, digits and dashes.')
+      demand(!isTaken(name, communityId), 'another community on this node has that name')
+      if (rows.read(linksScope, linkName, name)?.communityId !== communityId) {
+        const tooOften = 'you changed the listing too often; try again later'
+        rates.demand(`${who.accountId} names links`, newNamesADay, dayMs, tooOften)
+      }
+      rows.put(linksScope, linkName, name, { communityId, code: known.code })
+    }
+    rows.put(linksScope, listing, communityId, { ...known, linkName: name })
+    return name === '' ? undefined : shortLink(node, name)
+  })
+
+  node.read(openShortLink, ({ name }) => behindShortLink(node, name)?.code ?? refuse('no community has this link'))
+
+  node.read(searchListings, ({ query, tag, language }, { accountId }) => {
+    demand(query.length + tag.length <= longestSearch, 'search too long')
+    rates.demand(`${accountId} discovers`, searchesAMinute, minuteMs, 'too many searches; wait a moment')
+    const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+    const wanted = { words, tag: plainTag(tag), language }
+    return rows
+      .list(linksScope, listing)
+      .flatMap(([communityId, one]): FoundListing | readonly [] => {
+        const community = fits(one, wanted) && listedHere(node, communityId)?.community
+        return community ? { ...one, communityId, members: community.all(member).size } : []
+      })
+      .sort((one, other) => other.members - one.members)
+      .slice(0, mostFound)
+  })
+
+  node.change(core.reportListing, ({ listingId, reason }, who) => {
+    const known = listedHere(node, listingId)?.listing ?? refuse(`no listing ${listingId}`)
+    keepReport(node, who, { listing: { id: listingId, name: known.name }, reason })
+  })
+
+  // a listing ends with its community, and when that moves away
+  node.onCommitted(about, ({ id, value }) => {
+    const isGone = value?.keptBy !== ''
+    if (!isGone || !rows.read(linksScope, listing, id)) return
+    changes.make(() => rows.remove(linksScope, listing, id)).catch(console.error)
+  })
+}

@@ -1,0 +1,57 @@
+/** Finds communities in the directories of all nodes that the account deals with. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { nodeIsOlder } from '../../page/connections'
+import { forwardToCommunity } from '../../page/forward'
+import type { NodeClient } from '../../page/node_client'
+import type { Session } from '../../page/session'
+import { isSound, mostFound, searchListings } from './model'
+
+/** Once a node has answered, the others have this long: one that is away holds up nobody. */
+const patienceMs = 1000
+
+export const serveDiscovery = (table: OperationTable<Session>) => {
+  forwardToCommunity(table, core.myListing, core.setListing, core.setShortLink)
+
+  table.serve(core.discoveryAvailable, async ({ communityId }, session) => {
+    const asked = session.community(communityId).node.read(core.discoveryAvailable, { communityId })
+    return asked.catch((error) => {
+      if (isRefusal(error, nodeIsOlder)) return false
+      throw error
+    })
+  })
+
+  table.serve(core.discover, async ({ query, tag, language }, session) => {
+    const found: core.ListingView[] = []
+    const ask = async (node: NodeClient) => {
+      const { address } = node.copy
+      const listings = await node.read(searchListings, { query, tag, language })
+      for (const { communityId, code, ...listing } of listings.slice(0, mostFound)) {
+        if (!isSound({ ...listing, code })) continue
+        found.push({
+          ...listing,
+          id: communityId,
+          node: address,
+          // a node gives the code alone, so it lists nothing but its own
+          joinAddress: `${address}/join#${code}`,
+          shortLink: undefined,
+          vanity: undefined,
+          joined: session.nodeOf(communityId) === node,
+        })
+      }
+    }
+    const asked = [...session.nodes.values()].map(ask)
+    await Promise.any(asked).catch(({ errors: [error] }: AggregateError) => {
+      throw error
+    })
+    await Promise.race([Promise.allSettled(asked), new Promise<void>((resolve) => session.after(patienceMs, resolve))])
+    return found.sort((one, other) => other.members - one.members || one.name.localeCompare(other.name))
+  })
+
+  table.serve(core.reportListing, async (report, session) => {
+    const node = session.nodes.get(report.serverAddress)
+    if (!node) throw new CoreError("couldn't reach that node")
+    await node.change(core.reportListing, report)
+  })
+}

@@ -1,0 +1,25 @@
+/** Where the names of short links lead. */
+import { linksScope } from '../../model/kind'
+import { inviteLink } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import { linkName, listing } from './model'
+
+export const shortLink = ({ address }: HomeNode, name: string) => `${address}/join/${name}`
+
+/** A community that can be found here now: neither deleted nor on another node. */
+export const listedHere = ({ rows, communities }: HomeNode, communityId: string) => {
+  const community = communities.find(communityId)
+  const known = rows.read(linksScope, listing, communityId)
+  return known && community?.about?.keptBy === '' ? { community, listing: known } : undefined
+}
+
+/** The code of the invite link behind a name, and the listing of its community unless that has moved. */
+export const behindShortLink = (node: HomeNode, typed: string) => {
+  const name = typed.replace(/\/$/, '').toLowerCase()
+  const known = node.rows.read(linksScope, linkName, name)
+  if (!known) return undefined
+  const { communityId, code } = known
+  if (node.rows.read(linksScope, inviteLink, code)?.movedTo) return { code, listing: undefined }
+  const listing = listedHere(node, communityId)?.listing
+  return listing?.linkName === name ? { code, listing } : undefined
+}

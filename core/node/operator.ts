@@ -1,0 +1,52 @@
+/**
+ * What those who run a node tell it while it runs: `npm run node -- unlist ID`. Whoever can read the node's folder may do so:
+ * a key lies there, made when it is first needed.
+ */
+import { timingSafeEqual } from 'node:crypto'
+import { join } from 'node:path'
+import { whoAnswers } from '../../host/system/data_directory'
+import { readFileIfThere, replaceFile } from '../../host/system/files'
+import { StartProblem } from '../../host/system/start_problem'
+import { randomId } from '../model/ids'
+import type { HomeNode } from './home_node'
+import type { HttpPath } from './http'
+
+const keyFile = (folder: string) => join(folder, 'operator_key')
+const longestSubject = 1000
+
+const isOperator = ({ folder }: HomeNode, authorization = '') => {
+  const expected = Buffer.from(`Bearer ${readFileIfThere(keyFile(folder)) ?? randomId()}`)
+  const given = Buffer.from(authorization)
+  return given.length === expected.length && timingSafeEqual(given, expected)
+}
+
+/** Something that an operator can ask for; `act` answers with a sentence for them, and throws one where it can't be done. */
+export const operatorCommand = (name: string, act: (subject: string, node: HomeNode) => Promise<string>): HttpPath => ({
+  method: 'POST',
+  path: `/operator/${name}`,
+  async answer({ headers, body }, node) {
+    if (!isOperator(node, headers.authorization)) return { status: 404 }
+    const subject = await body(longestSubject)
+    return act(subject, node).then(
+      (done) => ({ body: done }),
+      (error: Error) => ({ status: 400, body: error.message }),
+    )
+  },
+})
+
+/** Hands a command to the running node and answers what it says. */
+export const tellNode = async (folder: string, [command = '', ...subject]: readonly string[]) => {
+  const running = await whoAnswers(folder)
+  if (!running) throw new StartProblem(`No node is running in ${folder}.`)
+  const key = readFileIfThere(keyFile(folder)) ?? randomId()
+  replaceFile(keyFile(folder), key)
+  const answer = await fetch(`http://127.0.0.1:${running.port}/operator/${encodeURIComponent(command)}`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${key}` },
+    body: subject.join(' '),
+  })
+  if (answer.status === 404) throw new StartProblem(`The node doesn't know "${command}".`)
+  const said = await answer.text()
+  if (!answer.ok) throw new StartProblem(said)
+  return said
+}
