@@ -164,7 +164,7 @@ export class Room {
   }
 
   async texts(person: Person) {
-    return (await this.lines(person)).map(({ text }) => text)
+    return (await this.lines(person, 1000)).map(({ text }) => text)
   }
 
   async channel(person: Person) {

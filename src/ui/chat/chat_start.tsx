@@ -3,7 +3,7 @@ import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
-import { joinByLink, newCommunity, openInvites } from '../community/ways_in'
+import { discover, joinByLink, newCommunity, openInvites } from '../community/ways_in'
 import type { HomeScreenState } from '../home/home_screen_state'
 import style from './chat_start.module.css'
 import { PlaceGone } from './place_gone'
@@ -21,6 +21,9 @@ const Welcome = observer(({ home }: { readonly home: HomeScreenState }) => {
         </Button>
         <Button data-key="welcome-join" variant="outlined" onClick={() => joinByLink(home)}>
           {l.communityAddByLink}
+        </Button>
+        <Button data-key="welcome-discover" variant="outlined" onClick={() => discover(home)}>
+          {l.discoverCommunities}
         </Button>
         <Button data-key="welcome-invites" variant="outlined" onClick={() => openInvites(home)}>
           {length === 0 ? l.invitesCheck : l.invitesCount(length)}

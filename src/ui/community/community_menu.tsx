@@ -7,6 +7,7 @@ import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import { botsAction } from '../bots/bots_action'
 import { newCategoryAction } from '../channel/channel_categories'
+import { listingAction } from '../discovery/listing_action'
 import { emojiAction } from '../emoji/emoji_action'
 import { eventsAction } from '../events/open_events'
 import { followsAction } from '../follows/open_follows'
@@ -33,6 +34,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     muteAction(communityMuteKey(communityId), name, kind === 'community' ? tr.muteCommunity : undefined),
     eventsAction(home, community),
     followsAction(community),
+    listingAction(community),
     newCategoryAction(home, community),
     pictureAction(home, community),
     emojiAction(community),

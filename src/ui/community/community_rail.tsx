@@ -2,6 +2,7 @@
 import AddIcon from '@mui/icons-material/AddRounded'
 import MentionsIcon from '@mui/icons-material/AlternateEmailRounded'
 import DirectIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
+import DiscoverIcon from '@mui/icons-material/ExploreOutlined'
 import LinkIcon from '@mui/icons-material/LinkRounded'
 import InvitesIcon from '@mui/icons-material/MailOutlineRounded'
 import { observer } from 'mobx-react-lite'
@@ -21,7 +22,7 @@ import { SizedPicture } from '../parts/sized_picture'
 import { UnreadBadge } from '../parts/unread_badge'
 import { showCommunityMenu } from './community_menu'
 import style from './community_rail.module.css'
-import { joinByLink, newCommunity, openInvites } from './ways_in'
+import { discover, joinByLink, newCommunity, openInvites } from './ways_in'
 
 interface RailProps {
   readonly home: HomeScreenState
@@ -57,6 +58,12 @@ export const CommunityRail = observer(({ home }: RailProps) => {
           icon={<AddIcon fontSize="small" />}
           outlined
           onClick={({ currentTarget }) => showMenu(currentTarget, waysToCommunities(home), tr.communityAddTitle)}
+        />
+        <RailButton
+          dataKey="discover"
+          label={l.discoverCommunities}
+          icon={<DiscoverIcon fontSize="small" />}
+          onClick={() => discover(home)}
         />
       </div>
       <RailButton

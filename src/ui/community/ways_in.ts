@@ -15,13 +15,22 @@ export const newCommunity = async (home: HomeScreenState) => {
   }, tr.communityCreateFailed)
 }
 
-export const joinByLink = async (home: HomeScreenState) => {
-  const { showJoinLinkDialog } = await import('./join_link_dialog')
-  const communityId = await showJoinLinkDialog()
-  if (communityId === undefined) return
+/** Goes to the community that somebody has joined, if they did. */
+const enter = async (home: HomeScreenState, communityId: string | undefined) => {
+  if (communityId === undefined || home.ended) return
   await home.place.openCommunity(communityId)
   home.panels.closeDrawers()
   showNotice(tr.communityJoined)
+}
+
+export const joinByLink = async (home: HomeScreenState) => {
+  const { showJoinLinkDialog } = await import('./join_link_dialog')
+  await enter(home, await showJoinLinkDialog())
+}
+
+export const discover = async (home: HomeScreenState) => {
+  const { showDiscover } = await import('../discovery/discover_dialog')
+  await enter(home, await showDiscover())
 }
 
 /** Shows the invitations that wait, after asking for new ones, and accepts the chosen one. */

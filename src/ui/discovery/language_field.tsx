@@ -1,0 +1,40 @@
+/** Chooses the language that a community speaks, each under its own name; or none in particular. */
+import MenuItem from '@mui/material/MenuItem'
+import TextField from '@mui/material/TextField'
+import { languageByCode, languages } from '../../l10n/languages'
+
+interface LanguageFieldProps {
+  readonly 'data-key': string
+  readonly label: string
+  /** Read aloud, but shown only by what is chosen. */
+  readonly hidesLabel?: boolean
+  /** What the choice of no language says. */
+  readonly none: string
+  readonly code: string
+  readonly disabled?: boolean
+  readonly onChange: (code: string) => void
+}
+
+export const languageNameOf = (code: string) => languageByCode(code)?.name ?? code
+
+export const LanguageField = ({ label, hidesLabel, none, code, onChange, ...field }: LanguageFieldProps) => (
+  <TextField
+    select
+    fullWidth
+    label={hidesLabel ? undefined : label}
+    value={code}
+    onChange={({ target }) => onChange(target.value)}
+    slotProps={{
+      inputLabel: { shrink: true },
+      select: { displayEmpty: true, ...(hidesLabel && { SelectDisplayProps: { 'aria-label': label } }) },
+    }}
+    {...field}
+  >
+    <MenuItem value="">{none}</MenuItem>
+    {languages.map(({ code, name }) => (
+      <MenuItem key={code} value={code} lang={code.replace('_', '-')}>
+        {name}
+      </MenuItem>
+    ))}
+  </TextField>
+)
