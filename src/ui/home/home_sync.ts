@@ -15,6 +15,7 @@ import { tr } from '../../l10n/locales'
 import { type LifeState, lifeCycle } from '../../platform/life_cycle'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { Pictures } from '../parts/pictures'
+import { SecondWindow } from '../parts/second_window'
 import { HomePart } from './home_part'
 
 const refreshEvery = 60_000
@@ -157,6 +158,11 @@ export class HomeSync extends HomePart {
     await this.refreshInvites()
   }
 
+  /** Whoever talks, or looks at a second window, hasn't gone away with the main one. */
+  get #isElsewhere() {
+    return this.home.voice.status !== undefined || SecondWindow.isAnySeen
+  }
+
   /** A hidden window lets its connections go unless messages shall still arrive. */
   #followLife(state: LifeState) {
     core.pageActive({ active: state === 'resumed' })
@@ -167,9 +173,9 @@ export class HomeSync extends HomePart {
       this.#comeBack()
       return
     }
-    IdleWatch.setIdle(true)
+    if (!SecondWindow.isAnySeen) IdleWatch.setIdle(true)
     this.after(letGoAfter, () => {
-      if (lifeCycle.state === 'paused' && !Push.stayConnected) quietly(core.reapConnections())
+      if (lifeCycle.state === 'paused' && !Push.stayConnected && !this.#isElsewhere) quietly(core.reapConnections())
     })
   }
 }

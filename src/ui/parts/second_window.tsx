@@ -39,6 +39,7 @@ const copyLook = ({ documentElement: to }: Document) => {
 }
 
 export class SecondWindow extends Owner {
+  static readonly #all = new Set<SecondWindow>()
   readonly #layers = new Layers()
 
   private constructor(
@@ -64,6 +65,8 @@ export class SecondWindow extends Owner {
       this.listen(window, sign, () => openAbove())
     }
     this.own(IdleWatch.watch(opened))
+    SecondWindow.#all.add(this)
+    this.own(() => SecondWindow.#all.delete(this))
     this.listen(window, 'pagehide', () => this.close())
     this.listen(opened, 'pagehide', () => this.close())
 
@@ -83,6 +86,11 @@ export class SecondWindow extends Owner {
       opened.close()
       onClosed?.()
     })
+  }
+
+  /** The person has one in sight, whatever has become of the main window. */
+  static get isAnySeen() {
+    return [...SecondWindow.#all].some(({ opened }) => opened.document.visibilityState === 'visible')
   }
 
   /** Draws a view in a window of its own, its `<title>` included; nothing where the browser allows no second window. */

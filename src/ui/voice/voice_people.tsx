@@ -12,6 +12,7 @@ import { atPointer } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { Avatar } from '../parts/avatar'
 import { RowMark } from '../parts/row_mark'
+import { watchAction } from '../streams/watch_person'
 import { showPersonMenu } from './person_menu'
 import { Ring } from './speaking_ring'
 import style from './voice_people.module.css'
@@ -61,7 +62,12 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
       tabIndex={-1}
       aria-disabled={isSelf}
       className={`${style.person} ${isSelf ? style.self : ''}`}
-      onClick={({ currentTarget }) => isSelf || showPersonMenu(home, person, currentTarget)}
+      onClick={({ currentTarget, target }) => {
+        const watch = watchAction(home, person)
+        // the badge leads to what it tells of
+        if (watch && target instanceof Element && target.closest(`.${style.live}`)) watch.run()
+        else if (!isSelf) showPersonMenu(home, person, currentTarget)
+      }}
       onContextMenu={atPointer((at) => isSelf || showPersonMenu(home, person, at))}
     >
       <Ring

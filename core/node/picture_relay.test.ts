@@ -1,0 +1,111 @@
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { WebSocket, WebSocketServer } from 'ws'
+import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
+import { type Onlooker, PictureRelay, type Watched } from './picture_relay'
+
+let relay: PictureRelay
+let server: WebSocketServer
+
+beforeAll(async () => {
+  server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  server.on('connection', (socket, { url }) => relay.connect(socket, url?.slice(1) ?? ''))
+  await once(server, 'listening')
+})
+beforeEach(() => {
+  relay = new PictureRelay()
+})
+afterAll(() => {
+  for (const socket of server.clients) socket.terminate()
+  server.close()
+})
+
+class Person implements Onlooker {
+  readonly watchers: Person[] = []
+  watched: Watched[] = []
+  readonly got: PassedPacket[] = []
+  socket!: WebSocket
+  came() {}
+  went() {}
+
+  constructor(readonly number: number) {}
+
+  watchersOf = (stream: number) => (stream === Stream.screen ? this.watchers : [])
+
+  async come() {
+    const { port } = server.address() as AddressInfo
+    this.socket = new WebSocket(`ws://127.0.0.1:${port}/${relay.ticketFor(this)}`)
+    this.socket.on('message', (message: Buffer) => this.got.push(...readPassed(message)))
+    await once(this.socket, 'open')
+    return this
+  }
+
+  watch(from: Person) {
+    const watched = { from, stream: Stream.screen }
+    this.watched.push(watched)
+    from.watchers.push(this)
+    relay.begin(this, watched)
+  }
+
+  show(number: number, isKey = false, length = 3) {
+    this.socket.send(packetBytes({ stream: Stream.screen, number, isKey, box: new Uint8Array(length) }))
+  }
+
+  /** The numbers of the pictures that came. */
+  get seen() {
+    return this.got.filter(({ from }) => from !== fromNode).map(({ number }) => number)
+  }
+
+  /** How often the node wanted a key picture for somebody. */
+  get asked() {
+    return this.got.filter(({ from, number }) => from === fromNode && number > 0).length
+  }
+}
+
+test('whoever comes late begins with a key picture, for which the node asks', async () => {
+  const [ada, ben, eve] = [await new Person(1).come(), await new Person(2).come(), await new Person(3).come()]
+  ben.watch(ada)
+  await expect.poll(() => ada.asked).toBe(1)
+  ada.show(1, true)
+  ada.show(2)
+  await expect.poll(() => ben.seen).toEqual([1, 2])
+  eve.watch(ada)
+  await expect.poll(() => ada.asked).toBe(2)
+  ada.show(3)
+  ada.show(4, true)
+  ada.show(5)
+  await expect.poll(() => eve.seen).toEqual([4, 5])
+  expect(ben.seen).toEqual([1, 2, 3, 4, 5])
+  // a lost connection goes on with a key picture too
+  ben.socket.terminate()
+  await ben.come()
+  await expect.poll(() => ada.asked).toBe(3)
+})
+
+test('whoever reads slowly misses pictures, and nobody else does', async () => {
+  const [ada, ben, eve] = [await new Person(1).come(), await new Person(2).come(), await new Person(3).come()]
+  ben.watch(ada)
+  eve.watch(ada)
+  ben.socket.pause()
+  const count = 40
+  for (let number = 1; number <= count; number++) {
+    ada.show(number, number === 1, 1_000_000)
+    await expect.poll(() => eve.seen.length, { interval: 5 }).toBe(number)
+  }
+  ben.socket.resume()
+  // once it has caught up, the node asks for a key picture and goes on with that
+  const before = ada.asked
+  let next = count
+  await expect
+    .poll(() => {
+      ada.show(++next)
+      return ada.asked
+    })
+    .toBeGreaterThan(before)
+  const seen = ben.seen.length
+  expect(seen).toBeLessThan(count)
+  ada.show(++next, true)
+  await expect.poll(() => ben.seen.at(-1)).toBe(next)
+  expect(ben.seen.length).toBe(seen + 1)
+})
