@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
+import { listenIn } from './hearing'
 import { People, type Person } from './people'
 
 declare const velwyn: { readonly core: typeof core }
@@ -13,8 +14,8 @@ beforeAll(async () => {
 afterAll(() => people.leave())
 
 /** Gives somebody a tone instead of a microphone, and answers which tones of others they hear now. */
-const tuneIn = async ({ page }: Person, hertz: number) => {
-  await page.evaluate((hertz) => {
+const tuneIn = async (person: Person, hertz: number) => {
+  await person.page.evaluate((hertz) => {
     const own = new AudioContext({ sampleRate: 48_000 })
     const loudness = new GainNode(own, { gain: 0.3 })
     const out = new MediaStreamAudioDestinationNode(own)
@@ -22,31 +23,8 @@ const tuneIn = async ({ page }: Person, hertz: number) => {
     oscillator.connect(loudness).connect(out)
     oscillator.start()
     navigator.mediaDevices.getUserMedia = async () => out.stream.clone()
-    const analysers: AnalyserNode[] = []
-    const listenTo = <T extends AudioNode>(source: T) => {
-      const analyser = new AnalyserNode(source.context, { fftSize: 4096, smoothingTimeConstant: 0 })
-      source.connect(analyser)
-      analysers.push(analyser)
-      return source
-    }
-    const hear = AudioContext.prototype.createMediaStreamSource
-    AudioContext.prototype.createMediaStreamSource = function (stream) {
-      return listenTo(hear.call(this, stream))
-    }
-    const play = AudioBufferSourceNode.prototype.start
-    AudioBufferSourceNode.prototype.start = function () {
-      play.call(listenTo(this))
-    }
-    const heard = () =>
-      analysers.map((analyser) => {
-        const strengths = new Float32Array(analyser.frequencyBinCount)
-        analyser.getFloatFrequencyData(strengths)
-        const strongest = strengths.indexOf(Math.max(...strengths))
-        return (strengths[strongest] ?? -100) > -70 ? Math.round((strongest * 48_000) / 4096 / 100) * 100 : 0
-      })
-    Object.assign(globalThis, { heard })
   }, hertz)
-  return () => page.evaluate(() => (globalThis as unknown as { heard(): number[] }).heard())
+  return listenIn(person)
 }
 
 let ada: Person

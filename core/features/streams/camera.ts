@@ -3,13 +3,12 @@ import type { CallCameraView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { showOwn } from '../../../src/platform/textures'
-import { ChannelRight, mayInChannel } from '../../model/community'
 import { type Facing, filmWithCamera } from '../../page/media/capture'
 import type { Filming } from '../../page/media/filming'
 import type { Session } from '../../page/session'
-import { isAwayChannel } from '../away/model'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
+import { mayShareIn } from './model'
 
 const quality = { height: 720, fps: 30 }
 
@@ -75,10 +74,7 @@ class OwnCamera {
     const { place } = voiceOf(this.session)
     const { filming } = this.#on ?? {}
     const { height, fps } = filming?.quality ?? quality
-    const allowed =
-      place !== undefined &&
-      !isAwayChannel(place.community, place.channel.channelId) &&
-      mayInChannel(place.community, place.channel.channelId, this.session.me, ChannelRight.share)
+    const allowed = place !== undefined && mayShareIn(place.community, place.channel.channelId, this.session.me)
     return {
       active: place !== undefined,
       allowed,

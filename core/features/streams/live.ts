@@ -9,7 +9,6 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { recordPrograms } from '../../../src/platform/program_sound'
 import { showOwn } from '../../../src/platform/textures'
-import { ChannelRight, mayInChannel } from '../../model/community'
 import type { Bytes } from '../../model/keys'
 import type { Filming } from '../../page/media/filming'
 import { Mixer } from '../../page/media/mixer'
@@ -17,11 +16,11 @@ import { Speaking } from '../../page/media/speaking'
 import { VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
 import { put } from '../../page/store'
-import { isAwayChannel } from '../away/model'
 import { equipmentOf } from '../voice/equipment'
 import { silenced } from '../voice/model'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
+import { mayShareIn } from './model'
 import { Scene } from './scene'
 
 const choiceKey = 'streams:choice'
@@ -164,8 +163,7 @@ class OwnStream {
 
   get canShare() {
     const { place } = voiceOf(this.session)
-    if (!place || isAwayChannel(place.community, place.channel.channelId)) return false
-    return mayInChannel(place.community, place.channel.channelId, this.session.me, ChannelRight.share)
+    return place !== undefined && mayShareIn(place.community, place.channel.channelId, this.session.me)
   }
 
   get #present() {

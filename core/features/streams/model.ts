@@ -1,9 +1,11 @@
 /** What people in a call show each other: cameras and screens. */
 import { bool, list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { ChannelRight, type Community, presentRights } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { Stream } from '../../protocol/media'
 import { nodeOperation } from '../../protocol/node_operation'
 import { signalKind } from '../../protocol/signals'
+import { isAwayChannel } from '../away/model'
 
 const SharedStream = growing({
   id: field(1, u32),
@@ -18,6 +20,11 @@ export type SharedStream = Value<typeof SharedStream>
 
 /** What is shown in a channel: told whenever that changes, and to every page that opens the channel. Only nodes say it. */
 export const sharedStreams = signalKind(15, growing({ streams: field(1, list(SharedStream)) }), { right: 0 })
+
+/** Whether somebody may show anything there at this moment. */
+export const mayShareIn = (community: Community, channelId: string, userId: string) =>
+  !isAwayChannel(community, channelId) &&
+  (presentRights(community, channelId, userId, Date.now()) & ChannelRight.share) !== 0
 
 export const streamOf = (isCamera: boolean) => (isCamera ? Stream.camera : Stream.screen)
 

@@ -1,6 +1,5 @@
 /** Who shows what in which call, who watches it, and how much a node takes. */
 import { encode } from '../../../src/core_bridge/wire'
-import { ChannelRight, mayInChannel } from '../../model/community'
 import { placeOf } from '../../model/kind'
 import { about, channel, member, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
@@ -8,10 +7,10 @@ import type { HomeNode } from '../../node/home_node'
 import type { Onlooker, Watched } from '../../node/picture_relay'
 import { demand, refuse } from '../../node/rules'
 import { Stream } from '../../protocol/media'
-import { isAwayChannel } from '../away/model'
 import { demandCalm, type Stay, type VoiceRooms, voiceRoomsOf } from '../voice/node'
 import {
   endStream,
+  mayShareIn,
   openPictures,
   type SharedStream,
   sharedStreams,
@@ -113,8 +112,7 @@ class Streams {
   mayShare({ room, who }: Stay) {
     const { channelId = '' } = placeOf(room)
     const community = this.rooms.communityOf(room)
-    if (!community || isAwayChannel(community, channelId)) return false
-    return mayInChannel(community, channelId, who.accountId, ChannelRight.share)
+    return community !== undefined && mayShareIn(community, channelId, who.accountId)
   }
 
   share(viewer: Viewer, isCamera: boolean, hasVoice: boolean) {

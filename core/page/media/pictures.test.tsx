@@ -1,0 +1,123 @@
+import { afterEach, expect, test } from 'vitest'
+import { encode } from '../../../src/core_bridge/wire'
+import type { Bytes } from '../../model/keys'
+import { testPicture } from './capture'
+import { Composer } from './composer'
+import { Filming } from './filming'
+import { PictureChunk } from './picture_format'
+import { ShownPictures } from './shown_pictures'
+
+const ends: (() => unknown)[] = []
+afterEach(() => {
+  for (const end of ends.splice(0)) end()
+})
+
+const pictureOf = (media: MediaStream | undefined) => {
+  const [track] = media?.getVideoTracks() ?? []
+  if (!track) throw new Error('there is no picture')
+  ends.push(() => track.stop())
+  return track
+}
+
+/** The colour in the middle of what a track shows, as names of its strongest part. */
+const colourOf = (track: MediaStreamTrack) => {
+  const video = document.createElement('video')
+  video.muted = true
+  video.srcObject = new MediaStream([track])
+  void video.play()
+  const canvas = new OffscreenCanvas(8, 8)
+  const context = canvas.getContext('2d')
+  return (x = 0.5, y = 0.5) => {
+    if (!context || video.videoWidth === 0) return 'nothing'
+    context.drawImage(video, x * video.videoWidth, y * video.videoHeight, 1, 1, 0, 0, 8, 8)
+    const [red = 0, green = 0, blue = 0] = context.getImageData(4, 4, 1, 1).data
+    if (red + green + blue < 60) return 'black'
+    return red > blue ? 'red' : 'blue'
+  }
+}
+
+const film = (track: MediaStreamTrack) => {
+  const watchers = new Set<(content: Bytes, isKey: boolean) => void>()
+  let sent = 0
+  const filming = new Filming(
+    track,
+    { height: 360, fps: 15 },
+    {
+      isBehind: false,
+      send: (content, isKey) => {
+        sent++
+        for (const watcher of watchers) watcher(content, isKey)
+      },
+    },
+  )
+  ends.push(() => filming.dispose())
+  /** As the node does: nothing before a key picture. */
+  const watch = () => {
+    let hasBegun = false
+    const shown = new ShownPictures(() => {})
+    watchers.add((content, isKey) => {
+      hasBegun ||= isKey
+      if (hasBegun) shown.take(content)
+    })
+    filming.watchers = watchers.size
+    ends.push(() => shown.dispose())
+    return shown
+  }
+  return { filming, watch, sent: () => sent }
+}
+
+test('what is filmed is seen, also by somebody who comes while nothing moves', async () => {
+  const canvas = document.createElement('canvas')
+  canvas.width = 640
+  canvas.height = 360
+  const context = canvas.getContext('2d')
+  const still = pictureOf(canvas.captureStream(0))
+  const { watch, sent, filming } = film(still)
+  if (context) context.fillStyle = '#e53935'
+  context?.fillRect(0, 0, 640, 360)
+  if (still instanceof CanvasCaptureMediaStreamTrack) still.requestFrame()
+  await expect.poll(() => filming.size.width).toBe(640)
+  // nobody watches
+  expect(sent()).toBe(0)
+  const early = watch()
+  await expect.poll(colourOf(early.track)).toBe('red')
+  const late = watch()
+  await expect.poll(colourOf(late.track)).toBe('red')
+  expect(late).toMatchObject({ width: 640, height: 360, problem: '' })
+  // a view that opens now has the picture too
+  await expect.poll(colourOf(early.track)).toBe('red')
+  const other = pictureOf(testPicture('test:1'))
+  filming.use(other)
+  await expect.poll(colourOf(late.track)).toBe('blue')
+})
+
+test('a screen and a camera are one picture', async () => {
+  const composer = new Composer(15)
+  ends.push(() => composer.dispose())
+  composer.film('screen', pictureOf(testPicture('test:1')))
+  composer.film('camera', pictureOf(testPicture('test:2')))
+  const whole = { left: 0, top: 0, width: 1, height: 1, isMirrored: false }
+  const corner = { ...whole, left: 0.7, top: 0.7, width: 0.25, height: 0.25 }
+  composer.arrange([
+    { name: 'screen', ...whole },
+    { name: 'camera', ...corner },
+  ])
+  const colour = colourOf(composer.track)
+  await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual(['blue', 'red'])
+  composer.arrange([
+    { name: 'camera', ...whole },
+    { name: 'screen', ...corner },
+  ])
+  await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual(['red', 'blue'])
+})
+
+test.each([
+  ['too large', encode(PictureChunk, { codec: 'VP9', isKey: true, width: 9000, height: 10, data: new Uint8Array(9) })],
+  ['of an unknown kind', new Uint8Array([77, 1, 2, 3])],
+  ['rubbish', new Uint8Array()],
+])('a picture that is %s ends the stream with a note', (_what, content) => {
+  const shown = new ShownPictures(() => {})
+  ends.push(() => shown.dispose())
+  shown.take(new Uint8Array(content))
+  expect(shown.problem).toBe('Update Velwyn to watch this stream.')
+})

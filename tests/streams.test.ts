@@ -1,0 +1,88 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type * as core from '../src/core_bridge/core'
+import { listenIn } from './hearing'
+import { People, type Person } from './people'
+
+declare const velwyn: { readonly core: typeof core }
+
+const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=2,fps=30']
+
+let people: People
+let ada: Person
+let ben: Person
+let cem: Person
+let dee: Person
+let channelId: string
+
+beforeAll(async () => {
+  people = await People.gather(...cameras)
+  const looking = { VELWYN_LOG: 'calls' }
+  ada = people.person('Ada', looking)
+  ben = people.person('Ben')
+  cem = people.person('Cem')
+  dee = people.person('Dee')
+  const all = [ada, ben, cem, dee]
+  await Promise.all(all.map((person) => person.open(person === cem ? { width: 390, height: 800 } : {})))
+  await Promise.all(all.map((person) => person.createAccount()))
+  const link = await ada.createCommunity('Engine')
+  await Promise.all([ben, cem, dee].map((person) => person.join(link)))
+  channelId = await ada.page.evaluate(async () => {
+    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
+    const communityId = communities[0]?.communityId ?? ''
+    return velwyn.core.createVoiceChannel({ communityId, name: 'Lounge', isPrivate: false, roleIds: [] })
+  })
+}, 180_000)
+
+afterAll(() => people.leave())
+
+const talk = (person: Person) => person.key(`join-voice-${channelId}`).click()
+
+/** Whether the stream in the middle of somebody's window is as blue as the picture for tests. */
+const seesBlue = ({ page }: Person) =>
+  page.evaluate(() => {
+    const video = document.querySelector<HTMLVideoElement>('[data-key=stream-texture]')
+    const context = new OffscreenCanvas(1, 1).getContext('2d')
+    if (!video?.videoWidth || !context) return false
+    context.drawImage(video, 0, 0, 1, 1)
+    const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data
+    return blue > 180 && red < 90
+  })
+
+test('four people watch a screen with sound beside two cameras, one of them comes late', {
+  timeout: 180_000,
+}, async () => {
+  const heard = await listenIn(ben)
+  await talk(ada)
+  await talk(ben)
+  await cem.key('fold-channels').click()
+  await talk(cem)
+  await cem.page.keyboard.press('Escape')
+
+  await ben.key('camera-button').click()
+  await cem.key('call-more').click()
+  await cem.key('camera-button').click()
+  // each camera fills the window of those who talk there
+  await expect.poll(() => ada.page.locator('[data-key^=camera-texture]').count()).toBe(2)
+
+  await ada.page.evaluate(() => {
+    const quality = { fps: 15, height: 720, encoder: '' }
+    return velwyn.core.streamGoLive({ sourceId: 'test:1', audio: 'desktop', withMicrophone: false, ...quality })
+  })
+  await ada.key('stream-live-strip').waitFor()
+  const badge = (person: Person) => person.page.getByText('LIVE').first()
+  await badge(ben).click()
+  await expect.poll(() => seesBlue(ben)).toBe(true)
+  await expect.poll(heard).toContain(900)
+  await cem.page.locator('[data-key^=call-tile]').getByText('LIVE').click()
+  await expect.poll(() => seesBlue(cem)).toBe(true)
+
+  await talk(dee)
+  await badge(dee).click()
+  await expect.poll(() => seesBlue(dee)).toBe(true)
+  await expect.poll(() => ada.key('stream-viewers').textContent()).toContain('3')
+
+  await ada.key('stream-stop').click()
+  for (const person of [ben, cem, dee]) await person.key('stream-stage').waitFor({ state: 'detached' })
+  await expect.poll(heard).not.toContain(900)
+  expect([ada, ben, cem, dee].flatMap(({ faults }) => faults)).toEqual([])
+})
