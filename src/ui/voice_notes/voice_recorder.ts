@@ -56,10 +56,7 @@ export class VoiceRecorder extends ViewState {
     this.byTouch = byTouch
     this.slid = still
     try {
-      if (!(await requestMicrophone().catch(() => false))) {
-        showNotice(tr.voiceMicrophoneDenied)
-        return
-      }
+      if (!(await requestMicrophone())) throw new Error("the microphone can't be opened")
       await core.voiceRecordStart()
     } catch (error) {
       showNotice(tr.voiceRecordFailed(errorText(error)))
