@@ -2,7 +2,8 @@
 import * as core from '../../../src/core_bridge/core'
 import { ChannelRight, mayInChannel, mayReadLog } from '../../model/community'
 import { officeScope } from '../../model/kind'
-import { ban, channel, type LogEntry, logEntry, member, profile, role } from '../../model/rows'
+import { nameIn } from '../../model/names'
+import { ban, channel, type LogEntry, logEntry, role } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, managed, ownCommunity } from '../../node/rules'
 
@@ -21,7 +22,7 @@ export const serveModeration = (node: HomeNode) => {
   /** A person's name as the community knows it. */
   const nameOf = (communityId: string, userId: string) => {
     const community = communities.find(communityId)
-    return community?.get(member, userId)?.nickname || community?.get(profile, userId)?.profile.name || userId
+    return community ? nameIn(community, userId) : userId
   }
 
   node.read(core.bans, ({ communityId }, who) => {

@@ -1,21 +1,10 @@
 /** How people are shown in a community or conversation. */
 import { type Community, everyone } from '../../model/community'
 import { mentionToken } from '../../model/mentions'
-import { member, profile, role } from '../../model/rows'
+import { nameIn } from '../../model/names'
+import { member, role } from '../../model/rows'
 
-/** Breaks lines, or turns around what stands beside the name. */
-const unruly = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu
-const visible = /[^\p{M}\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/u
-
-/** A name that somebody gave, as it may stand among other texts. Where nothing of it can be seen, it is the start of their id. */
-export const shownName = (given: string, userId: string) => {
-  const name = given.replace(unruly, '')
-  return visible.test(name) ? name : userId.slice(0, 8)
-}
-
-/** Somebody whom the community has never known by name is called by the start of their id. */
-export const nameIn = (community: Community, userId: string) =>
-  shownName(community.get(member, userId)?.nickname || (community.get(profile, userId)?.profile.name ?? ''), userId)
+export { nameIn, shownName } from '../../model/names'
 
 /** The person's roles, highest first. */
 export const rolesOf = (community: Community, userId: string) =>

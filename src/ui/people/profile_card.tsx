@@ -244,8 +244,10 @@ const Buttons = observer(({ state, profile }: ShownProps) => {
 /** Ends when the card is closed. */
 export const showProfileCard = (home: HomeScreenState, userId: string) => {
   const { currentCommunity } = home.place
+  const friend = home.friends.list.value?.find(({ id }) => id === userId)
+  const label = tr.profileNamed(friend?.name ?? home.data.nameOf(userId))
   const draw = (close: () => void) => (
     <ProfileCard home={home} userId={userId} communityId={currentCommunity?.communityId} close={close} />
   )
-  return layout.isCompact ? showSheet(draw) : showDialog(draw, { floating: true, label: tr.profileNamed('') })
+  return layout.isCompact ? showSheet(draw) : showDialog(draw, { floating: true, label })
 }

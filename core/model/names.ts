@@ -1,0 +1,17 @@
+/** What people are called wherever their name stands among other texts. */
+import type { Community } from './community'
+import { member, profile } from './rows'
+
+/** Breaks lines, or turns around what stands beside the name. */
+const unruly = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu
+const visible = /[^\p{M}\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/u
+
+/** A name that somebody gave, as it may stand among other texts. Where nothing of it can be seen, it is the start of their id. */
+export const shownName = (given: string, userId: string) => {
+  const name = given.replace(unruly, '')
+  return visible.test(name) ? name : userId.slice(0, 8)
+}
+
+/** Somebody whom the community has never known by name is called by the start of their id. */
+export const nameIn = (community: Community, userId: string) =>
+  shownName(community.get(member, userId)?.nickname || (community.get(profile, userId)?.profile.name ?? ''), userId)
