@@ -89,7 +89,9 @@ class Copying {
         return
       }
       if (news.movedTo !== '') {
-        await changes.make(() => rows.put(sourcesScope, source, followId, { ...known, address: news.movedTo }))
+        // changes are numbered anew there; what is here already isn't copied again
+        const moved = { ...known, address: news.movedTo, after: 0 }
+        await changes.make(() => rows.put(sourcesScope, source, followId, moved))
         return
       }
       if (news.posts.length === 0 && news.isAll) return

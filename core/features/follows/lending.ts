@@ -5,13 +5,13 @@ import { filesIn } from '../../model/attached'
 import { ChannelRight, mayInChannel } from '../../model/community'
 import { channelScope, officeScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
-import { Content, channel, Message, message, profile } from '../../model/rows'
+import { about, Content, channel, Message, message, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import type { HttpPath } from '../../node/http'
 import { minuteMs } from '../../node/rates'
 import { digestId } from '../../node/signatures'
 import { findMessage } from '../messages/writing'
-import { follower, Posts } from './model'
+import { follower, movedSource, Posts, sourcesScope } from './model'
 
 const bytesAtOnce = 1024 ** 2
 const asksAMinute = 120
@@ -34,11 +34,24 @@ const lent = ({ rows, communities }: HomeNode, { communityId, followId, secret }
   return isOpen && isThere ? { community, ...known, scope: channelScope(communityId, known.channelId) } : undefined
 }
 
+/** Followers are led on to where a community moves, also when everybody has left for there. */
+export const rememberMoves = (node: HomeNode) => {
+  const { rows, changes } = node
+  node.onCommitted(about, ({ id, value }) => {
+    const address = value?.keptBy ?? ''
+    const known = rows.read(sourcesScope, movedSource, id)?.address ?? ''
+    if (!value || address === known) return
+    if (address === '') changes.make(() => rows.remove(sourcesScope, movedSource, id)).catch(console.error)
+    else if (rows.list(officeScope(id), follower).length > 0)
+      changes.make(() => rows.put(sourcesScope, movedSource, id, { address })).catch(console.error)
+  })
+}
+
 /** What was announced and changed since; nothing where the follow has ended. */
 export const postsAfter = (node: HomeNode, asked: Asked, after: number): Posts | undefined => {
-  const { rows, communities } = node
+  const { rows } = node
   const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '' }
-  const movedTo = communities.find(asked.communityId)?.about?.keptBy
+  const movedTo = rows.read(sourcesScope, movedSource, asked.communityId)?.address
   if (movedTo) return { ...nothing, movedTo }
   const from = lent(node, asked)
   if (!from) return undefined

@@ -9,6 +9,7 @@ import { demand, demandVoice, ownCommunity } from '../../node/rules'
 import { isSigned } from '../../node/signatures'
 import { seenChannel } from '../messages/writing'
 import { copyingOf } from './copying'
+import { rememberMoves } from './lending'
 import { countFollowers, follow, follower, lendChannel, mostFollows, receive, source, sourcesScope } from './model'
 
 const mostFollowers = 10_000
@@ -16,6 +17,7 @@ const mostFollowers = 10_000
 export const serveFollows = (node: HomeNode) => {
   const { rows, communities } = node
   const copying = copyingOf(node)
+  rememberMoves(node)
 
   node.change(lendChannel, ({ communityId, channelId, followId, secretDigest }, who) => {
     const { place } = seenChannel(node, communityId, channelId, who)

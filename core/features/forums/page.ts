@@ -60,6 +60,9 @@ const postView = (session: Session, { community }: ChannelCopy, id: string, thre
   }
 }
 
+/** Two lines of a wide window. */
+const longestPreview = 400
+
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 export const serveForums = (table: OperationTable<Session>) => {
@@ -86,7 +89,11 @@ export const serveForums = (table: OperationTable<Session>) => {
       .map(([id, thread]) => postView(session, channel, id, thread))
       .filter(isWanted)
       .sort((a, b) => b.lastActivity - a.lastActivity)
-      .map((post) => ({ ...post, callCount: calls.filter((said) => threadWith(channel, said) === post.id).length }))
+      .map((post) => ({
+        ...post,
+        text: post.text.slice(0, longestPreview),
+        callCount: calls.filter((said) => threadWith(channel, said) === post.id).length,
+      }))
   })
 
   table.serve(core.postForumThread, async ({ communityId, channelId, title, text, tagIds }, session) => {
