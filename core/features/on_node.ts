@@ -22,6 +22,7 @@ import { serveOwnRows } from './people/node'
 import { servePortraits } from './people/portraits'
 import { serveReports } from './people/reports'
 import { servePins } from './pins/node'
+import { serveProtection } from './protection/node'
 import { serveRoles } from './roles/node'
 import { serveStorage } from './storage/node'
 import { serveStreams } from './streams/node'
@@ -51,6 +52,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveOwnRows,
   servePins,
   servePortraits,
+  serveProtection,
   serveReports,
   serveRoles,
   serveStorage,

@@ -2,13 +2,16 @@
  * How much is unread in each channel. It is counted as messages arrive and kept, so that a start with a hundred thousand of
  * them reads none.
  */
+
 import { text, u32, u64, type Value } from '../../src/core_bridge/wire'
 import { ChannelRight, mayInChannel } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { mentionedIn } from '../model/mentions'
 import type { Said } from '../model/opened_message'
+import { mentionsTooMany } from '../model/protection'
 import type { ChannelCopy } from './channel_copy'
+import { isHidden } from './hidden'
 import type { NodeClient } from './node_client'
 import type { Arrived } from './node_copy'
 import type { Session } from './session'
@@ -35,7 +38,7 @@ export const callsMe = (
 ) => {
   // an announcement from elsewhere calls the people there
   if (authorId === me || isCopied) return false
-  const mentioned = mentionedIn(content.text)
+  const mentioned = mentionsTooMany(community, channelId, authorId, content.text) ? [] : mentionedIn(content.text)
   const everybody =
     mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone)
   return everybody || mentioned.includes(me) || content.replyAuthorId === me
@@ -52,7 +55,8 @@ export const isUnread = (session: Session, node: NodeClient, channel: ChannelCop
   said.born > readUpTo(session, node, channel, said) &&
   said.authorId !== session.me &&
   !said.withdrawn &&
-  !session.isBlocked(said.authorId)
+  !session.isBlocked(said.authorId) &&
+  !isHidden(session, channel, said)
 
 /** Newest first. */
 export const unreadIn = (session: Session, node: NodeClient, channel: ChannelCopy) =>

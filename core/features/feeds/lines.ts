@@ -9,9 +9,10 @@ import { part } from '../../../src/platform/part'
 import { ChannelRight, mayInChannel, mayPin, presentRights } from '../../model/community'
 import { mentionedIn } from '../../model/mentions'
 import type { Reacted, Said } from '../../model/opened_message'
-import { member } from '../../model/rows'
+import { member, textContent } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import { fingerprint } from '../../page/fingerprint'
+import { isHidden } from '../../page/hidden'
 import { attachedViews, quotedKind } from '../../page/records/attached'
 import { colorIn, nameIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
@@ -67,7 +68,8 @@ class Lines {
   }
 
   /** Everything about people and rights that shows in a line. */
-  #people(channel: ChannelCopy, { authorId, content }: Said, reactions: readonly Reacted[]) {
+  #people(channel: ChannelCopy, said: Said, reactions: readonly Reacted[]) {
+    const { authorId, content } = said
     const { community, channelId } = channel
     const replied = channel.get(content.replyTo)
     const involved = [
@@ -81,12 +83,16 @@ class Lines {
       mayPin(community, channelId, this.session.me),
       mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
       community.get(member, authorId)?.botKind,
+      isHidden(this.session, channel, said),
+      replied && isHidden(this.session, channel, replied),
       ...involved.flatMap((userId) => [nameIn(community, userId), colorIn(community, userId)]),
     ]
   }
 
-  view(channel: ChannelCopy, said: Said): LineView {
+  view(channel: ChannelCopy, written: Said): LineView {
     const { session } = this
+    const hidden = isHidden(session, channel, written)
+    const said = hidden ? { ...written, content: textContent('') } : written
     const reactions = channel.reactions(said)
     const replied = channel.get(said.content.replyTo)
     const { me } = session
@@ -127,7 +133,7 @@ class Lines {
       reply: content.replyTo === '' || isCopied ? undefined : this.#reply(channel, said, replied),
       pinned: channel.rows.get(pin, id) !== undefined,
       canPin: !withdrawn && mayPin(community, channelId, me),
-      hidden: false,
+      hidden,
       missedCall: content.missedCall,
       botKind,
       // only bots offer any, whatever a changed page writes
@@ -152,7 +158,9 @@ class Lines {
     }))
   }
 
-  #reply({ community }: ChannelCopy, { content }: Said, replied: Said | undefined): ReplyView {
+  #reply(channel: ChannelCopy, { content }: Said, found: Said | undefined): ReplyView {
+    const { community } = channel
+    const replied = found && !isHidden(this.session, channel, found) ? found : undefined
     // whoever answers may have named somebody else
     const authorId = replied?.authorId ?? content.replyAuthorId
     return {

@@ -1,7 +1,9 @@
 /** What calls the person, from everywhere: found in the page's own copy, since nodes can't read it. */
+
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { mentionedIn } from '../../model/mentions'
+import { isHidden } from '../../page/hidden'
 import { toldText } from '../../page/records/attached'
 import { nameIn, withNames } from '../../page/records/people'
 import { threadWith } from '../../page/records/threads'
@@ -17,7 +19,11 @@ export const serveInbox = (table: OperationTable<Session>) => {
     const found = await Promise.all(
       channels.map(async (channel) => {
         const calls = await channel.search(
-          (said) => !said.withdrawn && callsMe(session, channel, said) && !session.isBlocked(said.authorId),
+          (said) =>
+            !said.withdrawn &&
+            callsMe(session, channel, said) &&
+            !session.isBlocked(said.authorId) &&
+            !isHidden(session, channel, said),
           limit,
         )
         return calls.map((said) => ({ channel, said }))

@@ -1,8 +1,9 @@
 /** Ways into communities and conversations: links, and invitations that are left at the home node of the person invited. */
 
 import * as core from '../../../src/core_bridge/core'
-import { isId, randomId } from '../../model/ids'
+import { isId } from '../../model/ids'
 import { linksScope } from '../../model/kind'
+import { newLinkCode } from '../../model/protection'
 import { blocked, enteredAt, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { countAsked, dayMs, hourMs, minuteMs } from '../../node/rates'
@@ -18,6 +19,7 @@ import {
   leaveInvitation,
 } from '../../protocol/node_operations'
 import { listing } from '../discovery/model'
+import { demandOpenDoors } from '../protection/node'
 import { invitationsLastMs } from './model'
 
 const invitationKinds = new Set(['community', 'direct', 'group'])
@@ -44,7 +46,7 @@ export const serveInvitations = (node: HomeNode) => {
     demand(validDays > 0 && validDays <= longestLinkDays, 'Choose at most 365 days.')
     const tooMany = 'you can make 20 invite links a day; try again tomorrow'
     rates.demand(`${who.accountId} links to ${communityId}`, linksADay, dayMs, tooMany)
-    const code = randomId()
+    const code = newLinkCode(communityId)
     rows.put(linksScope, inviteLink, code, {
       communityId,
       by: who.accountId,
@@ -68,6 +70,7 @@ export const serveInvitations = (node: HomeNode) => {
     const isOpen = !link?.isPublic || rows.read(linksScope, listing, link.communityId) !== undefined
     if (!community || !isOpen || link.movedTo !== '' || link.until < Date.now())
       return refuse("this invite link doesn't exist or has expired")
+    demandOpenDoors(community, accountId)
     join(community.id, accountId)
     return community.id
   })
@@ -84,6 +87,7 @@ export const serveInvitations = (node: HomeNode) => {
     const community = communities.find(communityId) ?? refuse('the owner deleted this community')
     if (community.get(member, accountId)) return
     demand(community.get(invited, accountId) !== undefined)
+    demandOpenDoors(community, accountId)
     join(communityId, accountId)
   })
 

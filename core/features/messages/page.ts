@@ -1,4 +1,5 @@
 /** Writing: the outbox, replies in threads, edits and reactions. */
+
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -8,6 +9,7 @@ import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
 import { isEmoji, reactionContent } from '../../model/opened_message'
+import { filterRefusal, filtersOf, mentionsTooMany, protectionOf } from '../../model/protection'
 import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { attachAll, attachVoice } from '../../page/attaching'
 import { forwardToCommunity } from '../../page/forward'
@@ -19,12 +21,21 @@ import { typing } from '../../protocol/signals'
 import { mostReactions } from './model'
 
 /** Refuses here what a node can't see in an encrypted channel. */
-export const checkText = ({ me }: Session, { community, channel }: ChannelPlace, text: string) => {
+export const checkText = (session: Session, { community, channel }: ChannelPlace, text: string) => {
+  const { me } = session
   if (text.length > longestText) throw new CoreError('message too long (at most 4000 characters)')
   const mayCallAll = mayInChannel(community, channel.channelId, me, ChannelRight.mentionEveryone)
   if (mentionedIn(text).includes('everyone') && !mayCallAll) {
     throw new CoreError('You may not mention @everyone in this community.')
   }
+  if (mentionsTooMany(community, channel.channelId, me, text)) {
+    const { mentionsPerMessage } = protectionOf(community)
+    throw new CoreError(`This community allows at most ${mentionsPerMessage} mentions in a message.`)
+  }
+  const written = { authorId: me, content: { text, poll: undefined }, at: session.now(community.id) }
+  const refused = filterRefusal(community, channel.channelId, written)
+  // where filtered words are hidden they are sent all the same
+  if (refused && !(refused.isWord && filtersOf(community).hide)) throw new CoreError(refused.refusal)
 }
 
 export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {

@@ -7,6 +7,8 @@ import { ChannelRight, isInTimeout, isSparedSlowMode, mayInChannel, presentRight
 import { isId } from '../../model/ids'
 import { sameBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
+import { countMentions } from '../../model/mentions'
+import { mentionsTooMany, protectionOf, raidPauseSeconds } from '../../model/protection'
 import { Content, channel, longestText, message, Reaction, reaction, reply, vote, voteId } from '../../model/rows'
 import { ChannelKeys } from '../../node/channel_keys'
 import type { SignedIn } from '../../node/connection'
@@ -15,6 +17,7 @@ import { durationText, minuteMs, SlowMode } from '../../node/rates'
 import { demand, inTimeout, noChannel, ownCommunity, refuse } from '../../node/rules'
 import type { NewKey, Writing } from '../../protocol/node_operations'
 import { unpin } from '../pins/pinning'
+import { limitsOf } from '../protection/node'
 import { mostReactions } from './model'
 
 const largestBox = 64 * 1024
@@ -81,9 +84,9 @@ const demandRight = ({ community, channelId }: Seen, { accountId }: SignedIn, ri
   refuse(isInTimeout(community, accountId, now) ? inTimeout : refusal)
 }
 
-/** Checks what the node can read: the content of open channels. */
+/** Checks what the node can read, the content of open channels, and answers how many people it mentions. */
 const checkOpen = ({ community, channelId, place }: Seen, { accountId }: SignedIn, box: Uint8Array) => {
-  if (place.encrypted) return
+  if (place.encrypted) return 0
   const content = readOpen(box)
   const { text } = content
   demand(text.length <= longestText, 'message too long (at most 4000 characters)')
@@ -95,6 +98,12 @@ const checkOpen = ({ community, channelId, place }: Seen, { accountId }: SignedI
     !isAttaching(content) || mayInChannel(community, channelId, accountId, ChannelRight.attach),
     "You can't attach files in this channel.",
   )
+  const { mentionsPerMessage } = protectionOf(community)
+  demand(
+    !mentionsTooMany(community, channelId, accountId, text),
+    `this community allows at most ${mentionsPerMessage} mentions in a message`,
+  )
+  return countMentions(text)
 }
 
 const writtenBy = ({ accountId, deviceId }: SignedIn, { keys, box, signature, edition }: Writing) => ({
@@ -160,8 +169,9 @@ class Writings {
   }
 
   #checkSlowMode({ community, channelId, scope, place }: Seen, { accountId }: SignedIn, messageId: string) {
-    if (place.slowModeSeconds === 0 || isSparedSlowMode(community, channelId, accountId)) return
-    const wait = this.#slowMode.take(`${scope}/${accountId}`, messageId, place.slowModeSeconds * 1000)
+    const seconds = Math.max(place.slowModeSeconds, raidPauseSeconds(community, accountId, Date.now()))
+    if (seconds === 0 || isSparedSlowMode(community, channelId, accountId)) return
+    const wait = this.#slowMode.take(`${scope}/${accountId}`, messageId, seconds * 1000)
     demand(wait === 0, `slow mode is on; you can send again in ${durationText(wait)}`)
   }
 
@@ -185,9 +195,10 @@ class Writings {
       return true
     }
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
-    checkOpen(seen, who, box)
+    const mentions = checkOpen(seen, who, box)
     demand(kind === message || findMessage(this.node, seen.scope, belongsTo)?.kind === message, 'no such message')
     demand(attached.length <= mostAttached, 'Up to 5 files can go with one message.')
+    limitsOf(this.node).demand(seen.community, channelId, who.accountId, id, mentions)
     this.#checkSlowMode(seen, who, id)
     if (!this.#isSealedRight(seen, writing, who)) return false
     const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }

@@ -2,6 +2,7 @@
 
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { isHidden } from '../../page/hidden'
 import { withNames } from '../../page/records/people'
 import { threadWith } from '../../page/records/threads'
 import type { Session } from '../../page/session'
@@ -16,9 +17,9 @@ export const serveFinding = (table: OperationTable<Session>) => {
     const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
     const found = await Promise.all(
       channels.map(async (channel) => {
-        const hits = await channel.search(({ content }) => {
-          const text = withNames(community, content.text).toLocaleLowerCase()
-          return words.every((word) => text.includes(word))
+        const hits = await channel.search((said) => {
+          const text = withNames(community, said.content.text).toLocaleLowerCase()
+          return words.every((word) => text.includes(word)) && !isHidden(session, channel, said)
         }, mostHits)
         return hits.map((said) => ({ channel, said }))
       }),

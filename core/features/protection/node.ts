@@ -1,0 +1,101 @@
+/** What a node does for a community's protection, in sealed channels too: who comes in, and how often newcomers write. */
+import * as core from '../../../src/core_bridge/core'
+import { part } from '../../../src/platform/part'
+import type { Community } from '../../model/community'
+import { officeScope } from '../../model/kind'
+import { filters, filtersOf, isLimited, joinWaitOf, protection, protectionOf } from '../../model/protection'
+import { firstSeen, member } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
+import type { HomeNode } from '../../node/home_node'
+import { nowAndAgain } from '../../node/now_and_again'
+import { dayMs, durationText, minuteMs } from '../../node/rates'
+import { demand, managed, ownCommunity } from '../../node/rules'
+
+const mostWords = 200
+const longestWord = 60
+const mostDays = 365
+
+/** Nobody new comes in raid mode, or while invitations pause. */
+export const demandOpenDoors = (community: Community, accountId: string) => {
+  const { paused, raid } = protectionOf(community)
+  const isThere = community.get(member, accountId) !== undefined
+  demand(isThere || !(paused || raid), "this community isn't taking new members right now; try again later")
+}
+
+interface Written {
+  readonly messageId: string
+  readonly at: number
+  readonly mentions: number
+}
+
+/** How much members have written within the last minute. */
+class Limits {
+  readonly #written = new Map<string, readonly Written[]>()
+
+  constructor(private readonly node: HomeNode) {}
+
+  /** Takes a message's turn; one that comes again keeps it. `mentions` is 0 where the node can't read. */
+  demand(community: Community, channelId: string, accountId: string, messageId: string, mentions: number) {
+    const known = protectionOf(community)
+    if (!community.get(protection, '') || !isLimited(community, channelId, accountId)) return
+    const now = Date.now()
+    const { joinedAt = now } = community.get(member, accountId) ?? {}
+    const joinWait = joinedAt + joinWaitOf(known) * minuteMs - now
+    demand(joinWait <= 0, `new members can't post here right away; you can post in ${durationText(joinWait)}`)
+    const seenAt = this.node.rows.read(officeScope(accountId), firstSeen, '')?.at ?? 0
+    const ageWait = seenAt + known.accountDays * dayMs - now
+    demand(ageWait <= 0, `this community doesn't let new accounts post yet; you can post in ${durationText(ageWait)}`)
+
+    const who = `${community.id}/${accountId}`
+    const isRecent = ({ at }: Written) => at <= now && at > now - minuteMs
+    const recent = (this.#written.get(who) ?? []).filter((one) => one.messageId !== messageId && isRecent(one))
+    const wait = durationText((recent[0]?.at ?? now) + minuteMs - now)
+    const { perMinute, mentionsPerMinute } = known
+    const tooMany = `this community allows ${perMinute} messages a minute; you can send again in ${wait}` as const
+    demand(perMinute === 0 || recent.length < perMinute, tooMany)
+    const mentioned = recent.reduce((sum, one) => sum + one.mentions, mentions)
+    const mayMention = mentions === 0 || mentionsPerMinute === 0 || mentioned <= mentionsPerMinute
+    demand(mayMention, `too many mentions; you can mention people again in ${wait}`)
+    this.#written.set(who, [...recent, { messageId, at: now, mentions }])
+  }
+
+  forgetOld() {
+    const before = Date.now() - minuteMs
+    for (const [who, written] of this.#written) {
+      if ((written.at(-1)?.at ?? 0) < before) this.#written.delete(who)
+    }
+  }
+}
+
+export const limitsOf = part((node: HomeNode) => new Limits(node))
+
+export const serveProtection = (node: HomeNode) => {
+  nowAndAgain(10 * minuteMs, () => limitsOf(node).forgetOld())
+
+  const protect = (communityId: string, who: SignedIn, changes: Partial<core.ProtectionView>) => {
+    const community = managed(node.communities, communityId, who, 'manageChannels')
+    demand(community.about?.kind === 'community')
+    const before = protectionOf(community)
+    const after = { ...before, ...changes }
+    demand(after.accountDays <= mostDays, 'Choose at most 365 days.')
+    node.rows.put(communityId, protection, '', after)
+    node.log(communityId, who.accountId, { action: 'protection', number: after.raid && !before.raid ? 1 : 0 })
+  }
+  node.change(core.setProtection, ({ communityId, protection }, who) => protect(communityId, who, protection))
+  node.change(core.setRaidMode, ({ communityId, raid }, who) => protect(communityId, who, { raid }))
+
+  node.change(core.setFilters, ({ communityId, filters: { words, hide, links, linkDays, blockInvites } }, who) => {
+    const community = ownCommunity(node.communities, communityId, who)
+    const isOwner = community.about?.kind === 'community' && community.isOwner(who.accountId)
+    demand(isOwner, "Only the community's owner can change the word and link filters.")
+    demand(words.length <= mostWords, 'The word filter holds at most 200 words.')
+    const areShort = words.every((word) => word.length <= longestWord)
+    demand(areShort, 'A filtered word or phrase is at most 60 characters.')
+    demand(linkDays <= mostDays, 'Choose at most 365 days.')
+    const before = filtersOf(community)
+    const sameLinks = before.links === links && before.linkDays === linkDays && before.blockInvites === blockInvites
+    const linksSince = sameLinks ? before.linksSince : Date.now()
+    node.rows.put(communityId, filters, '', { words, hide, links, linkDays, blockInvites, linksSince })
+    node.log(communityId, who.accountId, { action: 'filters' })
+  })
+}

@@ -1,0 +1,86 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { make } from '../../../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+const filter = ({ ask }: Person, { communityId }: Room, filters: Partial<core.FiltersView>) =>
+  ask(core.setFilters, { communityId, filters: make(core.FiltersView, filters) })
+
+const protect = ({ ask }: Person, { communityId }: Room, protection: Partial<core.ProtectionView>) =>
+  ask(core.setProtection, { communityId, protection: make(core.ProtectionView, protection) })
+
+test('what a changed program writes in a sealed channel stays hidden and calls nobody', async () => {
+  const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben, eve)
+  await ben.ask(core.newMessages)
+  // written before there were rules, and sent in spite of them
+  const texts = [`Buy GOLD  coins, <@${ben.id}>`, `<@${ben.id}> <@${anna.id}> hello`, 'Golden times, gold-coins']
+  const waiting = await Promise.all(texts.map((text) => room.queue(eve, text)))
+  await filter(anna, room, { words: ['gold coins'] })
+  await protect(anna, room, { mentionsPerMessage: 1 })
+  await eve.ask(core.sync)
+  for (const localId of waiting) await eve.ask(core.sendQueued, { localId })
+
+  expect(await room.lines(ben)).toMatchObject([
+    { hidden: true, text: '', mentionsMe: false, mentions: [] },
+    { hidden: false, text: texts[1], mentionsMe: false },
+    { hidden: false, text: texts[2] },
+  ])
+  expect((await ben.ask(core.newMessages)).map(({ text }) => text)).toEqual(['@Ben @Anna hello', texts[2]])
+  expect((await room.lines(eve))[0]).toMatchObject({ hidden: false, text: texts[0] })
+
+  // her own page says so beforehand
+  await expect(room.say(eve, 'gold coins!')).rejects.toThrow('filter doesn\'t allow "gold coins"')
+  await expect(room.say(eve, texts[1] ?? '')).rejects.toThrow('at most 1 mentions')
+  await room.say(anna, 'No gold coins here')
+  expect((await room.lines(ben)).at(-1)).toMatchObject({ hidden: false })
+})
+
+test('links are for whom the community wants; its own invitations always work', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const [room, other] = [await Room.create(anna), await Room.create(anna)]
+  await room.bring(anna, ben)
+  const old = await room.say(ben, 'https://example.com/old')
+  const inviteTo = ({ communityId }: Room) => anna.ask(core.createInvite, { communityId, validDays: 1 })
+  await filter(anna, room, { links: 'all', blockInvites: true })
+  await ben.ask(core.sync)
+  await room.say(ben, await inviteTo(room))
+  await expect(room.say(ben, `Come: ${await inviteTo(other)}`)).rejects.toThrow('invite links to other communities')
+  await filter(anna, room, { links: 'members', linkDays: 3 })
+  await ben.ask(core.sync)
+  await expect(room.say(ben, 'see https://example.com')).rejects.toThrow('you can post links after 3 days')
+  expect((await room.lines(anna)).find(({ id }) => id === old)).toMatchObject({ hidden: false })
+  await expect(filter(ben, room, { words: [] })).rejects.toThrow("Only the community's owner")
+})
+
+test('in raid mode nobody comes in and newcomers wait, whatever their program says', async () => {
+  const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const { communityId } = room
+  await protect(anna, room, { alertJoins: 1, alertMinutes: 5 })
+  const surge = () => anna.ask(core.joinSurge, { communityId })
+  await anna.ask(core.sync)
+  // the one who made it and the one who came: two are more than one
+  expect(await surge()).toEqual({ joinCount: 2, minutes: 5 })
+  await anna.ask(core.dismissJoinSurge, { communityId })
+  expect(await surge()).toBeUndefined()
+
+  const waiting = await room.queue(ben, 'let me in')
+  await anna.ask(core.setRaidMode, { communityId, raid: true })
+  await expect(ben.ask(core.sendQueued, { localId: waiting })).rejects.toThrow('you can post in 10 minutes')
+  await expect(room.bring(anna, eve)).rejects.toThrow("isn't taking new members")
+  await room.say(anna, 'Calm down')
+
+  await protect(anna, room, { perMinute: 1 })
+  await ben.ask(core.sendQueued, { localId: waiting })
+  await expect(room.say(ben, 'again')).rejects.toThrow('allows 1 messages a minute; you can send again in 1 minute')
+  await expect(protect(ben, room, {})).rejects.toThrow("You don't have the permission")
+})

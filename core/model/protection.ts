@@ -1,0 +1,144 @@
+/**
+ * How a community protects itself from strangers who come in crowds, and from words and links. The node keeps to what needs no
+ * reading; the rest is for pages: the writer's refuses what the reader's would hide.
+ */
+import type { ProtectionView } from '../../src/core_bridge/core'
+import type { Refusal } from '../../src/core_bridge/native_core'
+import { bool, decode, list, oneOf, text, u32, u64, type Value } from '../../src/core_bridge/wire'
+import { type Community, isSparedSlowMode } from './community'
+import { field, growing } from './growing'
+import { randomId } from './ids'
+import { kind } from './kind'
+import { countMentions } from './mentions'
+import { type Content, member } from './rows'
+
+const minuteMs = 60_000
+const dayMs = 24 * 60 * minuteMs
+
+const Protection = growing({
+  perMinute: field(1, u32),
+  mentionsPerMessage: field(2, u32),
+  mentionsPerMinute: field(3, u32),
+  joinWait: field(4, u32),
+  accountDays: field(5, u32),
+  paused: field(6, bool),
+  raid: field(7, bool),
+  alertJoins: field(8, u32),
+  alertMinutes: field(9, u32, 10),
+  unused10: field(10, bool),
+})
+export type Protection = Value<typeof Protection>
+/** A community has one row of these, and one of the other, once somebody has set them. */
+export const protection = kind(38, 'community', Protection)
+
+const Filters = growing({
+  words: field(1, list(text)),
+  hide: field(2, bool),
+  links: field(3, oneOf('all', 'members', 'none')),
+  linkDays: field(4, u32),
+  blockInvites: field(5, bool),
+  /** Links that were allowed when they were posted stay. */
+  linksSince: field(6, u64),
+})
+type Filters = Value<typeof Filters>
+export const filters = kind(39, 'community', Filters)
+
+const noProtection: ProtectionView = decode(Protection, new Uint8Array(1))
+const noFilters: Filters = decode(Filters, new Uint8Array(1))
+
+export const protectionOf = (community: Community) => community.get(protection, '') ?? noProtection
+export const filtersOf = (community: Community) => community.get(filters, '') ?? noFilters
+
+/** Whoever manages messages or channels isn't held up, and neither are the bots that they let in. */
+export const isLimited = (community: Community, channelId: string, userId: string) =>
+  !isSparedSlowMode(community, channelId, userId) && !community.get(member, userId)?.botKind
+
+/** Minutes that new members wait before they post. */
+export const joinWaitOf = ({ joinWait, raid }: ProtectionView) => (raid ? Math.max(joinWait, 10) : joinWait)
+
+/** In raid mode whoever came within the last day writes once a minute in each channel. */
+export const raidPauseSeconds = (community: Community, userId: string, now: number) => {
+  const { joinedAt = 0 } = community.get(member, userId) ?? {}
+  return protectionOf(community).raid && now - joinedAt < dayMs ? 60 : 0
+}
+
+/** Whether a text names more people at once than the community allows: then it calls none of them. */
+export const mentionsTooMany = (community: Community, channelId: string, userId: string, written: string) => {
+  const { mentionsPerMessage: most } = protectionOf(community)
+  return most > 0 && countMentions(written) > most && isLimited(community, channelId, userId)
+}
+
+const folded = (written: string) => written.normalize('NFKC').toLowerCase().replace(/\s+/g, ' ')
+
+/** Letters that stand together make a word, but not in writing that knows no blanks. */
+const inWord = /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}])[\p{L}\p{N}\p{M}]/u
+
+const isWhole = (written: string, from: number, to: number) => {
+  const joins = (at: number) => inWord.test(written[at - 1] ?? ' ') && inWord.test(written[at] ?? ' ')
+  return !joins(from) && !joins(to)
+}
+
+/** By the row that they come from: thousands of messages are compared with them. */
+const plainWords = new WeakMap<Filters, readonly string[]>()
+const plainWordsOf = (known: Filters) => {
+  const words = plainWords.get(known) ?? known.words.map(folded)
+  plainWords.set(known, words)
+  return words
+}
+
+const holdsWord = (written: string, word: string) => {
+  for (let at = written.indexOf(word); at >= 0; at = written.indexOf(word, at + 1)) {
+    if (isWhole(written, at, at + word.length)) return true
+  }
+  return false
+}
+
+const anyLink = /\bhttps?:\/\/\S/i
+const inviteLink = /\bhttps?:\/\/\S+\/join#([a-z2-7]{26})/gi
+
+/** An invitation's code ends with the beginning of its community's id: every page sees whether it leads elsewhere. */
+const markOf = (communityId: string) => communityId.slice(0, 8)
+export const newLinkCode = (communityId: string) => {
+  const mark = markOf(communityId)
+  return randomId().slice(mark.length) + mark
+}
+
+const leadsElsewhere = ({ id }: Community, written: string) =>
+  [...written.matchAll(inviteLink)].some(([, code]) => !code?.endsWith(markOf(id)))
+
+const textsOf = ({ text, poll }: Pick<Content, 'text' | 'poll'>) =>
+  poll ? [text, poll.question, ...poll.options].join('\n') : text
+
+export interface Written {
+  readonly authorId: string
+  readonly content: Pick<Content, 'text' | 'poll'>
+  /** When it was written or last changed. */
+  readonly at: number
+}
+
+const linkRefusal = (community: Community, { authorId, at }: Written, written: string): Refusal | undefined => {
+  const { links, linkDays, blockInvites, linksSince } = filtersOf(community)
+  if (at < linksSince) return undefined
+  if (links === 'none' && anyLink.test(written)) return "This community doesn't allow links."
+  const { joinedAt = at } = community.get(member, authorId) ?? {}
+  if (links === 'members' && at - joinedAt < linkDays * dayMs && anyLink.test(written)) {
+    return `In this community you can post links after ${linkDays} days.`
+  }
+  return blockInvites && leadsElsewhere(community, written)
+    ? "This community doesn't allow invite links to other communities."
+    : undefined
+}
+
+/** What the community's filters say against something that was written there. */
+export const filterRefusal = (community: Community, channelId: string, written: Written) => {
+  const { authorId, content } = written
+  if (!community.get(filters, '') || !isLimited(community, channelId, authorId)) return undefined
+  const all = textsOf(content)
+  const refusal = linkRefusal(community, written, all)
+  if (refusal) return { refusal, isWord: false }
+  const plain = folded(all)
+  const word = plainWordsOf(filtersOf(community)).find((one) => holdsWord(plain, one))
+  return word === undefined
+    ? undefined
+    : { refusal: `This community's filter doesn't allow "${word}".` as const, isWord: true }
+}

@@ -1,0 +1,11 @@
+/** What a community's filter hides from everyone but its author. */
+import type { Said } from '../model/opened_message'
+import { filterRefusal } from '../model/protection'
+import type { ChannelCopy } from './channel_copy'
+import type { Session } from './session'
+
+export const isHidden = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
+  const { authorId, content, sentAt, editedAt, withdrawn } = said
+  if (authorId === me || withdrawn) return false
+  return filterRefusal(community, channelId, { authorId, content, at: Math.max(sentAt, editedAt) }) !== undefined
+}
