@@ -42,6 +42,7 @@ export const connectQuietCore = (answers: Answers) => {
     voiceLeave: undefined,
     avatar: undefined,
     historyProgress: noHistory,
+    joinSurge: undefined,
     communityIcon: undefined,
     getSetting: ({ key }) => settings.get(key) ?? '',
     setSetting: ({ key, value }) => {

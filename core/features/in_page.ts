@@ -16,6 +16,7 @@ import { serveDiscovery } from './discovery/page'
 import { serveEmoji } from './emoji/page'
 import { calendarOf } from './events/calendar'
 import { serveEvents } from './events/page'
+import { serveExport } from './export/page'
 import { serveFeeds } from './feeds/page'
 import { serveAttachments } from './files/page'
 import { serveFollows } from './follows/page'
@@ -62,6 +63,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveDiscovery,
   serveEmoji,
   serveEvents,
+  serveExport,
   serveFeeds,
   serveAttachments,
   serveFollows,

@@ -24,6 +24,7 @@ import { deleteAction } from './delete_community'
 import { leaveAction } from './leave_community'
 import { logAction } from './log_action'
 import { moveAction } from './move_community'
+import { protectAction } from './protect_action'
 import { storageAction } from './storage_action'
 
 const communityActions = (home: HomeScreenState, community: CommunityView, at: Point | Element): readonly Action[] => {
@@ -41,6 +42,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     botsAction(home, community),
     rolesAction(home, community),
     bansAction(home, community),
+    protectAction(home, community),
     logAction(community),
     afkAction(home, community),
     storageAction(community),

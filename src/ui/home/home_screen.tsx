@@ -11,6 +11,7 @@ import { IncomingCallCard } from '../calls/incoming_call_card'
 import { ChannelPanel } from '../channel/channel_panel'
 import { ThreadPanel } from '../chat/thread_panel'
 import { CommunityRail } from '../community/community_rail'
+import { JoinSurgeBanner } from '../community/join_surge_banner'
 import { MemberPanel } from '../people/member_panel'
 import { VoiceBar, VoiceStrip } from '../voice/voice_bar'
 import { VoiceNotice } from '../voice/voice_notice'
@@ -56,6 +57,7 @@ const Strips = ({ home }: HomeProps) => (
   <>
     <UpdateStrip home={home} />
     <HistoryBanner onReceived={() => home.data.reload()} />
+    <JoinSurgeBanner home={home} />
     <VoiceNotice home={home} />
     <VoiceStrip home={home} />
   </>

@@ -5,6 +5,7 @@
 import AccountIcon from '@mui/icons-material/AccountCircleOutlined'
 import ChatIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import DevicesIcon from '@mui/icons-material/DevicesRounded'
+import ExportIcon from '@mui/icons-material/FileDownloadOutlined'
 import AboutIcon from '@mui/icons-material/InfoOutlined'
 import VoiceIcon from '@mui/icons-material/MicNoneRounded'
 import SoundsIcon from '@mui/icons-material/MusicNoteOutlined'
@@ -46,5 +47,6 @@ export const settingsPages: readonly SettingsPage[] = [
   { id: 'notifications', title: 'notifySettingsTitle', Icon: BellIcon, View: lazy(() => import('./notification_settings')) },
   { id: 'language', title: 'languageSettingsTitle', subtitle: ownLanguage, Icon: LanguageIcon, View: lazy(() => import('./language_settings')) },
   { id: 'storage', title: 'storageSettingsTitle', Icon: StorageIcon, View: lazy(() => import('./storage_settings')) },
+  { id: 'export', title: 'exportTitle', Icon: ExportIcon, View: lazy(() => import('./export_settings')), key: 'export-data' },
   { id: 'about', title: 'settingsAbout', Icon: AboutIcon, View: lazy(() => import('./about_settings')) },
 ]

@@ -1,0 +1,66 @@
+/** A ZIP archive that the host writes while it is made: neither it nor a large part of it is ever held in memory. */
+import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
+import { safeFileName, splitFileName } from '../../../src/platform/file_name'
+import { appendToArchive, beginArchive, discardArchive, finishArchive } from '../../../src/platform/host_operations'
+import { joined } from '../../model/keys'
+import type { CallHost } from '../../page/store'
+
+const utf8 = new TextEncoder()
+
+export class Archive {
+  readonly #taken = new Set<string>()
+  #waiting: Uint8Array[] = []
+  readonly #zip = new Zip((error, piece) => {
+    if (error) throw error
+    this.#waiting.push(piece)
+  })
+
+  private constructor(private readonly host: CallHost) {}
+
+  /** Leaves nothing behind when `write` fails. */
+  static async write(host: CallHost, path: string, write: (archive: Archive) => Promise<void>) {
+    await host(beginArchive, { path })
+    const archive = new Archive(host)
+    try {
+      await write(archive)
+      archive.#zip.end()
+      await archive.#hand()
+    } catch (error) {
+      await host(discardArchive, {})
+      throw error
+    }
+    await host(finishArchive, {})
+  }
+
+  /** A path that nothing else in the archive has, each part of it safe on every system. */
+  place(...parts: readonly string[]) {
+    const safe = parts.map(safeFileName).join('/')
+    const { stem, ending } = splitFileName(safe)
+    let path = safe
+    // some systems take large and small letters for the same
+    for (let number = 2; this.#taken.has(path.toLowerCase()); number++) path = `${stem} (${number})${ending}`
+    this.#taken.add(path.toLowerCase())
+    return path
+  }
+
+  async addText(path: string, text: string) {
+    const file = new ZipDeflate(path)
+    this.#zip.add(file)
+    file.push(utf8.encode(text), true)
+    await this.#hand()
+  }
+
+  /** Pictures and the like, which don't get smaller. */
+  async addFile(path: string, content: Uint8Array) {
+    const file = new ZipPassThrough(path)
+    this.#zip.add(file)
+    file.push(content, true)
+    await this.#hand()
+  }
+
+  async #hand() {
+    const content = joined(...this.#waiting)
+    this.#waiting = []
+    if (content.length > 0) await this.host(appendToArchive, { content })
+  }
+}

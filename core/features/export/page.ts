@@ -1,0 +1,196 @@
+/** Everything that a device has of an account, as an archive for its person: neither keys nor recovery words are in it. */
+import * as core from '../../../src/core_bridge/core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { part } from '../../../src/platform/part'
+import { readPictureHeader } from '../../../src/platform/picture_header'
+import type { SealedFile } from '../../model/attached'
+import { channelsInOrder } from '../../model/community'
+import { channelScope } from '../../model/kind'
+import type { Said } from '../../model/opened_message'
+import { blocked } from '../../model/rows'
+import type { ChannelCopy } from '../../page/channel_copy'
+import type { KeptKind } from '../../page/kept_files'
+import type { NodeClient } from '../../page/node_client'
+import { toldText } from '../../page/records/attached'
+import { nameIn, withNames } from '../../page/records/people'
+import type { Session } from '../../page/session'
+import { communityName, inOrder } from '../feeds/communities'
+import { friend } from '../friends/model'
+import { acquaintance, nameOfPerson } from '../people/finding'
+import { Archive } from './archive'
+import { asText, asWebPage, linkList, type WrittenMessage, webPage } from './written'
+
+interface Place {
+  readonly node: NodeClient
+  readonly channel: ChannelCopy
+  /** The community's name and the channel's. */
+  readonly names: readonly [string, string]
+}
+
+interface OwnFile {
+  readonly place: Place
+  readonly messageId: string
+  readonly file: SealedFile
+  readonly kind: KeptKind
+  readonly name: string
+}
+
+const json = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
+
+/** What somebody posted with a message; a picture is named when it is seen which kind it is. */
+const filesOf = (place: Place, { id: messageId, content }: Said): readonly OwnFile[] => {
+  const { picture, files, gif, voice } = content
+  const own = (kind: KeptKind, file: SealedFile | undefined, name: string) =>
+    file ? [{ place, messageId, file, kind, name }] : []
+  return [
+    ...own('picture', picture, 'picture'),
+    ...own('gif', gif, gif?.title || 'gif'),
+    ...own('file', voice, 'voice.webm'),
+    ...files.flatMap((file) => own('file', file, file.name)),
+  ]
+}
+
+class Export {
+  progress: core.ExportProgress = { done: 0, total: 0, stage: '' }
+  #running: Promise<number> | undefined
+
+  constructor(private readonly session: Session) {}
+
+  /** Whoever asks while an archive is written waits for that one. */
+  run(path: string) {
+    this.#running ??= this.#write(path).finally(() => {
+      this.#running = undefined
+    })
+    return this.#running
+  }
+
+  async #write(path: string) {
+    this.progress = { done: 0, total: 0, stage: '' }
+    let count = 0
+    await Archive.write(this.session.host, path, async (archive) => {
+      count = await this.#fill(archive)
+    })
+    return count
+  }
+
+  async #fill(archive: Archive) {
+    const places = this.#places()
+    const own: OwnFile[] = []
+    for (const place of places) {
+      for await (const some of place.channel.stored()) {
+        const mine = some.filter(({ authorId, withdrawn }) => authorId === this.session.me && !withdrawn)
+        own.push(...mine.flatMap((said) => filesOf(place, said)))
+      }
+    }
+    const paths = await this.#addFiles(archive, own)
+    this.progress = { ...this.progress, stage: 'writing' }
+    await this.#addAccount(archive)
+    let count = 0
+    const pages = []
+    for (const place of places) {
+      const messages = await this.#messages(place, paths)
+      if (messages.length === 0) continue
+      count += messages.length
+      const title = [...new Set(place.names)].join(' – ')
+      const at = archive.place('messages', title)
+      await archive.addText(`${at}.json`, json(messages))
+      await archive.addText(`${at}.txt`, asText(messages))
+      await archive.addText(`${at}.html`, asWebPage(title, messages, '../'))
+      pages.push({ title, path: `${at}.html` })
+    }
+    await archive.addText('index.html', webPage('Velwyn', linkList(pages)))
+    return count
+  }
+
+  #places(): readonly Place[] {
+    return inOrder(this.session, this.session.communities).flatMap(({ node, community }) =>
+      channelsInOrder(community).flatMap(([channelId, { name }]) => {
+        const channel = node.copy.channels.get(channelScope(community.id, channelId))
+        return channel ? { node, channel, names: [communityName(this.session, community), name] as const } : []
+      }),
+    )
+  }
+
+  /** Answers where each file lies, by its id. Those that nobody has any more are listed. */
+  async #addFiles(archive: Archive, own: readonly OwnFile[]) {
+    const paths = new Map<string, string>()
+    const gone: string[] = []
+    this.progress = { done: 0, total: own.length, stage: 'files' }
+    for (const { place, messageId, file, kind, name } of own) {
+      const { community, channelId } = place.channel
+      const message = { communityId: community.id, channelId, messageId }
+      const content = await this.session.files.open(place.node, message, file, kind).catch(() => undefined)
+      if (content) {
+        const picture = kind === 'file' ? undefined : readPictureHeader(content)
+        const path = archive.place('files', picture ? `${name}.${picture.kind}` : name)
+        await archive.addFile(path, content)
+        paths.set(file.fileId, path)
+      } else {
+        gone.push(`${place.names.join(' – ')}: ${name}`)
+      }
+      this.progress = { ...this.progress, done: this.progress.done + 1 }
+    }
+    if (gone.length > 0) await archive.addText('missing-files.txt', `${gone.join('\n')}\n`)
+    return paths
+  }
+
+  async #addAccount(archive: Archive) {
+    const { account, home } = this.session
+    const { id, name, serverAddress } = account.view
+    const { about, createdAt } = account.presented
+    const named = (userId: string) => ({ id: userId, name: nameOfPerson(acquaintance(this.session, userId)) })
+    await archive.addText(
+      'account.json',
+      json({
+        id,
+        name,
+        homeNode: serverAddress,
+        about,
+        createdAt: new Date(createdAt).toISOString(),
+        devices: account.devices.map((device) => device.name),
+        friends: [...home.copy.own.all(friend)].flatMap(([userId, { relation }]) =>
+          relation === 'none' ? [] : { ...named(userId), relation },
+        ),
+        blocked: [...home.copy.own.all(blocked).keys()].map(named),
+        communities: inOrder(this.session, this.session.communities).map(({ node, community }) => ({
+          id: community.id,
+          name: communityName(this.session, community),
+          kind: community.about?.kind,
+          node: node.copy.address,
+          isOwner: community.isOwner(id),
+        })),
+      }),
+    )
+  }
+
+  /** All of a channel that the device has, oldest first. */
+  async #messages(place: Place, paths: ReadonlyMap<string, string>) {
+    const { community } = place.channel
+    const found: WrittenMessage[] = []
+    for await (const some of place.channel.stored()) {
+      for (const said of some) {
+        const { id, authorId, sentAt, withdrawn, unreadable, threadId, content } = said
+        if (withdrawn || unreadable) continue
+        const files = filesOf(place, said).map(({ file, name }) => paths.get(file.fileId) ?? name)
+        found.push({
+          id,
+          author: nameIn(community, authorId),
+          authorId,
+          sentAt: new Date(sentAt).toISOString(),
+          text: withNames(community, toldText(content)),
+          ...(threadId && { thread: threadId }),
+          ...(content.replyTo && { answers: content.replyTo }),
+          ...(files.length > 0 && { files }),
+        })
+      }
+    }
+    return found.reverse()
+  }
+}
+
+const exportOf = part((session: Session) => new Export(session))
+
+export const serveExport = (table: OperationTable<Session>) => {
+  table.serve(core.exportData, ({ filePath }, session) => exportOf(session).run(filePath))
+  table.serve(core.exportProgress, (_args, session) => exportOf(session).progress)
+}

@@ -1,0 +1,54 @@
+/** A channel's messages in the three forms in which people take them along. */
+
+export interface WrittenMessage {
+  readonly id: string
+  readonly author: string
+  readonly authorId: string
+  readonly sentAt: string
+  readonly text: string
+  /** The message whose thread it stands in. */
+  readonly thread?: string
+  readonly answers?: string
+  /** Paths in the archive, for what the account's person posted; the names of everything else. */
+  readonly files?: readonly string[]
+}
+
+const headOf = ({ author, sentAt }: WrittenMessage) => `${sentAt.slice(0, 16).replace('T', ' ')} UTC  ${author}`
+
+export const asText = (messages: readonly WrittenMessage[]) =>
+  messages.map((one) => [headOf(one), one.text, ...(one.files ?? []), ''].filter(Boolean).join('\n')).join('\n\n')
+
+const marks: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+export const escaped = (text: string) => text.replace(/[&<>"']/g, (mark) => marks[mark] ?? '')
+
+const addressOf = (path: string) => path.split('/').map(encodeURIComponent).join('/')
+
+/** `up` leads from the page to the top of the archive. */
+const fileLine = (path: string, up: string) =>
+  path.startsWith('files/')
+    ? `<p><a href="${escaped(up + addressOf(path))}">${escaped(path.slice('files/'.length))}</a></p>`
+    : `<p>${escaped(path)}</p>`
+
+const look =
+  'body{max-width:46rem;margin:2rem auto;padding:0 1rem;font:1rem/1.5 system-ui,sans-serif;color-scheme:light dark}' +
+  'p{margin:0;white-space:pre-wrap;overflow-wrap:anywhere}h2{margin:1.2rem 0 0;font-size:.85rem}'
+
+export const webPage = (title: string, body: string) =>
+  `<!doctype html>\n<meta charset="utf-8">\n<meta name="viewport" content="width=device-width">\n` +
+  `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">\n` +
+  `<title>${escaped(title)}</title>\n<style>${look}</style>\n<h1>${escaped(title)}</h1>\n${body}\n`
+
+export const asWebPage = (title: string, messages: readonly WrittenMessage[], up: string) =>
+  webPage(
+    title,
+    messages
+      .map((one) => {
+        const files = (one.files ?? []).map((path) => fileLine(path, up))
+        return [`<h2>${escaped(headOf(one))}</h2>`, `<p dir="auto">${escaped(one.text)}</p>`, ...files].join('\n')
+      })
+      .join('\n'),
+  )
+
+export const linkList = (pages: readonly { readonly title: string; readonly path: string }[]) =>
+  pages.map(({ title, path }) => `<p><a href="${escaped(addressOf(path))}">${escaped(title)}</a></p>`).join('\n')

@@ -1,0 +1,88 @@
+/** Asks a community's managers whether the many who have just come are a raid. */
+import WarningIcon from '@mui/icons-material/WarningAmberRounded'
+import Button from '@mui/material/Button'
+import { observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { FormState } from '../../toolkit/form_state'
+import { useViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import style from './join_surge_banner.module.css'
+
+/** A surge is over by itself. */
+const lookEveryMs = 30_000
+
+class JoinSurgeState extends FormState {
+  @observableRef accessor surge: core.JoinSurgeView | undefined = undefined
+
+  constructor(
+    private readonly home: HomeScreenState,
+    private readonly communityId: string,
+  ) {
+    super()
+  }
+
+  override start() {
+    this.every(lookEveryMs, () => this.look())
+    // whoever comes changes the community
+    this.react(
+      () => this.home.data.communities,
+      () => this.look(),
+      { fireImmediately: true },
+    )
+  }
+
+  look() {
+    this.surge = core.joinSurge({ communityId: this.communityId })
+  }
+
+  dismiss() {
+    core.dismissJoinSurge({ communityId: this.communityId })
+    this.look()
+  }
+
+  turnOnRaidMode() {
+    return this.run(async () => {
+      await core.setRaidMode({ communityId: this.communityId, raid: true })
+      await this.home.data.reload()
+      this.look()
+    })
+  }
+}
+
+interface SurgeProps {
+  readonly home: HomeScreenState
+  readonly communityId: string
+}
+
+const Surge = observer(({ home, communityId }: SurgeProps) => {
+  const state = useViewState(() => new JoinSurgeState(home, communityId))
+  const l = useL()
+  const { surge, busy, error } = state
+  if (!surge) return null
+  return (
+    <div role="status" data-key="join-surge" className={style.banner}>
+      <WarningIcon fontSize="small" />
+      <span className={style.text}>{error ?? l.raidAsk({ count: surge.joinCount, minutes: surge.minutes })}</span>
+      <Button size="small" data-key="surge-dismiss" disabled={busy} onClick={() => state.dismiss()}>
+        {l.actionClose}
+      </Button>
+      <Button
+        size="small"
+        variant="contained"
+        data-key="surge-raid"
+        disabled={busy}
+        onClick={() => state.turnOnRaidMode()}
+      >
+        {l.raidModeTurnOn}
+      </Button>
+    </div>
+  )
+})
+
+export const JoinSurgeBanner = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const { community } = home.place
+  const known = home.data.communities.find(({ communityId }) => communityId === community)
+  return known?.canManage ? <Surge key={known.communityId} home={home} communityId={known.communityId} /> : null
+})

@@ -1,0 +1,67 @@
+/** The settings of a community's protection while somebody changes them; only what is another then is saved. */
+import { compareStructural, observable, observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+
+const wordsIn = (typed: string) =>
+  typed
+    .split('\n')
+    .map((word) => word.trim())
+    .filter(Boolean)
+
+export class ProtectState extends FormState {
+  readonly saved = new Fetched(async () => {
+    const { communityId } = this
+    return { protection: await core.protection({ communityId }), filters: await core.filters({ communityId }) }
+  }, tr.protectionLoadFailed)
+  @observableRef accessor protection: core.ProtectionView | undefined = undefined
+  /** Its words are those of `words`. */
+  @observableRef accessor filters: core.FiltersView | undefined = undefined
+  /** One in a line. */
+  @observable accessor words = ''
+  @observable accessor section: 'raids' | 'filters' = 'raids'
+
+  constructor(
+    private readonly communityId: string,
+    private readonly close: (saved: boolean) => void,
+  ) {
+    super()
+  }
+
+  override async start() {
+    const saved = await this.saved.load()
+    if (!saved) return
+    this.protection = saved.protection
+    this.filters = saved.filters
+    this.words = saved.filters.words.join('\n')
+  }
+
+  protect(changes: Partial<core.ProtectionView>) {
+    if (this.protection) this.protection = { ...this.protection, ...changes }
+  }
+
+  filter(changes: Partial<core.FiltersView>) {
+    if (this.filters) this.filters = { ...this.filters, ...changes }
+  }
+
+  chooseLinks(links: core.FiltersView['links']) {
+    // newcomers are those of a day at least
+    const linkDays = links === 'members' ? Math.max(1, this.filters?.linkDays ?? 0) : this.filters?.linkDays
+    this.filter({ links, linkDays })
+  }
+
+  async save() {
+    const { communityId, protection, filters: chosen, saved } = this
+    if (!protection || !chosen || !saved.value) return
+    const filters = { ...chosen, words: wordsIn(this.words) }
+    const protects = !compareStructural(protection, saved.value.protection)
+    const isFiltering = filters.canEdit && !compareStructural(filters, saved.value.filters)
+    await this.run(async () => {
+      if (protects) await core.setProtection({ communityId, protection })
+      if (isFiltering) await core.setFilters({ communityId, filters })
+      this.close(protects || isFiltering)
+    })
+  }
+}

@@ -1,0 +1,99 @@
+/** Takes everything that this device has of the account along, as one file. */
+import DownloadIcon from '@mui/icons-material/DownloadRounded'
+import Button from '@mui/material/Button'
+import LinearProgress from '@mui/material/LinearProgress'
+import { observable, observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { downloadsDirectory } from '../../platform/host'
+import { FormState } from '../../toolkit/form_state'
+import { useViewState } from '../../toolkit/view_state'
+import dialog from '../parts/app_dialog.module.css'
+import style from './export_settings.module.css'
+import { SettingsView } from './settings_parts'
+
+const pollEveryMs = 250
+
+export const exportFileName = (day = new Date()) => {
+  const two = (number: number) => String(number).padStart(2, '0')
+  return `velwyn-export-${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}.zip`
+}
+
+class ExportSettingsState extends FormState {
+  @observable accessor doneText: string | undefined = undefined
+  @observableRef accessor progress: core.ExportProgress | undefined = undefined
+
+  export() {
+    this.doneText = undefined
+    this.progress = undefined
+    return this.run(async () => {
+      const stop = this.every(pollEveryMs, () => {
+        this.progress = core.exportProgress()
+      })
+      try {
+        const path = `${await downloadsDirectory()}/${exportFileName()}`
+        this.doneText = tr.exportSaved({ count: await core.exportData({ filePath: path }), path })
+      } finally {
+        stop()
+      }
+    })
+  }
+}
+
+const Progress = observer(({ state: { progress } }: { readonly state: ExportSettingsState }) => {
+  const l = useL()
+  const { done = 0, total = 0, stage } = progress ?? {}
+  const text =
+    stage === 'files'
+      ? l.exportFilesProgress({ done, total })
+      : stage === 'writing'
+        ? l.exportWriting
+        : l.messagesCollecting
+  const isKnown = stage === 'files' && total > 0
+  return (
+    <div>
+      <LinearProgress
+        aria-label={text}
+        variant={isKnown ? 'determinate' : 'indeterminate'}
+        value={isKnown ? Math.round((done / total) * 100) : undefined}
+      />
+      <p className={dialog.note}>{text}</p>
+    </div>
+  )
+})
+
+const ExportSettings = observer(() => {
+  const state = useViewState(() => new ExportSettingsState())
+  const l = useL()
+  const { busy, doneText, error } = state
+  return (
+    <SettingsView>
+      <p className={dialog.text}>{l.exportExplain}</p>
+      {busy && <Progress state={state} />}
+      {doneText !== undefined && (
+        <p role="status" data-key="export-done" className={style.done}>
+          {doneText}
+        </p>
+      )}
+      {error !== undefined && (
+        <p role="alert" className={dialog.error}>
+          {error}
+        </p>
+      )}
+      <Button
+        data-key="export-start"
+        variant="contained"
+        startIcon={<DownloadIcon />}
+        sx={{ alignSelf: 'start' }}
+        disabled={busy}
+        onClick={() => state.export()}
+      >
+        {l.exportTitle}
+      </Button>
+    </SettingsView>
+  )
+})
+
+export default ExportSettings
