@@ -5,7 +5,8 @@ import type { ChannelCopy } from './channel_copy'
 import type { Session } from './session'
 
 export const isHidden = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
-  const { authorId, content, sentAt, editedAt, withdrawn } = said
-  if (authorId === me || withdrawn) return false
+  const { authorId, content, sentAt, editedAt, withdrawn, isCopied } = said
+  // whoever follows an announcement channel wants what it says
+  if (authorId === me || withdrawn || isCopied) return false
   return filterRefusal(community, channelId, { authorId, content, at: Math.max(sentAt, editedAt) }) !== undefined
 }

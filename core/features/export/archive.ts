@@ -34,7 +34,7 @@ export class Archive {
 
   /** A path that nothing else in the archive has, each part of it safe on every system. */
   place(...parts: readonly string[]) {
-    const safe = parts.map(safeFileName).join('/')
+    const safe = parts.map((part) => safeFileName(part.replaceAll('/', ' '))).join('/')
     const { stem, ending } = splitFileName(safe)
     let path = safe
     // some systems take large and small letters for the same

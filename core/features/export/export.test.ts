@@ -13,7 +13,7 @@ afterAll(() => node.end())
 
 test('an archive has every message and what its person posted, and nothing that runs or opens the account', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const room = await Room.create(anna, { name: 'R&D/2' })
+  const room = await Room.create(anna, { name: 'R&D: 2' })
   await room.bring(anna, ben)
   await room.say(ben, `<script>alert(1)</script> <@${anna.id}>`)
   const notes = new TextEncoder().encode('my notes')
@@ -31,21 +31,21 @@ test('an archive has every message and what its person posted, and nothing that 
   const archive = Object.fromEntries(files)
   expect(Object.keys(archive).sort()).toEqual([
     'account.json',
-    'files/Notes (2).txt',
-    'files/notes.txt',
+    'files/Notes.txt',
+    'files/notes (2).txt',
     'index.html',
-    'messages/R&D2 – general.html',
-    'messages/R&D2 – general.json',
-    'messages/R&D2 – general.txt',
+    'messages/R&D 2 – general.html',
+    'messages/R&D 2 – general.json',
+    'messages/R&D 2 – general.txt',
   ])
-  expect(archive['files/notes.txt']).toBe('my notes')
-  const page = archive['messages/R&D2 – general.html']
+  expect(archive['files/Notes.txt']).toBe('my notes')
+  const page = archive['messages/R&D 2 – general.html']
   expect(page).toContain('&lt;script&gt;alert(1)&lt;/script&gt; @Anna')
   expect(page).not.toContain('<script')
-  expect(JSON.parse(archive['messages/R&D2 – general.json'] ?? '')).toMatchObject([
+  expect(JSON.parse(archive['messages/R&D 2 – general.json'] ?? '')).toMatchObject([
     { author: 'Ben' },
-    { author: 'Anna', files: ['files/notes.txt'] },
-    { author: 'Anna', files: ['files/Notes (2).txt'] },
+    { author: 'Anna', files: ['files/notes (2).txt'] },
+    { author: 'Anna', files: ['files/Notes.txt'] },
   ])
 
   // what can't be written leaves nothing

@@ -23,14 +23,14 @@ export const exportFileName = (day = new Date()) => {
 
 class ExportSettingsState extends FormState {
   @observable accessor doneText: string | undefined = undefined
-  @observableRef accessor progress: core.ExportProgress | undefined = undefined
+  @observableRef accessor written: core.ExportProgress | undefined = undefined
 
   export() {
     this.doneText = undefined
-    this.progress = undefined
+    this.written = undefined
     return this.run(async () => {
       const stop = this.every(pollEveryMs, () => {
-        this.progress = core.exportProgress()
+        this.written = core.exportProgress()
       })
       try {
         const path = `${await downloadsDirectory()}/${exportFileName()}`
@@ -42,9 +42,9 @@ class ExportSettingsState extends FormState {
   }
 }
 
-const Progress = observer(({ state: { progress } }: { readonly state: ExportSettingsState }) => {
+const Progress = observer(({ state: { written } }: { readonly state: ExportSettingsState }) => {
   const l = useL()
-  const { done = 0, total = 0, stage } = progress ?? {}
+  const { done = 0, total = 0, stage } = written ?? {}
   const text =
     stage === 'files'
       ? l.exportFilesProgress({ done, total })
