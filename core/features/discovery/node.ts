@@ -1,8 +1,8 @@
 /** Keeps the directory of the node's communities and the names of their short links. */
 import * as core from '../../../src/core_bridge/core'
 import type { Community } from '../../model/community'
-import { randomId } from '../../model/ids'
 import { linksScope } from '../../model/kind'
+import { newLinkCode } from '../../model/protection'
 import { about, inviteLink, member } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
@@ -62,7 +62,7 @@ export const serveDiscovery = (node: HomeNode) => {
     const links = rows.list(linksScope, inviteLink)
     const known = links.find(([, link]) => link.communityId === communityId && link.isPublic)
     if (known) return known[0]
-    const code = randomId()
+    const code = newLinkCode(communityId)
     rows.put(linksScope, inviteLink, code, { communityId, by: '', until: noEnd, movedTo: '', isPublic: true })
     return code
   }
