@@ -8,7 +8,7 @@ import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { isSound, mostFound, searchListings } from './model'
 
-/** Once a node has answered, the others have this long: one that is away holds up nobody. */
+/** Once a node has answered, those that seem to be there have this long. One that is away holds up nobody. */
 const patienceMs = 1000
 
 export const serveDiscovery = (table: OperationTable<Session>) => {
@@ -41,11 +41,16 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
         })
       }
     }
-    const asked = [...session.nodes.values()].map(ask)
+    const nodes = [...session.nodes.values()]
+    const asked = nodes.map(ask)
+    const expected = asked.filter((_answer, i) => nodes[i]?.sync.isCurrent)
     await Promise.any(asked).catch(({ errors: [error] }: AggregateError) => {
       throw error
     })
-    await Promise.race([Promise.allSettled(asked), new Promise<void>((resolve) => session.after(patienceMs, resolve))])
+    await Promise.race([
+      Promise.allSettled(expected),
+      new Promise<void>((resolve) => session.after(patienceMs, resolve)),
+    ])
     return found.sort((one, other) => other.members - one.members || one.name.localeCompare(other.name))
   })
 
