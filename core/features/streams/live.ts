@@ -20,7 +20,7 @@ import { equipmentOf } from '../voice/equipment'
 import { silenced } from '../voice/model'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
-import { mayShareIn } from './model'
+import { connectionLost, mayShareIn } from './model'
 import { Scene } from './scene'
 
 const choiceKey = 'streams:choice'
@@ -76,8 +76,11 @@ class OwnStream {
       this.#live?.filming.dispose()
       this.#live = live
       filming.own(() => this.#end(live))
-      // "Stop sharing" in the browser's bar
-      filming.onEnded = () => filming.dispose()
+      // without a fault it was "Stop sharing" in the browser's bar
+      filming.onEnded = (isLost) => {
+        filming.dispose()
+        this.#notice = isLost ? connectionLost : ''
+      }
       this.#show(live)
     } catch (error) {
       scene.dispose()

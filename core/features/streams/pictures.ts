@@ -23,7 +23,7 @@ import { loudnessOfStreams } from './volumes'
 const mostWaiting = 256 * 1024
 /** What is encoded already isn't thrown away: the next pictures need it. */
 const mostUnsent = 16 * 1024 ** 2
-const betweenAsksMs = 1000
+const betweenAsksMs = 2000
 
 /** Somebody else's camera or screen. */
 class Watching extends Owner {
@@ -221,7 +221,7 @@ export class Pictures extends Owner {
     for (const [stream, filming] of this.#filming) {
       if (this.viewersOf(stream === Stream.camera) !== undefined) this.#known.add(filming)
       // the node has ended it: the connection was gone for too long, or the person may not share any more
-      else if (this.#known.has(filming)) filming.onEnded()
+      else if (this.#known.has(filming)) filming.onEnded(true)
     }
   }
 

@@ -30,6 +30,7 @@ export class Scene extends Owner {
   #small: 'screen' | 'front' | 'back' | '' = ''
   #smallHidden = false
   #isSwapped = false
+  #endCamera = () => {}
   /** The middle of the small picture, in parts of the whole. */
   #middle = { x: 1, y: 1 }
   #track!: MediaStreamTrack
@@ -98,15 +99,19 @@ export class Scene extends Owner {
   /** Films with the other camera. */
   async flip() {
     if (this.mode === 'cameras') return this.swap()
-    this.facing = this.facing === 'front' ? 'back' : 'front'
-    const track = pictureOf(await this.#film(this.facing))
+    const endBefore = this.#endCamera
+    const facing = this.facing === 'front' ? 'back' : 'front'
+    const track = pictureOf(await this.#film(facing))
+    this.facing = facing
     if (this.#composer) {
       this.#composer.film('camera', track)
-      this.#small = this.facing
-      return
+      this.#small = facing
+    } else {
+      this.#track = track
+      this.onChange()
     }
-    this.#track = track
-    this.onChange()
+    // a stream whose picture ends has ended
+    endBefore()
   }
 
   async #begin(withSound: boolean) {
@@ -136,11 +141,7 @@ export class Scene extends Owner {
     return true
   }
 
-  /** One camera at a time, but for both. */
-  #endCamera = () => {}
-
   async #film(facing: Facing) {
-    if (this.mode !== 'cameras') this.#endCamera()
     const media = await filmWithCamera(facing, this.mode === 'screen_camera' ? cameraQuality : this.quality)
     this.#endCamera = this.#own(media)
     return media

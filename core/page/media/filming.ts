@@ -25,8 +25,8 @@ const leastBitsASecond = 500_000
 const even = (pixels: number) => Math.max(2, 2 * Math.round(pixels / 2))
 
 export class Filming extends Owner {
-  /** Ended from outside: the track's device or the browser's own button. */
-  onEnded: () => void = () => {}
+  /** Ended from outside: by its device or the browser's own button, or since the way to the others was lost. */
+  onEnded: (isLost: boolean) => void = () => {}
   readonly #pace: Pace
   #reader: ReadableStreamDefaultReader<VideoFrame> | undefined
   #encoder: VideoEncoder | undefined
@@ -95,7 +95,7 @@ export class Filming extends Owner {
 
   /** What those who share are to know; empty when all is well. */
   get problem() {
-    if (this.#problem || !this.#pace.isReduced) return this.#problem
+    if (this.#problem || !this.isWatched || !this.#pace.isReduced) return this.#problem
     const { height, fps } = this.quality
     return `Your processor can't keep up, so the stream is at ${height}p and ${fps} frames a second for now.`
   }
@@ -104,7 +104,7 @@ export class Filming extends Owner {
     for (;;) {
       const { value: frame } = await reader.read()
       if (this.#reader !== reader || this.ended) return frame?.close()
-      if (!frame) return this.onEnded()
+      if (!frame) return this.onEnded(false)
       this.#last?.close()
       this.#last = frame
       this.#lastAt = performance.now()

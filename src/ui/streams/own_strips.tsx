@@ -5,10 +5,12 @@ import CameraIcon from '@mui/icons-material/VideocamRounded'
 import ViewersIcon from '@mui/icons-material/VisibilityOutlined'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
+import { useEffect, useState } from 'react'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
+import { countCameras } from '../../platform/cameras'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
 import { flipCallCamera, toggleCallCamera } from './camera_action'
@@ -29,7 +31,13 @@ const encoderLabel = (l: L, encoder: string) =>
 export const CameraStrip = observer(({ home: { share } }: StripProps) => {
   const l = useL()
   const { camera } = share
-  if (!camera?.on) return null
+  const isOn = camera?.on === true
+  const [cameras, setCameras] = useState(0)
+  useEffect(() => {
+    // the list is complete once one of them is on
+    if (isOn) countCameras().then(setCameras, () => {})
+  }, [isOn])
+  if (!isOn) return null
   const { height, fps, encoder, encoderDetail, viewers, nobodyWatching, problem } = camera
   const sending = l.cameraSendingLine({ videoHeight: height, frameRate: fps, codec: encoder, engine: encoderDetail })
   return (
@@ -44,9 +52,11 @@ export const CameraStrip = observer(({ home: { share } }: StripProps) => {
       {nobodyWatching && <p className={style.note}>{l.callNobodyWatchingCamera}</p>}
       {problem && <p className={style.warning}>{errorText(problem)}</p>}
       <div className={style.buttons}>
-        <Button size="small" data-key="camera-switch" onClick={() => flipCallCamera(share)}>
-          {l.callSwitchCamera}
-        </Button>
+        {cameras > 1 && (
+          <Button size="small" data-key="camera-switch" onClick={() => flipCallCamera(share)}>
+            {l.callSwitchCamera}
+          </Button>
+        )}
         {!share.callViewOpen && (
           <Button size="small" data-key="camera-show-call" onClick={() => share.setCallViewOpen(true)}>
             {l.callShowCall}

@@ -91,6 +91,7 @@ export class ScreenShare extends HomePart {
       const [status, camera] = await Promise.all([quietly(core.streamStatus()), quietly(core.cameraState())])
       if (this.ended || !this.home.voice.status || !status || !camera) return
       if (this.status?.live && status.live && status.viewers > this.status.viewers) Sounds.play('viewer')
+      this.#tellEnds(status, camera)
       runInAction(() => {
         if (!compareStructural(seen(this.status), seen(status))) this.status = status
         if (!compareStructural(this.camera, camera)) this.camera = camera
@@ -153,6 +154,12 @@ export class ScreenShare extends HomePart {
     const textures = new Map(this.textures)
     textures.delete(id)
     this.textures = textures
+  }
+
+  /** What ended without the person's doing takes its strip along, where the reason would stand. */
+  #tellEnds(status: core.StreamStatusView, camera: core.CallCameraView) {
+    if (this.status?.live && !status.live && status.notice) showNotice(errorText(status.notice))
+    if (this.camera?.on && !camera.on && camera.problem) showNotice(errorText(camera.problem))
   }
 
   #followCameras() {
