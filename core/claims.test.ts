@@ -3,9 +3,11 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
+import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { about, Content, communityIdOf, member, noAbout, seedOfTwo, textContent } from './model/rows'
 import { listBelongings, takeRows } from './protocol/moving_operations'
+import { findKeys, news } from './protocol/node_operations'
 
 let node: TestNode
 let far: TestNode
@@ -75,4 +77,26 @@ test('another node that claims a conversation gets nothing of it', async () => {
   await expect.poll(shown).toBe(node.address)
   await ben.ask(core.sync)
   expect(await shown()).toBe(node.address)
+})
+
+test('nobody keeps a node busy for all by asking again and again for what costs it much', async () => {
+  const paced = await node.other('')
+  const eve = await Stranger.to(paced.address)
+  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
+  const channel = { communityId, name: 'talk', isPrivate: false, roleIds: [] }
+  const channelId = await eve.links.ask(eve.node, core.createVoiceChannel, channel)
+  const place = { communityId, channelId }
+  const questions = [
+    () => eve.links.call(eve.node, news, { start: { after: 0, copies: [] } }),
+    () => eve.links.ask(eve.node, findKeys, place),
+    () => eve.links.ask(eve.node, enterVoice, { ...place, muted: false, deafened: false }),
+  ]
+  for (const ask of questions) {
+    const asking = async () => {
+      for (let i = 0; i < 500; i++) await ask()
+    }
+    await expect(asking()).rejects.toThrow(/slow down|wait a moment/)
+  }
+  await eve.links.leave(eve.node)
+  await paced.end()
 })

@@ -105,6 +105,10 @@ test.each<[string, () => Promise<unknown>]>([
   ],
   ['a channel without a name', () => anna.ask(core.renameChannel, { ...room, name: '  ' })],
   ['a topic without end', () => anna.ask(core.setChannelTopic, { ...room, topic: 'x'.repeat(1025) })],
+  [
+    'tags without end',
+    () => anna.ask(core.setForumTags, { ...open, tagIds: new Array(1000).fill(1), tagNames: [], known: [] }),
+  ],
   ['a text without end', () => room.say(anna, 'x'.repeat(4001))],
   ['calling everybody', () => open.say(ben, 'hey <@everyone>')],
 ])('%s is refused in words that can be translated', async (_what, attempt) => {

@@ -281,6 +281,9 @@ export const voteId = (messageId: string, userId: string) => `${messageId}.${use
 /** A message's text has no more characters. */
 export const longestText = 4000
 
+/** A message names no more people who came before it was sent: thousands may have. */
+export const mostNewcomers = 50
+
 /** What the box of a message holds. */
 export const Content = growing({
   text: field(1, text),

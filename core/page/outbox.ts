@@ -11,7 +11,7 @@ import { filesIn } from '../model/attached'
 import { type Community, peopleReading } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
-import { Content, invited, message, textContent } from '../model/rows'
+import { Content, invited, message, mostNewcomers, textContent } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import { gaveUp } from './node_client'
 import { nameIn } from './records/people'
@@ -161,7 +161,7 @@ export class Outbox {
     await node.write({
       ...place,
       kind: message.number,
-      content: (newcomers) => encode(Content, { ...content, newcomers }),
+      content: (newcomers) => encode(Content, { ...content, newcomers: newcomers.slice(0, mostNewcomers) }),
       readers: new Set(readers),
       files: fileIds,
     })

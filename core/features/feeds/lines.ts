@@ -9,7 +9,7 @@ import { part } from '../../../src/platform/part'
 import { ChannelRight, mayInChannel, mayPin, presentRights } from '../../model/community'
 import { mentionedIn } from '../../model/mentions'
 import type { Reacted, Said } from '../../model/opened_message'
-import { member, textContent } from '../../model/rows'
+import { member, mostNewcomers, textContent } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import { fingerprint } from '../../page/fingerprint'
 import { isHidden } from '../../page/hidden'
@@ -139,7 +139,10 @@ class Lines {
       // only bots offer any, whatever a changed page writes
       buttons: botKind === '' ? [] : content.buttons.map((label) => ({ id: label, label })),
       fromFollowedChannel: isCopied,
-      newcomers: content.newcomers.map((userId) => nameIn(community, userId)).join(', '),
+      newcomers: [
+        ...content.newcomers.map((userId) => nameIn(community, userId)),
+        ...(content.newcomers.length === mostNewcomers ? ['…'] : []),
+      ].join(', '),
       tagIds: content.tags,
     }
   }

@@ -93,6 +93,8 @@ export const followPaths: readonly HttpPath[] = [
     path: '/follows/',
     answer({ rest, query }, node) {
       const { more, ...asked } = askedIn(rest)
+      // nothing is remembered of what somebody made up
+      if (!node.rows.find(officeScope(asked.communityId), follower, asked.followId)) return gone
       try {
         node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
       } catch {

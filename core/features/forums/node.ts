@@ -16,6 +16,11 @@ export const serveForums = (node: HomeNode) => {
     const { community, scope } = seenChannel(node, communityId, channelId, who)
     demand(mayManageChannel(community, channelId, who.accountId))
     demandVoice(community, who)
+    const tooMany = 'A forum has at most 20 tags.'
+    demand(
+      [tagIds, tagNames, known].every(({ length }) => length <= mostTags),
+      tooMany,
+    )
     const before = new Map(known.map(({ id, name }) => [id, name]))
     for (const id of before.keys()) if (!tagIds.includes(id)) rows.remove(scope, forumTag, String(id))
     // posts may still have tags that were removed: no other tag gets their numbers
@@ -26,7 +31,7 @@ export const serveForums = (node: HomeNode) => {
       else if (name !== before.get(id) && rows.read(scope, forumTag, String(id)))
         rows.put(scope, forumTag, String(id), { name: tagName(name) })
     })
-    demand(rows.list(scope, forumTag).length <= mostTags, 'A forum has at most 20 tags.')
+    demand(rows.list(scope, forumTag).length <= mostTags, tooMany)
     node.log(communityId, who.accountId, { action: 'tags', channelId })
   })
 }
