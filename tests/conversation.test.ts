@@ -39,6 +39,8 @@ test('what two people make of each other’s messages is seen by both at once', 
 
   await message(ada, 'It does').waitFor()
   await ada.page.keyboard.press('ArrowUp')
+  // the author's name comes first
+  await ada.page.keyboard.press('Tab')
   await ada.page.keyboard.press('Tab')
   await expect.poll(() => ada.key('bar-react').evaluate((button) => button === document.activeElement)).toBe(true)
 

@@ -9,7 +9,9 @@ beforeAll(async () => {
 
 afterAll(() => people.leave())
 
-const member = (person: Person, name: string) => person.key('member-panel').getByRole('button', { name })
+/** Opens the menu of a member, beside whose row stands a button for it. */
+const menuOf = (person: Person, name: string) =>
+  person.key('member-panel').getByRole('button', { name }).first().click({ button: 'right' })
 const channel = (person: Person, name: string) => person.page.getByRole('treeitem', { name })
 
 test('an owner has somebody keep order: who names channels, lets some in, calms people down and takes them back', async () => {
@@ -27,7 +29,7 @@ test('an owner has somebody keep order: who names channels, lets some in, calms 
   await ada.key('role-save').click()
   await ada.key('role-1').waitFor()
   await ada.page.getByRole('button', { name: 'Close' }).click()
-  await member(ada, 'Bob').click()
+  await menuOf(ada, 'Bob')
   await ada.key('roles').click()
   await ada.key('member-role-1').click()
   await ada.page.getByRole('button', { name: 'Close' }).click()
@@ -49,16 +51,16 @@ test('an owner has somebody keep order: who names channels, lets some in, calms 
   await channel(cleo, 'greenhouse').click()
 
   await bob.page.getByRole('button', { name: 'Close' }).click()
-  await member(bob, 'Cleo').click()
+  await menuOf(bob, 'Cleo')
   await bob.key('timeout').click()
   await bob.field('timeout-reason').fill('Water first')
   await bob.key('timeout-save').click()
   await cleo.page.getByText('Reason: Water first').waitFor()
-  await member(bob, 'Cleo').click()
+  await menuOf(bob, 'Cleo')
   await bob.key('untimeout').click()
   await cleo.key('composer').waitFor()
 
-  await member(bob, 'Cleo').click()
+  await menuOf(bob, 'Cleo')
   await bob.key('ban').click()
   await bob.key('confirm-yes').click()
   await cleo.page.getByText("You can't see this community anymore.").waitFor()
