@@ -19,11 +19,12 @@ const tellOwner = (name: string) =>
     { floating: true },
   )
 
-const leave = async (home: HomeScreenState, { communityId, name }: core.CommunityView) => {
+/** Asks, then leaves; `yes` is what the button says. */
+export const leave = async (home: HomeScreenState, { communityId, name }: core.CommunityView, yes: string) => {
   const sure = await confirm({
     title: tr.communityLeaveConfirm(name),
     explanation: tr.communityLeaveExplain,
-    yes: tr.communityLeave,
+    yes,
     danger: true,
   })
   if (!sure) return
@@ -41,7 +42,7 @@ export const leaveAction = (home: HomeScreenState, community: core.CommunityView
     key: 'menu-leave-community',
     label: tr.communityLeave,
     icon: <LeaveIcon />,
-    run: () => (community.isOwner ? tellOwner(community.name) : leave(home, community)),
+    run: () => (community.isOwner ? tellOwner(community.name) : leave(home, community, tr.communityLeave)),
     danger: true,
     startsGroup: true,
   }
