@@ -3,7 +3,7 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
-import { officeScope } from './model/kind'
+import { channelScope, officeScope } from './model/kind'
 import { Content, groupedKey, sealedKey, textContent } from './model/rows'
 import { openDatabase } from './node/database'
 import { HomeNode } from './node/home_node'
@@ -16,6 +16,17 @@ beforeAll(async () => {
 afterAll(() => node.end())
 
 const saying = (text: string) => encode(Content, textContent(text))
+
+/** A new device of somebody, with the messages from before. */
+const link = async (person: Person) => {
+  const { code } = await person.ask(core.startLink)
+  const device = person.withNewDevice()
+  const linked = device.link(code)
+  while (!(await person.ask(core.waitLink)));
+  await person.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
+  await linked
+  return device
+}
 
 test('whose key was spoilt sees that something was said, and reads what comes next without writing first', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -35,6 +46,72 @@ test('whose key was spoilt sees that something was said, and reads what comes ne
     return (await room.texts(ben)).at(-1)
   }
   await expect.poll(next).toBe('for all')
+})
+
+test('whose group’s key was spoilt reads what comes next without writing first', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await eve.look()
+  const rubbish = new Uint8Array(60)
+  const isOwn = (holder: string) => holder === eve.device.deviceId
+  eve.spoil = (key) => ({
+    ...key,
+    boxes: key.boxes.map((one) => (key.publicKey.length === 0 || isOwn(one.holder) ? one : { ...one, box: rubbish })),
+  })
+  // the others may have mended it before she writes
+  await eve.write(await eve.seal(room, saying('not for you'))).catch(() => {})
+  const next = async () => {
+    await room.say(anna, 'for all')
+    return (await room.texts(ben)).at(-1)
+  }
+  await expect.poll(next).toBe('for all')
+})
+
+/** The keys with which the newest message can be opened: its own, and those that it is sealed to. */
+const keysOfNewest = ({ communityId, channelId }: Room, people: readonly string[]) =>
+  node.alter((rows) => {
+    const [keyId = ''] = rows
+      .history(channelScope(communityId, channelId), 0, rows.latest + 1)
+      .flatMap(({ sealedWith }) => sealedWith ?? [])
+      .slice(-1)
+    const grouped = rows.read(officeScope(communityId), groupedKey, keyId)
+    const ids = [keyId, ...(grouped?.boxes.map(({ holder }) => holder) ?? [])]
+    return ids.flatMap((id) => people.flatMap((userId) => rows.read(userId, sealedKey, id) ?? []))
+  })
+
+test('a device that was linked with its history and removed opens no later key', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  await room.say(anna, 'before')
+  const laptop = await link(anna)
+  const { id: laptopId = '' } = (await anna.ask(core.devices)).find(({ isThisDevice }) => !isThisDevice) ?? {}
+  const holders = async () =>
+    (await keysOfNewest(room, [anna.id])).flatMap((key) => [...key.boxes, ...key.passedOn]).map(({ holder }) => holder)
+  expect(await holders()).toContain(laptopId)
+  await anna.ask(core.sync)
+  await anna.ask(core.removeDevice, { deviceId: laptopId })
+  laptop.close()
+  await room.say(anna, 'after')
+  expect(await holders()).not.toContain(laptopId)
+})
+
+test('nothing is sealed to a key that somebody made who has left', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await eve.look()
+  await eve.write(await eve.seal(room, saying('the first word')))
+  const makers = async () => (await keysOfNewest(room, [anna.id, ben.id])).map(({ makerId }) => makerId)
+  expect(await makers()).toContain(eve.id)
+  await anna.ask(core.sync)
+  await anna.ask(core.removeMember, { ...room, userId: eve.id, banned: false })
+  await room.say(anna, 'without her')
+  expect(await makers()).not.toContain(eve.id)
 })
 
 test('whoever comes and whoever is there write at the same moment, and all read both', async () => {
@@ -105,12 +182,7 @@ test('keys that open nothing any more are dropped, and a device that is linked t
   expect(after).toBeLessThan(before)
 
   await anna.ask(core.sync)
-  const { code } = await anna.ask(core.startLink)
-  const laptop = anna.withNewDevice()
-  const linked = laptop.link(code)
-  while (!(await anna.ask(core.waitLink)));
-  await anna.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
-  await linked
+  const laptop = await link(anna)
   await room.say(ben, 'welcome')
   for (const person of [anna, laptop]) {
     await expect.poll(() => room.texts(person)).toEqual(['alone', 'for two', 'for two again', 'welcome'])
