@@ -5,6 +5,7 @@ class Intake {
   readonly #once = new OnceEach()
   #second = 0
   #count = 0
+  #bytes = 0
 
   takes({ stream, number, box }: Packet) {
     const bounds = boundsOf(stream)
@@ -13,8 +14,11 @@ class Intake {
     if (second !== this.#second) {
       this.#second = second
       this.#count = 0
+      this.#bytes = 0
     }
-    return ++this.#count <= bounds.mostASecond && this.#once.take(number)
+    this.#count++
+    this.#bytes += box.length
+    return this.#count <= bounds.mostASecond && this.#bytes <= bounds.mostBytesASecond && this.#once.take(number)
   }
 }
 

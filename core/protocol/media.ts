@@ -20,13 +20,15 @@ export interface StreamBounds {
   readonly mostBytes: number
   /** What was held up by the network arrives at once: more than is made in a second. */
   readonly mostASecond: number
+  readonly mostBytesASecond: number
 }
 
-const sound: StreamBounds = { mostBytes: 1300, mostASecond: 150 }
-const picture: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150 }
+const sound: StreamBounds = { mostBytes: 1300, mostASecond: 150, mostBytesASecond: 150 * 1300 }
+/** Far more than the sharpest screen takes: each byte goes to everybody who watches. */
+const picture: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150, mostBytesASecond: 20_000_000 }
 
 const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>([
-  [Stream.echo, { mostBytes: 0, mostASecond: 10 }],
+  [Stream.echo, { mostBytes: 0, mostASecond: 10, mostBytesASecond: 0 }],
   [Stream.voice, sound],
   [Stream.screenSound, sound],
   [Stream.camera, picture],
