@@ -10,6 +10,7 @@ import { serveChannels } from './channels/page'
 import { serveConnection } from './connection/page'
 import { groupNames } from './conversations/group_name'
 import { serveConversations } from './conversations/page'
+import { attendDeletion, serveDeletion } from './deletion/page'
 import { historyOf } from './devices/history'
 import { serveDevices } from './devices/page'
 import { serveDiscovery } from './discovery/page'
@@ -59,6 +60,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveChannels,
   serveConnection,
   serveConversations,
+  serveDeletion,
   serveDevices,
   serveDiscovery,
   serveEmoji,
@@ -98,6 +100,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
 const attending: readonly ((session: Session) => void)[] = [
   attendAccount,
   attendBots,
+  attendDeletion,
   shownOf,
   groupNames,
   voiceOf,

@@ -4,6 +4,7 @@ import { serveAway } from './away/node'
 import { serveBots } from './bots/node'
 import { serveChannels } from './channels/node'
 import { serveConversations } from './conversations/node'
+import { serveDeletion } from './deletion/node'
 import { serveDevices } from './devices/node'
 import { serveDiscovery } from './discovery/node'
 import { serveEmoji } from './emoji/node'
@@ -36,6 +37,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveAway,
   serveChannels,
   serveConversations,
+  serveDeletion,
   serveDevices,
   serveDiscovery,
   serveEmoji,

@@ -6,12 +6,14 @@ import type { NodeDatabase } from './database'
 export class Accounts {
   readonly #find
   readonly #put
+  readonly #remove
 
   constructor(database: NodeDatabase) {
     this.#find = database.prepare<[string], { profile: Buffer }>('SELECT profile FROM accounts WHERE id = ?')
     this.#put = database.prepare(
       'INSERT INTO accounts (id, profile) VALUES (?, ?) ON CONFLICT DO UPDATE SET profile = excluded.profile',
     )
+    this.#remove = database.prepare('DELETE FROM accounts WHERE id = ?')
   }
 
   find(id: string) {
@@ -21,5 +23,9 @@ export class Accounts {
 
   put(id: string, known: KnownProfile) {
     this.#put.run(id, encode(SignedProfile, known))
+  }
+
+  remove(id: string) {
+    this.#remove.run(id)
   }
 }

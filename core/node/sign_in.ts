@@ -1,9 +1,11 @@
 /** How devices sign in, and how their accounts' profiles reach the communities they are in. */
 import { CoreError } from '../../src/core_bridge/native_core'
+import { deletedAccount, deletedScope } from '../model/deletion'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
 import { officeScope } from '../model/kind'
 import { goesOn, type KnownProfile, openProfile, withContent } from '../model/profile'
 import { botAccount, firstSeen, membership, profile, wordsSecret } from '../model/rows'
+import { accountDeleted, findDeletion } from '../protocol/deletion_operations'
 import { deviceRemoved, findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 import { dayMs } from './rates'
@@ -40,6 +42,7 @@ export const serveSignIn = (node: HomeNode) => {
     if (!challenge) throw new CoreError('say hello first')
     connection.challenge = undefined
     const { id } = await openProfile(signed)
+    if (rows.read(deletedScope, deletedAccount, id)) throw new CoreError(accountDeleted)
     if (rows.read(id, botAccount, '')?.isRevoked) throw new CoreError("this bot's credential was revoked")
     const offered = withContent(signed)
     const known = accounts.find(id)
@@ -68,4 +71,5 @@ export const serveSignIn = (node: HomeNode) => {
   })
 
   table.serve(findProfile, ({ accountId }) => accounts.find(accountId))
+  table.serve(findDeletion, ({ accountId }) => rows.read(deletedScope, deletedAccount, accountId)?.signature)
 }

@@ -2,6 +2,7 @@
 import type { AccountView } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { bool, bytes, fields, text, type Value } from '../../src/core_bridge/wire'
+import { deletionOf, deletionPurpose } from '../model/deletion'
 import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
 import { accountIdOf, activeDevices, openProfile, type Profile, SignedProfile, signProfile } from '../model/profile'
 import type { Device } from '../model/sealing'
@@ -234,6 +235,12 @@ export class Account {
         device.id === deviceId && device.removedAt === undefined ? { ...device, removedAt: Date.now() } : device,
       ),
     }))
+  }
+
+  /** What nodes and the account's other devices believe its end by. */
+  async signDeletion() {
+    const owner = await accountSigner(await this.entropy())
+    return owner.sign(deletionPurpose, deletionOf(this.stored.id))
   }
 
   /** Whether recovery words that somebody typed are those of this account. */

@@ -4,9 +4,11 @@ import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
+import { deletionOf, deletionPurpose } from '../model/deletion'
 import { randomId } from '../model/ids'
-import { type Signer, sameBytes } from '../model/keys'
+import { isSigned, type Signer, sameBytes } from '../model/keys'
 import { accountIdOf, readProfile, type SignedProfile } from '../model/profile'
+import { accountDeleted, findDeletion } from '../protocol/deletion_operations'
 import {
   deviceRemoved,
   findProfile,
@@ -135,6 +137,13 @@ export class Connections extends Owner {
       const accountId = await accountIdOf(readProfile(this.identity.profile).accountKey)
       const proof = await link.call(findProfile, { accountId })
       if (!proof || !(await this.identity.isRemovedBy(proof))) throw new ConnectionLost('the connection is gone')
+    }
+    if (isRefusal(error, accountDeleted)) {
+      const { accountKey } = readProfile(this.identity.profile)
+      const accountId = await accountIdOf(accountKey)
+      const proof = await link.call(findDeletion, { accountId })
+      const isGenuine = proof && (await isSigned(accountKey, deletionPurpose, deletionOf(accountId), proof))
+      if (!isGenuine) throw new ConnectionLost('the connection is gone')
     }
     throw error
   }

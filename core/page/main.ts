@@ -6,6 +6,7 @@ import { contentHash, operationName } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
 import { showInConsole, traceFault } from '../../src/core_bridge/trace'
 import { text } from '../../src/core_bridge/wire'
+import { deleteEverywhere } from '../features/deletion/page'
 import { comeBack, joinByCode } from '../features/devices/joining'
 import { readLinkText } from '../features/devices/link_code'
 import { linkingOf } from '../features/devices/linking'
@@ -34,6 +35,8 @@ class PageCore {
   readonly #store: Store
   #accountStored: boolean
   #session: Session | undefined
+  /** That of an account which was just deleted: screens ask it in passing until they are gone. */
+  #over: Session | undefined
   /** Ends the wait for another device's yes. */
   #joining: AbortController | undefined
 
@@ -75,6 +78,17 @@ class PageCore {
       account: await this.#enter((store) => Account.unlock(store, serverAddress, recoveryWords)),
       warnings: [],
     }))
+    table.serve(core.deleteAccount, async () => {
+      const session = this.#session ?? this.#over
+      if (!session) throw new CoreError('not signed in')
+      // the home screen may learn of it and ask too, before the dialog has its answer
+      if (session === this.#over) return
+      await deleteEverywhere(session)
+      this.#over = session
+      this.#end()
+      await this.#store.erase()
+      this.#accountStored = false
+    })
     table.serve(core.getSetting, async ({ key }) => (await this.#store.read(`setting:${key}`, text)) ?? '')
     table.serve(core.setSetting, ({ key, value }) => this.#store.write([put(`setting:${key}`, text, value)]))
   }
@@ -83,10 +97,12 @@ class PageCore {
     return {
       contentHash: contentHash(),
       call: (operation, args) => this.#call(operation, args),
-      callSync: (operation, args) =>
-        this.#session && this.#ofSession.serves(operation)
-          ? this.#ofSession.answerSync(operation, args, this.#session)
-          : this.#table.answerSync(operation, args),
+      callSync: (operation, args) => {
+        const session = this.#session ?? this.#over
+        return session && this.#ofSession.serves(operation)
+          ? this.#ofSession.answerSync(operation, args, session)
+          : this.#table.answerSync(operation, args)
+      },
       listen: (operation, post) => (operation === core.eventStream.number ? this.#events.listen(post) : () => {}),
       end: () => this.#end(),
     } satisfies CoreLibrary & { end(): void }
@@ -102,6 +118,7 @@ class PageCore {
     if (this.#table.serves(operation)) return this.#table.answer(operation, args)
     try {
       const session = this.#session
+      if (!session && this.#over) return await new Promise<never>(() => {}) // nobody needs the answer any more
       if (!session) throw new CoreError('not signed in')
       return await this.#ofSession.answer(operation, args, session)
     } catch (error) {
@@ -121,6 +138,7 @@ class PageCore {
     const store = new Store(this.#host)
     const account = await open(store)
     this.#accountStored = true
+    this.#over = undefined
     this.#session = await Session.start(account, store, this.#events, attend)
     showInConsole({ core, session: this.#session })
     return this.#view(account)

@@ -1,4 +1,5 @@
 /** Keeps the home screen up to date: the core's events, a refresh every minute, and what news there is to tell. */
+
 import { observable, observableRef } from 'mobx'
 import { ConnectionCheck } from '../../background/connection_check'
 import { applyDelivery, Push } from '../../background/delivery'
@@ -9,10 +10,12 @@ import { Presence } from '../../background/presence'
 import { Sounds } from '../../background/sounds'
 import * as core from '../../core_bridge/core'
 import { type EventKind, onCoreEvent } from '../../core_bridge/core_events'
+import { isRefusal } from '../../core_bridge/native_core'
 import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { type LifeState, lifeCycle } from '../../platform/life_cycle'
+import { startData } from '../../platform/start_data'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { Pictures } from '../parts/pictures'
 import { SecondWindow } from '../parts/second_window'
@@ -101,6 +104,12 @@ export class HomeSync extends HomePart {
     } catch (error) {
       if (String(error).includes('DEVICE_REMOVED')) {
         this.home.props.onRemoved()
+        return
+      }
+      // the home node alone says so of the whole account, with its signature
+      if (communityId === everything && isRefusal(error, 'this account was deleted')) {
+        await core.deleteAccount({ dataDirectory: startData().dataDirectory })
+        this.home.props.onSignedOut()
         return
       }
       this.notice = tr.syncFailed(errorText(error))

@@ -1,5 +1,6 @@
 /** The account itself: how others reach it, and the words that bring it back. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
+import DeleteIcon from '@mui/icons-material/DeleteForeverOutlined'
 import CopiedIcon from '@mui/icons-material/DoneRounded'
 import KeyIcon from '@mui/icons-material/KeyRounded'
 import { observable } from 'mobx'
@@ -11,16 +12,22 @@ import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import { accountAddress } from '../account/account_address'
+import { confirmAccountDeletion } from '../account/delete_account_dialog'
 import { confirmWithPin } from '../account/pin_dialog'
 import { showRecoveryWordsDialog } from '../account/recovery_words_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { IconAction } from '../parts/icon_action'
 import style from './account_settings.module.css'
+import type { SettingsPageProps } from './settings_pages'
 import { SettingsAction, SettingsCard, SettingsHeading, SettingsRow, SettingsView } from './settings_parts'
 
 class AccountSettingsState extends FormState {
   readonly account = new Fetched(core.accountInfo)
   @observable accessor copied = false
+
+  constructor(private readonly onAccountDeleted: () => void) {
+    super()
+  }
 
   override start() {
     this.account.load()
@@ -38,6 +45,12 @@ class AccountSettingsState extends FormState {
     })
   }
 
+  delete() {
+    return this.run(async () => {
+      if (await confirmAccountDeletion()) this.onAccountDeleted()
+    })
+  }
+
   showWords() {
     return this.run(async () => {
       if (!(await confirmWithPin(tr.recoveryFullAccess)) || this.ended) return
@@ -47,8 +60,8 @@ class AccountSettingsState extends FormState {
   }
 }
 
-const AccountSettings = observer(() => {
-  const state = useViewState(() => new AccountSettingsState())
+const AccountSettings = observer(({ onAccountDeleted }: SettingsPageProps) => {
+  const state = useViewState(() => new AccountSettingsState(onAccountDeleted))
   const l = useL()
   const { address, copied } = state
   const error = state.error ?? state.account.error
@@ -82,6 +95,14 @@ const AccountSettings = observer(() => {
           label={l.recoveryShow}
           disabled={state.busy}
           onClick={() => state.showWords()}
+        />
+        <SettingsAction
+          data-key="delete-account"
+          icon={<DeleteIcon />}
+          label={l.accountDeleteAction}
+          disabled={state.busy}
+          danger
+          onClick={() => state.delete()}
         />
       </SettingsCard>
       {error !== undefined && (

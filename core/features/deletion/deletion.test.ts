@@ -1,0 +1,58 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Connections } from '../../page/connections'
+import { eraseAccount } from '../../protocol/deletion_operations'
+
+let home: TestNode
+let away: TestNode
+beforeAll(async () => {
+  home = await TestNode.start()
+  away = await home.other()
+})
+afterAll(async () => {
+  await away.end()
+  await home.end()
+})
+
+const end = { dataDirectory: '' }
+
+test('an account ends on all its nodes, also when that broke off in between, and its words open nothing', async () => {
+  const [anna, ben] = await Promise.all([Person.create('Anna', home), Person.create('Ben', away)])
+  const laptop = await anna.onNewDevice()
+  const words = (await anna.ask(core.recoveryWords)).join(' ')
+  const [theirs, hers] = [await Room.create(ben), await Room.create(anna, { name: 'Orchard' })]
+  await theirs.bring(ben, anna)
+  await theirs.say(anna, 'Remember me')
+  await hers.bring(anna, ben)
+  await anna.ask(core.sync)
+  expect(await anna.ask(core.deleteAccountBlockers)).toEqual([{ unused1: '', reason: 'Orchard' }])
+  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('You own communities other people are in: Orchard')
+  await anna.ask(core.deleteCommunity, hers)
+
+  // nothing is deleted while a node is away
+  await away.kill()
+  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow()
+  await away.start()
+  expect(await theirs.texts(ben)).toEqual(['Remember me'])
+  const members = async () => (await ben.community(theirs.communityId))?.memberCount
+  expect(await members()).toBe(2)
+
+  const ask = Connections.prototype.ask
+  const breaking = vi.spyOn(Connections.prototype, 'ask').mockImplementation(function (this: Connections, ...asked) {
+    const [address, { number }] = asked
+    if (address === home.address && number === eraseAccount.number) throw new ConnectionLost('the connection is gone')
+    return ask.apply(this, asked)
+  })
+  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('the connection is gone')
+  breaking.mockRestore()
+  await expect.poll(members).toBe(1)
+  await anna.ask(core.deleteAccount, end)
+
+  await expect(anna.ask(core.accountInfo)).rejects.toThrow('not signed in')
+  expect(await theirs.texts(ben)).toEqual(['Remember me'])
+  await expect(laptop.ask(core.sync)).rejects.toThrow('this account was deleted')
+  await laptop.ask(core.deleteAccount, end)
+  await expect(anna.withNewDevice().open(words)).rejects.toThrow('No account with these words')
+})

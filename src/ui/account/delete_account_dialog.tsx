@@ -1,0 +1,96 @@
+/** The end of the account, on all its nodes: after the PIN, once nothing stands in the way, and with a word typed by hand. */
+import TextField from '@mui/material/TextField'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { startData } from '../../platform/start_data'
+import { bindText } from '../../toolkit/bind'
+import { Fetched } from '../../toolkit/fetched'
+import { FormState } from '../../toolkit/form_state'
+import { showDialog } from '../../toolkit/launchers'
+import { useViewState } from '../../toolkit/view_state'
+import { AppDialog } from '../parts/app_dialog'
+import dialog from '../parts/app_dialog.module.css'
+import { WhenFetched } from '../parts/when_fetched'
+import style from './delete_account_dialog.module.css'
+import { confirmWithPin } from './pin_dialog'
+
+/** The same in every language. */
+const confirmation = 'DELETE'
+
+class DeleteAccountState extends FormState {
+  readonly blockers = new Fetched(core.deleteAccountBlockers)
+  @observable accessor typed = ''
+
+  constructor(private readonly close: (deleted: boolean) => void) {
+    super()
+  }
+
+  override start() {
+    this.blockers.load()
+  }
+
+  get isBlocked() {
+    return this.blockers.value?.length !== 0
+  }
+
+  delete() {
+    return this.run(async () => {
+      await core.deleteAccount({ dataDirectory: startData().dataDirectory })
+      this.close(true)
+    })
+  }
+}
+
+const Blockers = ({ blockers }: { readonly blockers: readonly core.BlockerView[] }) => (
+  <>
+    <p className={dialog.text}>{useL().accountDeleteHandOver}</p>
+    <ul className={style.blockers}>
+      {blockers.map(({ reason }) => (
+        <li key={reason}>{reason}</li>
+      ))}
+    </ul>
+  </>
+)
+
+const DeleteAccountDialog = observer(({ close }: { readonly close: (deleted: boolean) => void }) => {
+  const state = useViewState(() => new DeleteAccountState(close))
+  const l = useL()
+  const action = {
+    key: 'delete-account-confirm',
+    label: state.busy ? l.accountDeleting : l.accountDeleteConfirm,
+    run: () => state.delete(),
+    disabled: state.typed.trim() !== confirmation,
+    danger: true,
+  }
+  return (
+    <AppDialog title={l.accountDeleteAsk} width={460} action={state.isBlocked ? undefined : action} {...state.progress}>
+      <WhenFetched fetched={state.blockers}>
+        {(blockers) =>
+          blockers.length > 0 ? (
+            <Blockers blockers={blockers} />
+          ) : (
+            <>
+              <p className={`${dialog.text} ${style.text}`}>{l.accountDeleteExplain}</p>
+              <TextField
+                data-key="delete-account-word"
+                label={l.accountDeleteTypeConfirm}
+                disabled={state.busy}
+                {...bindText(state, 'typed')}
+                slotProps={{ htmlInput: { autoComplete: 'off', spellCheck: false } }}
+              />
+            </>
+          )
+        }
+      </WhenFetched>
+    </AppDialog>
+  )
+})
+
+/** True when the account was deleted. */
+export const confirmAccountDeletion = async () => {
+  if (!(await confirmWithPin(tr.accountDeleteWarning))) return false
+  return (await showDialog<boolean>((close) => <DeleteAccountDialog close={close} />, { stays: true })) === true
+}

@@ -1,0 +1,35 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { People } from './people'
+
+let people: People
+
+beforeAll(async () => {
+  people = await People.gather()
+})
+
+afterAll(() => people.leave())
+
+test('whoever deletes their account begins anew on all their devices', async () => {
+  const ada = people.person('Ada')
+  const laptop = people.person('Ada’s laptop')
+  await Promise.all([ada.open(), laptop.open({ width: 420, height: 860, theme: 'light' })])
+  const words = await ada.createAccount()
+  await laptop.key('onboarding-switch').click()
+  await laptop.page.getByRole('button', { name: '12 recovery words' }).click()
+  await laptop.field('recovery-words').fill(words.join(' '))
+  await laptop.key('onboarding-go').click()
+  await laptop.key('home').waitFor()
+
+  await ada.key('open-settings').click()
+  await ada.key('settings-account').click()
+  await ada.key('delete-account').click()
+  for (const name of ['pin-secret', 'pin-repeated']) await ada.field(name).fill('0417')
+  await ada.key('pin-go').click()
+  await ada.field('delete-account-word').fill('delete')
+  expect(await ada.key('delete-account-confirm').isDisabled()).toBe(true)
+  await ada.field('delete-account-word').fill(' DELETE ')
+  await ada.key('delete-account-confirm').click()
+  for (const person of [ada, laptop]) await person.page.getByText('Your account was deleted.').waitFor()
+  await ada.createAccount()
+  expect(ada.faults).toEqual([])
+})
