@@ -66,6 +66,9 @@ test('whoever calls learns the answer; a call that nobody answered is found in t
   const { post, answersTo, fake } = start()
   await key('start-call').click()
   await expect.element(key('calling-bar')).toHaveTextContent('Calling Bob…')
+  // who calls at the same moment has come to the same call
+  post('ring', 'theirs')
+  await expect.poll(() => answersTo('theirs')).toEqual(['accept'])
   post('busy', 'mine')
   await expect.element(page.getByText('Bob is in another call.')).toBeVisible()
   expect(answersTo('mine')).toEqual(['cancel'])

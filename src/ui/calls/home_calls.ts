@@ -121,6 +121,11 @@ export class HomeCalls extends HomePart {
 
   #ring(event: CallEvent) {
     const { voice, data, inFront } = this.home
+    // two who call each other at once have found each other, and whoever joins a group's call isn't turned away
+    if (voice.inVoiceChannel(placeOf(event))) {
+      answer(event, 'accept')
+      return
+    }
     if (voice.status || this.incoming || this.call) {
       answer(event, 'busy')
       return

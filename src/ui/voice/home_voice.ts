@@ -49,6 +49,7 @@ export class HomeVoice extends HomePart {
 
   override start() {
     this.own(() => core.voiceLeave())
+    AfkWatch.sharing = () => this.home.share.status?.live === true
   }
 
   inVoiceChannel({ communityId, channelId }: ChannelIds) {
