@@ -132,7 +132,7 @@ const BotEditor = observer(({ close, ...edited }: BotEditorProps) => {
           }
         />
       </div>
-      {error !== '' && <p className={`${dialog.error} ${style.small}`}>{l.botPausedReason(error)}</p>}
+      {error !== '' && <p className={`${dialog.error} ${style.small}`}>{l.botPausedReason(errorText(error))}</p>}
       {tab === 'blocks' ? <BlocksTab state={state} /> : <TextTab state={state} />}
       <Findings state={state} />
       <BotTrial state={state} />
