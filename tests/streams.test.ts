@@ -5,7 +5,7 @@ import { People, type Person } from './people'
 
 declare const velwyn: { readonly core: typeof core }
 
-const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=2,fps=30']
+const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=2,fps=10']
 
 let people: People
 let ada: Person
@@ -35,6 +35,9 @@ beforeAll(async () => {
 
 afterAll(() => people.leave())
 
+/** All four film, draw and decode on the processor of one machine that has other work too. */
+const patience = { timeout: 60_000 }
+
 const talk = (person: Person) => person.key(`join-voice-${channelId}`).click()
 
 /** Whether the stream in the middle of somebody's window is as blue as the picture for tests. */
@@ -62,27 +65,27 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await cem.key('call-more').click()
   await cem.key('camera-button').click()
   // each camera fills the window of those who talk there
-  await expect.poll(() => ada.page.locator('[data-key^=camera-texture]').count()).toBe(2)
+  await expect.poll(() => ada.page.locator('[data-key^=camera-texture]').count(), patience).toBe(2)
 
   await ada.page.evaluate(() => {
-    const quality = { fps: 15, height: 720, encoder: '' }
+    const quality = { fps: 10, height: 720, encoder: '' }
     return velwyn.core.streamGoLive({ sourceId: 'test:1', audio: 'desktop', withMicrophone: false, ...quality })
   })
   await ada.key('stream-live-strip').waitFor()
   const badge = (person: Person) => person.page.getByText('LIVE').first()
   await badge(ben).click()
-  await expect.poll(() => seesBlue(ben)).toBe(true)
-  await expect.poll(heard).toContain(900)
+  await expect.poll(() => seesBlue(ben), patience).toBe(true)
+  await expect.poll(heard, patience).toContain(900)
   await cem.page.locator('[data-key^=call-tile]').getByText('LIVE').click()
-  await expect.poll(() => seesBlue(cem)).toBe(true)
+  await expect.poll(() => seesBlue(cem), patience).toBe(true)
 
   await talk(dee)
   await badge(dee).click()
-  await expect.poll(() => seesBlue(dee)).toBe(true)
-  await expect.poll(() => ada.key('stream-viewers').textContent()).toContain('3')
+  await expect.poll(() => seesBlue(dee), patience).toBe(true)
+  await expect.poll(() => ada.key('stream-viewers').textContent(), patience).toContain('3')
 
   await ada.key('stream-stop').click()
   for (const person of [ben, cem, dee]) await person.key('stream-stage').waitFor({ state: 'detached' })
-  await expect.poll(heard).not.toContain(900)
+  await expect.poll(heard, patience).not.toContain(900)
   expect([ada, ben, cem, dee].flatMap(({ faults }) => faults)).toEqual([])
 })

@@ -11,6 +11,9 @@ interface Texture {
   readonly shows: OwnPicture | undefined
 }
 
+/** Told to a texture when it shows something else: a `<video>` doesn't notice by itself. */
+const refilled = 'refilled'
+
 const textures = new Map<number, Texture>()
 const own = new Map<OwnPicture, MediaStreamTrack>()
 let latest = 0
@@ -18,6 +21,7 @@ let latest = 0
 const fill = ({ media }: Texture, track: MediaStreamTrack | undefined) => {
   for (const old of media.getTracks()) if (old !== track) media.removeTrack(old)
   if (track) media.addTrack(track)
+  media.dispatchEvent(new Event(refilled))
 }
 
 /** One for the core to put somebody's picture into, or one that shows what this device films, whatever that is by then. */
@@ -28,7 +32,19 @@ export const createTexture = (shows?: OwnPicture) => {
   return latest
 }
 
-export const textureOf = (id: number) => textures.get(id)?.media
+/** Has a `<video>` show a texture, whatever that shows by then; the answer ends it. */
+export const showTexture = (id: number, video: HTMLVideoElement) => {
+  const media = textures.get(id)?.media
+  const attach = () => {
+    video.srcObject = media ? new MediaStream(media.getTracks()) : null
+  }
+  attach()
+  media?.addEventListener(refilled, attach)
+  return () => {
+    media?.removeEventListener(refilled, attach)
+    video.srcObject = null
+  }
+}
 
 export const fillTexture = (id: number, track: MediaStreamTrack) => {
   const texture = textures.get(id)

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { encode } from '../../../src/core_bridge/wire'
+import { createTexture, releaseTexture, showOwn, showTexture } from '../../../src/platform/textures'
 import type { Bytes } from '../../model/keys'
 import { testPicture } from './capture'
 import { Composer } from './composer'
@@ -19,12 +20,21 @@ const pictureOf = (media: MediaStream | undefined) => {
   return track
 }
 
-/** The colour in the middle of what a track shows, as names of its strongest part. */
-const colourOf = (track: MediaStreamTrack) => {
+const makeVideo = () => {
   const video = document.createElement('video')
   video.muted = true
+  video.autoplay = true
+  return video
+}
+
+/** What a track shows at a place, the middle at first: the name of the strongest colour. */
+const colourOf = (track: MediaStreamTrack) => {
+  const video = makeVideo()
   video.srcObject = new MediaStream([track])
-  void video.play()
+  return colourIn(video)
+}
+
+const colourIn = (video: HTMLVideoElement) => {
   const canvas = new OffscreenCanvas(8, 8)
   const context = canvas.getContext('2d')
   return (x = 0.5, y = 0.5) => {
@@ -109,6 +119,20 @@ test('a screen and a camera are one picture', async () => {
     { name: 'screen', ...corner },
   ])
   await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual(['red', 'blue'])
+})
+
+test('a view of the own camera goes on with the next one', async () => {
+  const texture = createTexture('camera')
+  const video = makeVideo()
+  ends.push(showTexture(texture, video), () => releaseTexture(texture))
+  for (const [source, colour] of [
+    ['test:1', 'blue'],
+    ['test:2', 'red'],
+  ] as const) {
+    showOwn('camera', pictureOf(testPicture(source)))
+    await expect.poll(colourIn(video)).toBe(colour)
+  }
+  showOwn('camera', undefined)
 })
 
 test.each([

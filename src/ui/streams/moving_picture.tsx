@@ -1,6 +1,6 @@
 /** A camera or screen as it is now. */
 import { useCallback } from 'react'
-import { textureOf } from '../../platform/textures'
+import { showTexture } from '../../platform/textures'
 import style from './moving_picture.module.css'
 
 interface MovingPictureProps {
@@ -15,9 +15,7 @@ interface MovingPictureProps {
 
 export const MovingPicture = ({ texture, label, fills, mirrored, 'data-key': dataKey }: MovingPictureProps) => {
   const show = useCallback(
-    (video: HTMLVideoElement | null) => {
-      if (video) video.srcObject = textureOf(texture) ?? null
-    },
+    (video: HTMLVideoElement | null) => (video ? showTexture(texture, video) : undefined),
     [texture],
   )
   const classes = [style.picture, fills && style.fills, mirrored && style.mirrored]
