@@ -24,6 +24,7 @@ import { serveFollows } from './follows/page'
 import { serveForums } from './forums/page'
 import { friendshipsOf } from './friends/friendships'
 import { serveFriends } from './friends/page'
+import { attendGames, serveGames } from './games/page'
 import { serveGifs } from './gifs/page'
 import { serveInbox } from './inbox/page'
 import { serveInvitations } from './invitations/page'
@@ -71,6 +72,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveFollows,
   serveForums,
   serveFriends,
+  serveGames,
   serveGifs,
   serveInbox,
   serveInvitations,
@@ -109,6 +111,7 @@ const attending: readonly ((session: Session) => void)[] = [
   historyOf,
   friendshipsOf,
   calendarOf,
+  attendGames,
 ]
 
 export const sessionOperations = () => {

@@ -13,6 +13,7 @@ import { serveTransfers } from './files/node'
 import { serveFollows } from './follows/node'
 import { serveForums } from './forums/node'
 import { serveFriendships } from './friends/node'
+import './games/model' // its signals are passed on
 import { serveGifs } from './gifs/node'
 import { serveInvitations } from './invitations/node'
 import { serveMembers } from './members/node'

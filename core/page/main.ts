@@ -10,6 +10,7 @@ import { deleteEverywhere } from '../features/deletion/page'
 import { comeBack, joinByCode } from '../features/devices/joining'
 import { readLinkText } from '../features/devices/link_code'
 import { linkingOf } from '../features/devices/linking'
+import { hintsOf } from '../features/games/hints'
 import { attend, sessionOperations } from '../features/in_page'
 import { checkSignaturesBy } from '../model/keys'
 import { Account } from './account'
@@ -30,6 +31,10 @@ class PageCore {
   readonly #table = new OperationTable()
   readonly #ofSession = sessionOperations()
   readonly #events = new Events()
+  readonly #streams = new Map([
+    [core.eventStream.number, this.#events],
+    [core.gameHints.number, hintsOf(this.#events)],
+  ])
   readonly #host: CallHost
   /** The settings that hold without an account too. */
   readonly #store: Store
@@ -103,7 +108,7 @@ class PageCore {
           ? this.#ofSession.answerSync(operation, args, session)
           : this.#table.answerSync(operation, args)
       },
-      listen: (operation, post) => (operation === core.eventStream.number ? this.#events.listen(post) : () => {}),
+      listen: (operation, post) => this.#streams.get(operation)?.listen(post) ?? (() => {}),
       end: () => this.#end(),
     } satisfies CoreLibrary & { end(): void }
   }

@@ -159,7 +159,7 @@ export const converted = <Sent, T>(inner: Form<Sent>, from: (sent: Sent) => T, t
   write: (value) => inner.write(to(value)),
 })
 
-export const readText = <T>(form: Form<T>, json: string): T => {
+export const readText = <T>(form: Pick<Form<T>, 'read'>, json: string): T => {
   let value: unknown
   try {
     value = JSON.parse(json)

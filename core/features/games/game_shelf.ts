@@ -1,0 +1,175 @@
+/** The games that are kept on this device: made here, or brought in as packages. Pictures lie apart, once each. */
+import { type GameAssetBytes, GameDocFile } from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { bool, bytes, decode, encode, fields, list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { assetBytes, type BuilderDoc, decodeDoc, encodeDoc } from '../../../src/games/model/documents'
+import type { GameInfo } from '../../../src/games/model/games'
+import { readText } from '../../../src/games/model/json'
+import { part } from '../../../src/platform/part'
+import { readPictureHeader } from '../../../src/platform/picture_header'
+import { randomId } from '../../model/ids'
+import { digest, joined } from '../../model/keys'
+import type { Session } from '../../page/session'
+import { put, under } from '../../page/store'
+
+const KeptPicture = fields({ asset: text, digest: text })
+export const KeptDoc = fields({
+  doc: text,
+  pictures: list(KeptPicture),
+  mine: bool,
+  sharedBy: text,
+  size: u32,
+})
+export type KeptDoc = Value<typeof KeptDoc>
+
+/** What begins a file, so that a later version can tell them apart. */
+const packageVersion = 1
+const GamePackage = fields({ version: u32, file: GameDocFile })
+
+const docsKey = 'games:doc:'
+const picturesKey = 'games:picture:'
+export const largestGame = 40 * 1024 ** 2
+const mostPixels = 24e6
+const mostPixelsTogether = 64e6
+
+export const pictureName = async (picture: Uint8Array) =>
+  [...(await digest(joined(picture)))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+
+/** Refuses what would fill the memory of whoever looks at it, before anything is decoded. */
+export const checkPictures = (pictures: readonly Uint8Array[]) => {
+  let together = 0
+  for (const picture of pictures) {
+    const header = readPictureHeader(picture)
+    if (!header || header.kind === 'gif' || header.kind === 'bmp')
+      throw new CoreError('pictures must be PNG, JPEG or WebP')
+    const pixels = header.width * header.height
+    together += pixels
+    if (pixels > mostPixels || together > mostPixelsTogether) throw new CoreError('The picture is too big.')
+  }
+}
+
+const readDoc = (doc: string, assets: readonly GameAssetBytes[]) => {
+  checkPictures(assets.map((asset) => asset.bytes))
+  const contents = new Map(assets.map((asset) => [asset.name, asset.bytes]))
+  return readText({ read: (sent) => decodeDoc(sent, contents) }, doc)
+}
+
+/** The size is known to whoever stores a document, and no part of what others are given. */
+const docText = (doc: BuilderDoc) => JSON.stringify(Object.assign({}, encodeDoc(doc), { bytes: doc.bytes }))
+
+const pack = (doc: BuilderDoc) => {
+  const packed = encode(GamePackage, {
+    version: packageVersion,
+    file: { doc: JSON.stringify(encodeDoc(doc)), assets: assetBytes(doc) },
+  })
+  if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
+  return packed
+}
+
+class GameShelf {
+  readonly #docs = new Map<string, KeptDoc>()
+  readonly loaded: Promise<void>
+
+  constructor(private readonly session: Session) {
+    this.loaded = this.#load()
+  }
+
+  get infos(): readonly GameInfo[] {
+    return [...this.#docs].map(([id, kept]) => this.#infoOf(id, kept))
+  }
+
+  /** A document with its pictures' names; nothing where it isn't kept here. */
+  async find(id: string) {
+    await this.loaded
+    return this.#docs.get(id)
+  }
+
+  async open(id: string): Promise<GameDocFile> {
+    const kept = await this.find(id)
+    if (!kept) throw new CoreError("that game isn't on this device")
+    const assets = await Promise.all(
+      kept.pictures.map(async ({ asset, digest }) => ({ name: asset, bytes: await this.picture(digest) })),
+    )
+    return { doc: kept.doc, assets: assets.flatMap(({ name, bytes }) => (bytes ? { name, bytes } : [])) }
+  }
+
+  /** Answers the document as it is stored now. */
+  async save(doc: string, assets: readonly GameAssetBytes[]) {
+    return (await this.#keep(readDoc(doc, assets), true)).doc
+  }
+
+  pack(doc: string, assets: readonly GameAssetBytes[]) {
+    const read = readDoc(doc, assets)
+    return pack({ ...read, author: read.author || this.session.account.view.name })
+  }
+
+  async bringIn(packed: Uint8Array) {
+    if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
+    const { file } = this.#unpack(packed)
+    const { id, kept } = await this.#keep({ ...readDoc(file.doc, file.assets), id: '' }, false)
+    return this.#infoOf(id, kept)
+  }
+
+  picture(digest: string) {
+    return this.session.store.read(`${picturesKey}${digest}`, bytes)
+  }
+
+  /** Keeps pictures under the names that their content gives them. */
+  async keepPictures(pictures: readonly Uint8Array[]) {
+    const names = await Promise.all(pictures.map(pictureName))
+    for (const [at, name] of names.entries())
+      await this.session.store.write([put(`${picturesKey}${name}`, bytes, pictures[at] ?? new Uint8Array())])
+    return names
+  }
+
+  #unpack(packed: Uint8Array) {
+    try {
+      const read = decode(GamePackage, packed)
+      if (read.version === packageVersion) return read
+    } catch {
+      // cut short, or something else altogether
+    }
+    throw new CoreError('bad file reference')
+  }
+
+  async #keep(given: BuilderDoc, mine: boolean) {
+    await this.loaded
+    const id = given.id || randomId()
+    const doc = { ...given, id }
+    const stored = { ...doc, bytes: pack(doc).length }
+    const names = await this.keepPictures(stored.assets.map((asset) => asset.bytes))
+    const kept: KeptDoc = {
+      doc: docText(stored),
+      pictures: stored.assets.map((asset, at) => ({ asset: asset.id, digest: names[at] ?? '' })),
+      mine,
+      sharedBy: mine ? '' : given.author,
+      size: stored.bytes,
+    }
+    await this.session.store.write([put(`${docsKey}${id}`, KeptDoc, kept)])
+    this.#docs.set(id, kept)
+    return { id, kept, doc: kept.doc }
+  }
+
+  #infoOf(id: string, { doc, mine, sharedBy, size }: KeptDoc): GameInfo {
+    const { name, minPlayers, maxPlayers } = readDoc(doc, [])
+    return {
+      id,
+      name,
+      kind: 'custom',
+      category: 'board',
+      minPlayers,
+      maxPlayers: Math.max(minPlayers, maxPlayers),
+      bytes: size,
+      sharedBy: sharedBy || undefined,
+      mine,
+      icon: 'puzzle',
+    }
+  }
+
+  async #load() {
+    for (const { key, value } of await this.session.store.range(under(docsKey), KeptDoc))
+      this.#docs.set(key.slice(docsKey.length), value)
+  }
+}
+
+export const gameShelfOf = part((session: Session) => new GameShelf(session))

@@ -1,0 +1,13 @@
+/** Tells the games' screens which room or table they should read again, and what they should say there. */
+import { part } from '../../../src/platform/part'
+import { placeOf } from '../../model/kind'
+import { Events } from '../../page/events'
+import type { Session } from '../../page/session'
+
+/** The stream of hints beside the stream of all other events. */
+export const hintsOf = part((_events: Events) => new Events())
+
+export const hint = ({ events }: Session, what: 'room' | 'table' | 'notice', scope: string, id = 0, text = '') => {
+  const { communityId, channelId } = placeOf(scope)
+  hintsOf(events).emit([what, communityId, channelId, id, text].join(':'))
+}

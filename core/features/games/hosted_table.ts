@@ -1,0 +1,340 @@
+/**
+ * A table that this device runs. It is stored before anybody hears of a change, so that a page that comes back rolls no die
+ * again; each person's devices are told what has changed in their own view, and never what others hold.
+ */
+import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
+import { fields, list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { kindFromWire, type TableKey } from '../../../src/games/model/games'
+import { decodeIntent } from '../../../src/games/model/intents'
+import { readText } from '../../../src/games/model/json'
+import { systemRandom } from '../../../src/games/model/random'
+import { encodeTableView } from '../../../src/games/model/table_view'
+import type { GameTable } from '../../../src/games/rules/table'
+import { makeTable } from '../../../src/games/rules/tables'
+import { Owner } from '../../../src/platform/owner'
+import { peopleReading } from '../../model/community'
+import { randomId } from '../../model/ids'
+import { placeOf } from '../../model/kind'
+import type { Session } from '../../page/session'
+import type { Received } from '../../page/signals'
+import { put, remove } from '../../page/store'
+import { hint } from './hints'
+import { type Answer, Asked, fromTable, largestIntent, type TableBox, type TableNotice, Told } from './model'
+import { TableLine } from './table_line'
+import { KeptGame, type TablePictures, tablePictures } from './table_pictures'
+import { changesOf, type Entries, entriesOf } from './view_entries'
+
+export const KeptTable = fields({
+  scope: text,
+  id: u32,
+  kind: text,
+  name: text,
+  game: KeptGame,
+  seats: u32,
+  /** Accounts by their slots, from the starter's on. */
+  people: list(text),
+  state: text,
+})
+export type KeptTable = Value<typeof KeptTable>
+
+export const tablesKey = 'games:table:'
+
+const betweenTellingMs = 50
+/** Ten such messages fit into one request. */
+const mostBytes = 64 * 1024
+const toldAtOnce = 10
+/** Every reload of somebody's page is a visit. */
+const mostVisits = 1000
+const mostPeople = 1000
+
+interface Visitor {
+  readonly accountId: string
+  readonly deviceId: string
+  readonly line: TableLine
+  /** What that page has of its view. */
+  readonly told: Map<string, string>
+  answers: Answer[]
+  pictures: { readonly picture: string; readonly part: number }[]
+  isAway: boolean
+  isNew: boolean
+}
+
+const refusalOf = (error: unknown) => {
+  if (!(error instanceof CoreError)) console.error(error)
+  return messageOf(error)
+}
+
+export class HostedTable extends Owner {
+  /** A page that takes a table up again begins new lines. */
+  readonly run = randomId()
+  readonly #table: GameTable
+  readonly #people: string[]
+  readonly #visitors = new Map<string, Visitor>()
+  readonly #pictures: TablePictures
+  #isKept = true
+  #isStep = false
+  #toldAt = 0
+  #telling: Promise<void> | undefined
+  #isDue = false
+  /** Called when there is something new for the channel's list. */
+  onListed = () => {}
+
+  constructor(
+    private readonly session: Session,
+    private readonly kept: KeptTable,
+  ) {
+    super()
+    const { kind, name, people, seats, state } = kept
+    this.#people = [...people]
+    this.#pictures = tablePictures(session, kept.game)
+    const [starter = ''] = people
+    this.#table = makeTable({
+      key: this.key,
+      kind: kindFromWire(kind),
+      name,
+      host: this.#slotOf(session.me),
+      seats: Array.from({ length: seats }, (_, seat) => (seat === 0 ? this.#player(starter) : undefined)),
+      encrypted: this.#isEncrypted,
+      practice: false,
+      random: systemRandom,
+      doc: this.#pictures.doc,
+      changed: () => this.#changed(),
+    })
+    if (state) this.#table.reopen(JSON.parse(state))
+    else this.#table.open()
+    this.own(() => this.#table.close())
+  }
+
+  get scope() {
+    return this.kept.scope
+  }
+
+  get id() {
+    return this.kept.id
+  }
+
+  get key(): TableKey {
+    const { communityId, channelId = '' } = placeOf(this.kept.scope)
+    return { id: this.kept.id, room: { community: communityId, channel: channelId } }
+  }
+
+  get notice(): TableNotice {
+    const { id, kind, name } = this.kept
+    const sitting = this.#table.seats.flatMap((player) => player?.account ?? [])
+    const watching = this.#table.watchers.map(({ account }) => account)
+    const { seq } = this.#table.viewFor(0)
+    return { id, run: this.run, kind, name, seats: this.#table.seats.length, sitting, watching, changes: seq }
+  }
+
+  get isDeserted() {
+    return this.#table.watchers.length === 0 && this.#table.seats.every((player) => !player)
+  }
+
+  /** The table as this device's person sees it. */
+  get view() {
+    return JSON.stringify(encodeTableView(this.#table.viewFor(this.#slotOf(this.session.me))), (_name, part) =>
+      typeof part === 'string' ? this.#pictures.named(part) : part,
+    )
+  }
+
+  join(accountId: string, watch: boolean) {
+    this.#table.join(this.#player(accountId), watch)
+  }
+
+  leave(accountId: string) {
+    this.#table.leave(this.#slotOf(accountId))
+  }
+
+  act(accountId: string, intentText: string, seen: number) {
+    if (intentText.length > largestIntent) throw new CoreError(`a game message can be at most ${largestIntent} bytes`)
+    const intent = readText({ read: decodeIntent }, intentText)
+    this.#isStep = intent.t === 'move' && !intent.done
+    try {
+      this.#table.act(this.#slotOf(accountId), intent, seen)
+    } finally {
+      this.#isStep = false
+    }
+  }
+
+  /** A save that begins anew elsewhere: who sits there is decided by who comes. */
+  async save(): Promise<KeptTable> {
+    return { ...this.kept, people: this.#people, state: JSON.stringify(this.#table.save()) }
+  }
+
+  /** Whoever may no longer see the channel has no seat there either. */
+  letGo() {
+    const { communityId, channelId = '' } = placeOf(this.scope)
+    const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
+    if (!community) return
+    const readers = peopleReading(community, channelId)
+    for (const player of [...this.#table.seats, ...this.#table.watchers])
+      if (player && !readers.has(player.account)) this.#table.leave(player.slot)
+    for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) visitor.isAway = true
+  }
+
+  /** Keeps how much time has gone by, too. */
+  async keep() {
+    this.#isKept = true
+    await this.session.store.write([put(this.#storeKey, KeptTable, await this.save())])
+  }
+
+  async close() {
+    this.dispose()
+    await this.session.store.write([remove(this.#storeKey)])
+  }
+
+  /** Takes what a device says to the table. */
+  take({ from, device, value }: Received<TableBox>) {
+    const visitor = this.#visitor(from, device, value.visit)
+    visitor?.line.open(value, Asked, (asked) => this.#answer(visitor, asked))
+  }
+
+  get #storeKey() {
+    return `${tablesKey}${this.scope}:${this.id}`
+  }
+
+  get #isEncrypted() {
+    return this.kept.game.encrypted
+  }
+
+  #slotOf(accountId: string) {
+    const at = this.#people.indexOf(accountId)
+    if (at >= 0) return at + 1
+    if (this.#people.length >= mostPeople) throw new CoreError('too large')
+    return this.#people.push(accountId)
+  }
+
+  #player(accountId: string) {
+    const { communityId } = placeOf(this.kept.scope)
+    return { slot: this.#slotOf(accountId), account: accountId, name: this.session.nameOf(communityId, accountId) }
+  }
+
+  #visitor(accountId: string, deviceId: string, visit: string) {
+    const name = `${deviceId} ${visit}`
+    const known = this.#visitors.get(name)
+    if (known || this.#visitors.size >= mostVisits) return known
+    const { scope, id, run } = this
+    const place = this.session.community(placeOf(scope).communityId)
+    const line = TableLine.to(this.session, place, accountId, deviceId, { scope, id, run, visit, atTable: true })
+    if (!line) return undefined
+    const visitor: Visitor = {
+      accountId,
+      deviceId,
+      line,
+      told: new Map(),
+      answers: [],
+      pictures: [],
+      isAway: true,
+      isNew: true,
+    }
+    this.#visitors.set(name, visitor)
+    return visitor
+  }
+
+  #answer(visitor: Visitor, { what, number, intent, seen, picture, part }: Asked) {
+    if (this.ended) return
+    let refusal = ''
+    try {
+      this.#do(visitor, what, intent, seen)
+    } catch (error) {
+      refusal = refusalOf(error)
+    }
+    if (what === 'picture') visitor.pictures.push({ picture, part })
+    if (number > 0) visitor.answers.push({ number, refusal })
+    this.#tellSoon()
+  }
+
+  #do(visitor: Visitor, what: string, intent: string, seen: number) {
+    const { accountId } = visitor
+    switch (what) {
+      case 'sit':
+      case 'watch':
+      case 'look':
+        visitor.told.clear()
+        visitor.isNew = true
+        visitor.isAway = false
+        // the watchers of a table that was taken up again come back by looking
+        return this.join(accountId, what !== 'sit')
+      case 'act':
+        return this.act(accountId, intent, seen)
+      case 'leave':
+        visitor.isAway = true
+        return this.leave(accountId)
+    }
+  }
+
+  #changed() {
+    if (!this.#isStep) this.#isKept = false
+    this.#tellSoon()
+  }
+
+  #tellSoon() {
+    if (this.ended) return
+    this.#isDue = true
+    this.#telling ??= this.#tellInTurn().finally(() => {
+      this.#telling = undefined
+    })
+  }
+
+  async #tellInTurn() {
+    while (this.#isDue && !this.ended) {
+      const wait = this.#toldAt + betweenTellingMs - performance.now()
+      if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait))
+      this.#isDue = false
+      this.#toldAt = performance.now()
+      try {
+        if (!this.#isKept) await this.keep()
+        await this.#tell()
+      } catch (error) {
+        console.error(error)
+      }
+    }
+  }
+
+  async #tell() {
+    hint(this.session, 'table', this.scope, this.id)
+    this.onListed()
+    const views = new Map<string, Entries>()
+    const waiting = [...this.#visitors.values()].filter(({ isAway, answers }) => !isAway || answers.length > 0)
+    for (let at = 0; at < waiting.length; at += toldAtOnce)
+      await this.#tellSome(waiting.slice(at, at + toldAtOnce), views)
+  }
+
+  async #tellSome(visitors: readonly Visitor[], views: Map<string, Entries>) {
+    const { communityId } = placeOf(this.scope)
+    const node = this.session.nodeOf(communityId)
+    if (!node) return
+    const boxes = await Promise.all(
+      visitors.map(async (visitor) => ({ visitor, told: await this.#toldTo(visitor, views) })),
+    )
+    const sealed = await Promise.all(
+      boxes.flatMap(({ visitor, told }) =>
+        told ? visitor.line.seal(Told, told).then((box) => ({ visitor, box })) : [],
+      ),
+    )
+    for (const { visitor, box } of sealed)
+      this.session.signals.send(node, fromTable, this.scope, box, visitor.deviceId).then((reached) => {
+        if (reached === 0) visitor.isAway = true
+      })
+  }
+
+  async #toldTo(visitor: Visitor, views: Map<string, Entries>): Promise<Told | undefined> {
+    const { accountId, told, isNew, isAway, answers } = visitor
+    const view = views.get(accountId) ?? this.#entriesFor(accountId)
+    views.set(accountId, view)
+    const seq = Number(view.get('seq'))
+    const { changed, unfinished } = isAway ? { changed: [], unfinished: false } : changesOf(told, view, mostBytes)
+    const asked = visitor.pictures.shift()
+    if (unfinished || visitor.pictures.length > 0) this.#isDue = true
+    if (changed.length === 0 && answers.length === 0 && !asked) return undefined
+    visitor.answers = []
+    visitor.isNew = false
+    const picture = asked && (await this.#pictures.part(asked.picture, asked.part))
+    const nothing = { picture: '', part: 0, parts: 0, bytes: new Uint8Array() }
+    return { answers, changed, unfinished, anew: isNew, changes: seq, now: Date.now(), ...nothing, ...picture }
+  }
+
+  #entriesFor(accountId: string) {
+    return entriesOf(this.#table.viewFor(this.#slotOf(accountId)), (reference) => this.#pictures.named(reference))
+  }
+}

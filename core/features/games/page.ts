@@ -1,0 +1,136 @@
+/** What the games' screens ask: tables run here or elsewhere, and the games that are kept on this device. */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { builtInGames, GameInfo } from '../../../src/games/model/games'
+import { channelScope, placeOf } from '../../model/kind'
+import type { Session } from '../../page/session'
+import { gameShelfOf } from './game_shelf'
+import { hint } from './hints'
+import { tablesHere } from './model'
+import { packTable, unpackTable } from './saved_table'
+import { tableGuestOf } from './table_guest'
+import { tableHostOf } from './table_host'
+
+interface Place {
+  readonly communityId: string
+  readonly channelId: string
+}
+
+const scopeOf = ({ communityId, channelId }: Place) => channelScope(communityId, channelId)
+
+const hostedAt = (session: Session, place: Place & { readonly tableId: number }) =>
+  tableHostOf(session).find(scopeOf(place), place.tableId)
+
+const guestAt = (session: Session, place: Place & { readonly tableId: number }) => {
+  const table = tableGuestOf(session).find(scopeOf(place), place.tableId)
+  if (!table) throw new CoreError('the game connection is closed')
+  return table
+}
+
+/** How many tables somebody is at, in a channel. */
+export const tablesOf = (session: Session, scope: string, accountId: string) =>
+  noticesIn(session, scope).filter(({ sitting, watching }) => [...sitting, ...watching].includes(accountId)).length
+
+const noticesIn = (session: Session, scope: string) => [
+  ...tableHostOf(session)
+    .in(scope)
+    .map(({ notice }) => ({ ...notice, starter: session.me })),
+  ...tableGuestOf(session)
+    .in(scope)
+    .map(({ notice, account }) => ({ ...notice, starter: account })),
+]
+
+const roomText = (session: Session, place: Place) => {
+  const { communityId } = placeOf(scopeOf(place))
+  const tables = noticesIn(session, scopeOf(place)).map(({ id, kind, name, seats, sitting, watching, starter }) => ({
+    id,
+    name,
+    kind,
+    players: sitting.length,
+    maxPlayers: seats,
+    hostName: session.nameOf(communityId, starter),
+    joined: [...sitting, ...watching].includes(session.me),
+  }))
+  return JSON.stringify({ tables })
+}
+
+const serveTables = (table: OperationTable<Session>) => {
+  table.serve(core.gameCheck, ({ communityId }, session) => session.nodeOf(communityId) !== undefined)
+  table.serve(core.gameRoomOpen, async (place, session) => {
+    await tableHostOf(session).loaded
+    const { node } = session.community(place.communityId)
+    await session.signals.send(node, tablesHere, scopeOf(place), { tables: [], asks: true })
+  })
+  // the channel's list costs nothing more while nobody looks at it
+  table.serve(core.gameRoomClose, () => {})
+  table.serve(core.gameRoom, (place, session) => roomText(session, place))
+  table.serve(core.gameStart, async ({ gameId, ...place }, session) => {
+    const builtIn = builtInGames.find(({ id }) => id === gameId)
+    const shelf = gameShelfOf(session)
+    const kept = builtIn ? undefined : await shelf.find(gameId)
+    const game = builtIn ?? shelf.infos.find(({ id }) => id === gameId)
+    if (!game) throw new CoreError("that game isn't on this device")
+    return tableHostOf(session).start(scopeOf(place), game, kept)
+  })
+  table.serve(core.gameSeat, async ({ watching, ...place }, session) => {
+    const own = hostedAt(session, place)
+    if (own) return own.join(session.me, watching)
+    await guestAt(session, place).ask(watching ? 'watch' : 'sit')
+  })
+  table.serve(core.gameLeave, async (place, session) => {
+    const own = hostedAt(session, place)
+    if (own) await tableHostOf(session).leave(own)
+    else await tableGuestOf(session).leave(guestAt(session, place))
+  })
+  table.serve(core.gameTable, (place, session) => {
+    const own = hostedAt(session, place)
+    return own ? own.view : tableGuestOf(session).find(scopeOf(place), place.tableId)?.view
+  })
+  table.serve(core.gameAct, ({ intent, ...place }, session) => {
+    const { seen = 0 }: { seen?: number } = JSON.parse(intent)
+    const own = hostedAt(session, place)
+    if (own) return own.act(session.me, intent, seen)
+    const table = guestAt(session, place)
+    if (table.isAway) throw new CoreError('the game connection is closed')
+    table
+      .ask('act', { intent, seen })
+      .catch((error) => hint(session, 'notice', scopeOf(place), place.tableId, error.message))
+  })
+  table.serve(core.gameSave, async (place, session) => {
+    const own = hostedAt(session, place)
+    if (!own) throw new CoreError('Not in that game room.')
+    return packTable(session, await own.save())
+  })
+  table.serve(core.gameResume, async ({ saveBytes, ...place }, session) =>
+    tableHostOf(session).resume(scopeOf(place), await unpackTable(session, saveBytes)),
+  )
+}
+
+const written = (info: GameInfo) => GameInfo.write(info)
+
+const serveShelf = (table: OperationTable<Session>) => {
+  table.serve(core.gameCatalog, () => JSON.stringify(builtInGames.map(written)))
+  table.serve(core.gameLibrary, (_args, session) => JSON.stringify(gameShelfOf(session).infos.map(written)))
+  table.serve(core.gameImport, async ({ bytes }, session) =>
+    JSON.stringify(written(await gameShelfOf(session).bringIn(bytes))),
+  )
+  table.serve(core.gameDoc, ({ docId }, session) => gameShelfOf(session).open(docId))
+  table.serve(core.gameDocSave, ({ doc, assets }, session) => gameShelfOf(session).save(doc, assets))
+  table.serve(core.gamePack, ({ doc, assets }, session) => gameShelfOf(session).pack(doc, assets))
+  table.serve(
+    core.gameAsset,
+    async ({ assetId }, session) =>
+      (await gameShelfOf(session).picture(assetId)) ?? (await tableGuestOf(session).picture(assetId)),
+  )
+}
+
+export const serveGames = (table: OperationTable<Session>) => {
+  serveTables(table)
+  serveShelf(table)
+}
+
+export const attendGames = (session: Session) => {
+  tableHostOf(session)
+  tableGuestOf(session)
+}

@@ -1,0 +1,35 @@
+/** A table as a file: everything that it takes to go on, its pictures included. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { bytes, decode, encode, fields, list, u32 } from '../../../src/core_bridge/wire'
+import type { Session } from '../../page/session'
+import { checkPictures, gameShelfOf, largestGame } from './game_shelf'
+import { KeptTable } from './hosted_table'
+
+const saveVersion = 1
+const SavedTable = fields({ version: u32, table: KeptTable, pictures: list(bytes) })
+
+export const packTable = async (session: Session, table: KeptTable) => {
+  const shelf = gameShelfOf(session)
+  const pictures = await Promise.all(table.game.pictures.map(({ digest }) => shelf.picture(digest)))
+  return encode(SavedTable, { version: saveVersion, table, pictures: pictures.map((one) => one ?? new Uint8Array()) })
+}
+
+const read = (saved: Uint8Array) => {
+  try {
+    const { version, ...content } = decode(SavedTable, saved)
+    if (version === saveVersion && content.pictures.length === content.table.game.pictures.length) return content
+  } catch {
+    // cut short, or something else altogether
+  }
+  throw new CoreError('bad file reference')
+}
+
+/** Pictures are kept under the names that their content gives them, whatever the file says. */
+export const unpackTable = async (session: Session, saved: Uint8Array): Promise<KeptTable> => {
+  if (saved.length > largestGame) throw new CoreError('too large')
+  const { table, pictures } = read(saved)
+  checkPictures(pictures)
+  const names = await gameShelfOf(session).keepPictures(pictures)
+  const named = table.game.pictures.map(({ asset }, at) => ({ asset, digest: names[at] ?? '' }))
+  return { ...table, game: { ...table.game, pictures: named } }
+}

@@ -1,0 +1,294 @@
+/** The tables that other devices run: who sits there, and this person's own view of those where they are. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { encodeTableView } from '../../../src/games/model/table_view'
+import { part } from '../../../src/platform/part'
+import { randomId } from '../../model/ids'
+import { joined } from '../../model/keys'
+import { placeOf } from '../../model/kind'
+import type { Session } from '../../page/session'
+import type { Received } from '../../page/signals'
+import { checkPictures, pictureName } from './game_shelf'
+import { hint } from './hints'
+import {
+  Asked,
+  fromTable,
+  longestSilenceMs,
+  mostTables,
+  signEveryMs,
+  type TableBox,
+  type TableNotice,
+  Told,
+  tablesHere,
+  toTable,
+} from './model'
+import { TableLine } from './table_line'
+import { viewOf } from './view_entries'
+
+const answerMs = 10_000
+/** What is on its way arrives within this time. */
+const catchUpMs = 1000
+const mostPicturesBytes = 40 * 1024 ** 2
+const mostEntries = 2000
+
+const closed = () => new CoreError('the game connection is closed')
+
+interface Waiting {
+  answer(): void
+  fail(error: CoreError): void
+}
+
+/** One table as it is seen from here. */
+export class GuestTable {
+  heardAt = performance.now()
+  #line: TableLine | undefined
+  #visit = ''
+  #next = 1
+  #entries = new Map<string, string>()
+  #changes = 0
+  #behindMs = 0
+  #isAway = false
+  /** Ready to be read, until something changes. */
+  #view: string | undefined
+  readonly #waiting = new Map<number, Waiting>()
+  readonly #fetching = new Map<string, (told: Told) => void>()
+
+  constructor(
+    private readonly session: Session,
+    readonly scope: string,
+    readonly account: string,
+    readonly device: string,
+    public notice: TableNotice,
+  ) {}
+
+  get isAway() {
+    return this.#isAway
+  }
+
+  get isJoined() {
+    return [...this.notice.sitting, ...this.notice.watching].includes(this.session.me)
+  }
+
+  /** Nothing until the view has come. */
+  get view() {
+    if (this.#view === undefined && this.isJoined && !this.#line) this.ask('look').catch(() => {})
+    return this.#view
+  }
+
+  mentions(picture: string) {
+    return [...this.#entries.values()].some((entry) => entry.includes(`asset:${picture}/`))
+  }
+
+  /** Takes a sign of life of its starter. */
+  hear(notice: TableNotice) {
+    const isTakenUp = notice.run !== this.notice.run
+    this.notice = notice
+    this.heardAt = performance.now()
+    const wasHere = this.#line !== undefined
+    if (isTakenUp) this.#hangUp()
+    if (wasHere && isTakenUp) this.ask('look').catch(() => {})
+    else if (wasHere && notice.changes > this.#changes) this.session.after(catchUpMs, () => this.#catchUp(notice))
+    this.showAway(false)
+  }
+
+  /** Says whether the starter's page is there. */
+  showAway(isAway: boolean) {
+    if (isAway === this.#isAway) return
+    this.#isAway = isAway
+    this.#compose()
+  }
+
+  /** Ends when the table has answered and the view is here. */
+  ask(what: string, more: { intent?: string; seen?: number } = {}) {
+    const number = this.#next++
+    return new Promise<void>((answer, fail) => {
+      const finish = () => {
+        stop()
+        this.#waiting.delete(number)
+      }
+      const stop = this.session.after(answerMs, () => {
+        this.#waiting.delete(number)
+        this.showAway(true)
+        fail(closed())
+      })
+      this.#waiting.set(number, {
+        answer() {
+          finish()
+          answer()
+        },
+        fail(error) {
+          finish()
+          fail(error)
+        },
+      })
+      this.#say({ what, number, intent: '', seen: 0, picture: '', part: 0, ...more })
+    })
+  }
+
+  /** A picture of this table, by its digest. */
+  fetch(picture: string): Promise<Uint8Array | undefined> {
+    return new Promise((resolve) => {
+      const parts: Uint8Array[] = []
+      const ask = (part: number) => this.#say({ what: 'picture', number: 0, intent: '', seen: 0, picture, part })
+      let stop = () => {}
+      const end = (found?: Uint8Array) => {
+        stop()
+        this.#fetching.delete(picture)
+        resolve(found)
+      }
+      const wait = () => {
+        stop()
+        stop = this.session.after(answerMs, () => end())
+      }
+      let size = 0
+      const take = ({ part, parts: all, bytes }: Told) => {
+        if (part !== parts.length) return
+        parts.push(bytes)
+        size += bytes.length
+        if (all === 0 || bytes.length === 0 || size > mostPicturesBytes) return end()
+        if (parts.length === all) return end(joined(...parts))
+        wait()
+        ask(parts.length)
+      }
+      this.#fetching.set(picture, take)
+      wait()
+      ask(0)
+    })
+  }
+
+  take({ value }: Received<TableBox>) {
+    if (value.visit === this.#visit) this.#line?.open(value, Told, (told, missed) => this.#hearTold(told, missed))
+  }
+
+  /** The person has left, or the table has closed. */
+  end() {
+    this.#hangUp()
+    this.#entries.clear()
+    this.#view = undefined
+  }
+
+  #hangUp() {
+    this.#line = undefined
+    this.#changes = 0
+    for (const { fail } of [...this.#waiting.values()]) fail(closed())
+  }
+
+  #catchUp({ run, changes }: TableNotice) {
+    if (this.#line && run === this.notice.run && this.#changes < changes) this.ask('look').catch(() => {})
+  }
+
+  #hearTold(told: Told, missed: boolean) {
+    const { answers, changed, anew, unfinished, changes, now } = told
+    if (anew) this.#entries.clear()
+    for (const { name, value } of changed) {
+      if (value === undefined) this.#entries.delete(name)
+      else if (this.#entries.size < mostEntries) this.#entries.set(name, value)
+    }
+    this.heardAt = performance.now()
+    this.#behindMs = Date.now() - now
+    if (missed && !anew) this.ask('look').catch(() => {})
+    else if (changed.length > 0 && !unfinished) {
+      this.#changes = changes
+      this.#compose()
+    }
+    for (const { number, refusal } of answers) {
+      const waiting = this.#waiting.get(number)
+      if (refusal) waiting?.fail(CoreError.told(refusal))
+      else waiting?.answer()
+    }
+    this.#fetching.get(told.picture)?.(told)
+  }
+
+  #compose() {
+    if (this.#entries.size === 0) return
+    const { communityId, channelId = '' } = placeOf(this.scope)
+    const view = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
+    this.#view = JSON.stringify(encodeTableView({ ...view, hostAway: this.#isAway }))
+    hint(this.session, 'table', this.scope, this.notice.id)
+  }
+
+  async #say(asked: Asked) {
+    const { session, scope, account, device } = this
+    const { communityId } = placeOf(scope)
+    const place = session.community(communityId)
+    if (!this.#line) {
+      this.#visit = randomId()
+      const { id, run } = this.notice
+      this.#line = TableLine.to(session, place, account, device, { scope, id, run, visit: this.#visit, atTable: false })
+    }
+    const box = await this.#line?.seal(Asked, asked)
+    const reached = box ? await session.signals.send(place.node, toTable, scope, box, device) : 0
+    if (reached > 0) return
+    this.showAway(true)
+    this.#waiting.get(asked.number)?.fail(closed())
+  }
+}
+
+class TableGuest {
+  readonly #tables = new Map<string, GuestTable>()
+
+  constructor(private readonly session: Session) {
+    session.signals.on(fromTable, (received) => {
+      const table = this.find(received.scope, received.value.id)
+      if (table?.device === received.device) table.take(received)
+    })
+    session.signals.on(tablesHere, ({ scope, from, device, value }) => {
+      if (!value.asks) this.#hear(scope, from, device, value.tables.slice(0, mostTables))
+    })
+    session.every(signEveryMs / 2, () => this.#watchSilence())
+  }
+
+  find(scope: string, id: number) {
+    return this.#tables.get(`${scope}:${id}`)
+  }
+
+  in(scope: string) {
+    return [...this.#tables.values()].filter((table) => table.scope === scope)
+  }
+
+  /** A picture that a table here shows. Whoever sends another one in its place is refused. */
+  async picture(digest: string) {
+    const table = [...this.#tables.values()].find((one) => one.mentions(digest))
+    const found = await table?.fetch(digest)
+    if (!found || (await pictureName(found)) !== digest) return undefined
+    checkPictures([found])
+    return found
+  }
+
+  async leave(table: GuestTable) {
+    await table.ask('leave')
+    table.end()
+  }
+
+  /** A table belongs to the device that told of it first; what that doesn't list any more has closed. */
+  #hear(scope: string, from: string, device: string, notices: readonly TableNotice[]) {
+    const known = new Set(notices.map(({ id }) => id))
+    for (const table of this.in(scope)) if (table.device === device && !known.has(table.notice.id)) this.#close(table)
+    for (const notice of notices) {
+      const table = this.find(scope, notice.id)
+      if (!table) {
+        this.#tables.set(`${scope}:${notice.id}`, new GuestTable(this.session, scope, from, device, notice))
+      } else if (table.device === device) table.hear(notice)
+    }
+    hint(this.session, 'room', scope)
+  }
+
+  #close(table: GuestTable) {
+    const { scope, notice } = table
+    this.#tables.delete(`${scope}:${notice.id}`)
+    if (table.isJoined) hint(this.session, 'notice', scope, notice.id, closed().message)
+    table.end()
+  }
+
+  #watchSilence() {
+    for (const table of this.#tables.values()) {
+      if (performance.now() - table.heardAt <= longestSilenceMs) continue
+      if (table.isJoined) table.showAway(true)
+      else {
+        this.#tables.delete(`${table.scope}:${table.notice.id}`)
+        hint(this.session, 'room', table.scope)
+      }
+    }
+  }
+}
+
+export const tableGuestOf = part((session: Session) => new TableGuest(session))

@@ -1,0 +1,146 @@
+/** The tables that were started on this device. Its page runs them until nobody is there. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { type GameInfo, kindToWire } from '../../../src/games/model/games'
+import { part } from '../../../src/platform/part'
+import { placeOf } from '../../model/kind'
+import { channel, member } from '../../model/rows'
+import type { Session } from '../../page/session'
+import { under } from '../../page/store'
+import { voiceRoom } from '../voice/model'
+import { gameShelfOf, type KeptDoc } from './game_shelf'
+import { hint } from './hints'
+import { HostedTable, KeptTable, tablesKey } from './hosted_table'
+import { mostTables, signEveryMs, tablesHere, toTable } from './model'
+
+class TableHost {
+  readonly #tables = new Map<string, HostedTable>()
+  readonly loaded: Promise<void>
+  /** What each channel was last told, without the count of changes. */
+  readonly #listed = new Map<string, string>()
+
+  constructor(private readonly session: Session) {
+    this.loaded = this.#takeUp()
+    session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.take(received))
+    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#tell(scope))
+    // told to every page that comes to the channel: this one may have been away
+    session.signals.on(voiceRoom, ({ scope }) => this.#tell(scope))
+    session.onChanged(member, ({ scope }) => this.#letGo(scope))
+    session.onChanged(channel, ({ scope }) => this.#letGo(scope))
+    session.every(signEveryMs, () => this.#sign())
+    session.own(() => {
+      for (const table of this.#tables.values()) table.dispose()
+    })
+  }
+
+  find(scope: string, id: number) {
+    return this.#tables.get(`${scope}:${id}`)
+  }
+
+  in(scope: string) {
+    return [...this.#tables.values()].filter((table) => table.scope === scope)
+  }
+
+  async start(scope: string, { kind, name, maxPlayers }: GameInfo, kept: KeptDoc | undefined) {
+    const { doc = '', pictures = [] } = kept ?? {}
+    return this.#open({
+      scope,
+      id: this.#newId(),
+      kind: kindToWire(kind),
+      name,
+      game: { encrypted: this.#isEncrypted(scope), doc, pictures },
+      seats: maxPlayers,
+      people: [this.session.me],
+      state: '',
+    })
+  }
+
+  /** Goes on with a saved table, as a new one. People who sat there find their seats as they left them. */
+  async resume(scope: string, saved: KeptTable) {
+    const game = { ...saved.game, encrypted: this.#isEncrypted(scope) }
+    const id = await this.#open({ ...saved, scope, id: this.#newId(), game })
+    this.find(scope, id)?.join(this.session.me, false)
+    return id
+  }
+
+  async leave(table: HostedTable) {
+    table.leave(this.session.me)
+    await this.#closeDeserted(table)
+  }
+
+  async #open(kept: KeptTable) {
+    await this.loaded
+    if (this.in(kept.scope).length >= mostTables) throw new CoreError('too large')
+    const table = this.#add(kept)
+    await table.keep()
+    this.#tell(kept.scope)
+    return kept.id
+  }
+
+  #add(kept: KeptTable) {
+    const table = new HostedTable(this.session, kept)
+    this.#tables.set(`${kept.scope}:${kept.id}`, table)
+    table.onListed = () => this.#list(kept.scope)
+    return table
+  }
+
+  async #takeUp() {
+    await gameShelfOf(this.session).loaded
+    for (const { value } of await this.session.store.range(under(tablesKey), KeptTable)) {
+      if (this.session.ended) return
+      try {
+        this.#add(value)
+        hint(this.session, 'room', value.scope)
+      } catch (error) {
+        // one damaged table doesn't keep the others away
+        console.error(error)
+      }
+    }
+  }
+
+  #newId() {
+    return crypto.getRandomValues(new Uint32Array(1))[0] ?? 0
+  }
+
+  #isEncrypted(scope: string) {
+    const { communityId, channelId = '' } = placeOf(scope)
+    return this.session.community(communityId).community.get(channel, channelId)?.encrypted ?? true
+  }
+
+  #letGo(communityId: string) {
+    for (const table of this.#tables.values()) if (placeOf(table.scope).communityId === communityId) table.letGo()
+  }
+
+  async #closeDeserted(table: HostedTable) {
+    if (!table.isDeserted) return
+    this.#tables.delete(`${table.scope}:${table.id}`)
+    await table.close()
+    this.#tell(table.scope)
+  }
+
+  /** Tells the channel only when its list would read differently. */
+  #list(scope: string) {
+    for (const table of this.in(scope)) this.#closeDeserted(table).catch(console.error)
+    const list = JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
+    if (list === this.#listed.get(scope)) return
+    this.#listed.set(scope, list)
+    this.#tell(scope)
+  }
+
+  #sign() {
+    for (const scope of new Set([...this.#tables.values()].map((table) => table.scope))) this.#tell(scope)
+    // a clock goes on where it stood when the page is opened again
+    for (const table of this.#tables.values()) table.keep().catch(console.error)
+  }
+
+  #tell(scope: string) {
+    const tables = this.in(scope).map(({ notice }) => notice)
+    if (tables.length === 0 && !this.#listed.has(scope)) return
+    if (tables.length === 0) this.#listed.delete(scope)
+    else if (!this.#listed.has(scope)) this.#listed.set(scope, '')
+    hint(this.session, 'room', scope)
+    const node = this.session.nodeOf(placeOf(scope).communityId)
+    if (node) this.session.signals.send(node, tablesHere, scope, { tables, asks: false })
+  }
+}
+
+export const tableHostOf = part((session: Session) => new TableHost(session))

@@ -1,0 +1,69 @@
+/**
+ * The line between the device that runs a table and one that plays there. Boxes open at the other end alone; each counts
+ * once, in its own direction, for this table and this visit.
+ */
+import { type Codec, decode, encode } from '../../../src/core_bridge/wire'
+import { type Bytes, derive, seal, unseal } from '../../model/keys'
+import { activeDevices } from '../../model/profile'
+import { profile } from '../../model/rows'
+import type { CommunityPlace, Session } from '../../page/session'
+import type { TableBox } from './model'
+
+interface LineEnds {
+  readonly scope: string
+  readonly id: number
+  readonly run: string
+  readonly visit: string
+  readonly atTable: boolean
+}
+
+export class TableLine {
+  #sent = 0
+  #received = 0
+  /** Boxes are opened in the order in which they came. */
+  #opening: Promise<unknown> = Promise.resolve()
+
+  private constructor(
+    private readonly ends: LineEnds,
+    private readonly secret: Promise<Bytes>,
+  ) {}
+
+  /** Nothing where that device doesn't belong to the account. */
+  static to(session: Session, { community }: CommunityPlace, accountId: string, deviceId: string, ends: LineEnds) {
+    const known = community.get(profile, accountId)?.profile
+    const device = known && activeDevices(known).find(({ id }) => id === deviceId)
+    return device && new TableLine(ends, session.account.device.receiver.agree(device.sealKey))
+  }
+
+  async seal<T>(codec: Codec<T>, value: T): Promise<TableBox> {
+    const number = ++this.#sent
+    const { id, visit, atTable } = this.ends
+    return { id, visit, number, box: await seal(await this.#key(atTable), encode(codec, value), `${number}`) }
+  }
+
+  /** Hands over what is in a box, unless it came before; `missed` tells that others didn't arrive. */
+  open<T>({ number, box }: TableBox, codec: Codec<T>, take: (value: T, missed: boolean) => unknown) {
+    this.#opening = this.#opening
+      .then(async () => {
+        if (number <= this.#received) return
+        const value = decode(codec, await unseal(await this.#key(!this.ends.atTable), box, `${number}`))
+        const missed = number !== this.#received + 1
+        this.#received = number
+        await take(value, missed)
+      })
+      // whoever sends rubbish keeps nobody from what comes next
+      .catch(console.error)
+  }
+
+  readonly #keys = new Map<boolean, Promise<Bytes>>()
+
+  #key(fromTable: boolean) {
+    const { scope, id, run, visit } = this.ends
+    const direction = fromTable ? 'from' : 'to'
+    const key =
+      this.#keys.get(fromTable) ??
+      this.secret.then((secret) => derive(secret, `velwyn table ${scope} ${id} ${run} ${visit} ${direction}`))
+    this.#keys.set(fromTable, key)
+    return key
+  }
+}

@@ -1,0 +1,60 @@
+/** The pictures of a table that was set up from a document. They travel from the starter's device, a part at a time. */
+import { bool, decode, encode, fields, list, text, type Value } from '../../../src/core_bridge/wire'
+import { type BuilderDoc, decodeDoc, pieceImage } from '../../../src/games/model/documents'
+import { readText } from '../../../src/games/model/json'
+import type { Session } from '../../page/session'
+import { gameShelfOf } from './game_shelf'
+
+/** What a table is set up from; a built-in game has no document. */
+export const KeptGame = fields({
+  encrypted: bool,
+  doc: text,
+  pictures: list(fields({ asset: text, digest: text })),
+})
+export type KeptGame = Value<typeof KeptGame>
+
+/** Twelve people's parts fit into one request. */
+const partBytes = 64 * 1024
+
+export interface TablePictures {
+  readonly doc: BuilderDoc | undefined
+  /** Names a picture by its content and the cell of the sheet: so a sheet travels once. */
+  named(reference: string): string
+  part(picture: string, part: number): Promise<{ picture: string; part: number; parts: number; bytes: Uint8Array }>
+}
+
+export const tablePictures = (session: Session, { doc: kept, pictures }: KeptGame): TablePictures => {
+  // here a picture's name stands for its content
+  const names = new Map(pictures.map(({ asset, digest }) => [asset, encode(text, digest)]))
+  const doc = kept ? readText({ read: (sent) => decodeDoc(sent, names) }, kept) : undefined
+  const references = new Map<string, string>()
+  const name = (reference: string) => {
+    const found = doc && pieceImage(doc, reference)
+    if (!found) return reference
+    const { bytes, cols, rows, index } = found
+    return `asset:${decode(text, bytes)}/${cols}/${rows}/${index}`
+  }
+  const known = new Map<string, Uint8Array>()
+  return {
+    doc,
+    named(reference) {
+      if (!doc || !reference.startsWith('piece:')) return reference
+      const named = references.get(reference) ?? name(reference)
+      references.set(reference, named)
+      return named
+    },
+    async part(picture, part) {
+      const isOurs = pictures.some(({ digest }) => digest === picture)
+      const content = known.get(picture) ?? (isOurs && (await gameShelfOf(session).picture(picture)))
+      if (!content) return { picture, part, parts: 0, bytes: new Uint8Array() }
+      known.set(picture, content)
+      const from = part * partBytes
+      return {
+        picture,
+        part,
+        parts: Math.ceil(content.length / partBytes),
+        bytes: content.subarray(from, from + partBytes),
+      }
+    },
+  }
+}

@@ -1,0 +1,62 @@
+/**
+ * A view as the members that it consists of, each as JSON: so a table tells only what has changed. Every object on the table
+ * is a member of its own.
+ */
+import type { RoomKey } from '../../../src/games/model/games'
+import { Obj } from '../../../src/games/model/objects'
+import { decodeTableView, encodeTableView, type TableView } from '../../../src/games/model/table_view'
+import type { ViewEntry } from './model'
+
+export type Entries = ReadonlyMap<string, string>
+
+const objectName = 'object '
+
+/** `replaced` gives references to pictures the form in which others understand them. */
+export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference: string) => string): Entries => {
+  const write = (value: unknown) =>
+    JSON.stringify(value, (_name, part) =>
+      typeof part === 'string' && part.startsWith('piece:') ? replaced(part) : part,
+    )
+  const members: Readonly<Record<string, unknown>> = Object(encodeTableView({ ...view, objects: new Map() }))
+  const entries = new Map<string, string>()
+  for (const [name, value] of Object.entries(members)) if (name !== 'objects') entries.set(name, write(value))
+  for (const [id, object] of objects) entries.set(`${objectName}${id}`, write(Obj.write(object)))
+  return entries
+}
+
+/** What makes one view of the other, up to a size; then `told` is what the other side has. */
+export const changesOf = (told: Map<string, string>, now: Entries, mostBytes: number) => {
+  const changed: ViewEntry[] = []
+  let size = 0
+  for (const name of [...told.keys()]) {
+    if (now.has(name)) continue
+    told.delete(name)
+    changed.push({ name, value: undefined })
+  }
+  for (const [name, value] of now) {
+    if (told.get(name) === value) continue
+    if (size > mostBytes) return { changed, unfinished: true }
+    size += name.length + value.length
+    told.set(name, value)
+    changed.push({ name, value })
+  }
+  return { changed, unfinished: false }
+}
+
+/** The view that such members make; throws where they make none. Its times are moved onto this page's clock. */
+export const viewOf = (room: RoomKey, entries: Entries, behindMs: number): TableView => {
+  const members: string[] = []
+  const objects: string[] = []
+  for (const [name, value] of entries) {
+    if (name.startsWith(objectName)) objects.push(value)
+    else members.push(`${JSON.stringify(name)}:${value}`)
+  }
+  const view = decodeTableView(room, `{${members.join()},"objects":[${objects.join()}]}`, '')
+  const { chess, poker } = view
+  const moved = (time: number | undefined) => time && time + behindMs
+  return {
+    ...view,
+    chess: chess && { ...chess, runningSince: moved(chess.runningSince) },
+    poker: poker && { ...poker, turnEndsAt: moved(poker.turnEndsAt) },
+  }
+}
