@@ -9,5 +9,7 @@ export const hintsOf = part((_events: Events) => new Events())
 
 export const hint = ({ events }: Session, what: 'room' | 'table' | 'notice', scope: string, id = 0, text = '') => {
   const { communityId, channelId } = placeOf(scope)
+  // whoever talks there is shown with their tables
+  if (what === 'room') events.emit(`voice:${communityId}`)
   hintsOf(events).emit([what, communityId, channelId, id, text].join(':'))
 }

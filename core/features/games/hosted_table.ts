@@ -59,6 +59,12 @@ interface Visitor {
   isNew: boolean
 }
 
+interface Moment {
+  /** By account. */
+  readonly views: ReadonlyMap<string, Entries>
+  readonly changes: number
+}
+
 const refusalOf = (error: unknown) => {
   if (!(error instanceof CoreError)) console.error(error)
   return messageOf(error)
@@ -71,6 +77,7 @@ export class HostedTable extends Owner {
   readonly #people: string[]
   readonly #visitors = new Map<string, Visitor>()
   readonly #pictures: TablePictures
+  #changes = 0
   #isKept = true
   #isStep = false
   #toldAt = 0
@@ -122,8 +129,7 @@ export class HostedTable extends Owner {
     const { id, kind, name } = this.kept
     const sitting = this.#table.seats.flatMap((player) => player?.account ?? [])
     const watching = this.#table.watchers.map(({ account }) => account)
-    const { seq } = this.#table.viewFor(0)
-    return { id, run: this.run, kind, name, seats: this.#table.seats.length, sitting, watching, changes: seq }
+    return { id, run: this.run, kind, name, seats: this.#table.seats.length, sitting, watching, changes: this.#changes }
   }
 
   get isDeserted() {
@@ -163,10 +169,8 @@ export class HostedTable extends Owner {
 
   /** Whoever may no longer see the channel has no seat there either. */
   letGo() {
-    const { communityId, channelId = '' } = placeOf(this.scope)
-    const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
-    if (!community) return
-    const readers = peopleReading(community, channelId)
+    const readers = this.#readers
+    if (!readers) return
     for (const player of [...this.#table.seats, ...this.#table.watchers])
       if (player && !readers.has(player.account)) this.#table.leave(player.slot)
     for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) visitor.isAway = true
@@ -185,8 +189,16 @@ export class HostedTable extends Owner {
 
   /** Takes what a device says to the table. */
   take({ from, device, value }: Received<TableBox>) {
+    if (!this.#readers?.has(from)) return
     const visitor = this.#visitor(from, device, value.visit)
     visitor?.line.open(value, Asked, (asked) => this.#answer(visitor, asked))
+  }
+
+  /** Nothing while the community isn't known yet. */
+  get #readers() {
+    const { communityId, channelId = '' } = placeOf(this.scope)
+    const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
+    return community?.about && peopleReading(community, channelId)
   }
 
   get #storeKey() {
@@ -264,6 +276,7 @@ export class HostedTable extends Owner {
   }
 
   #changed() {
+    this.#changes++
     if (!this.#isStep) this.#isKept = false
     this.#tellSoon()
   }
@@ -283,7 +296,7 @@ export class HostedTable extends Owner {
       this.#isDue = false
       this.#toldAt = performance.now()
       try {
-        if (!this.#isKept) await this.keep()
+        while (!this.#isKept) await this.keep()
         await this.#tell()
       } catch (error) {
         console.error(error)
@@ -291,21 +304,24 @@ export class HostedTable extends Owner {
     }
   }
 
+  /** Everybody is told of the same moment, which is stored: whatever happens meanwhile comes next time. */
   async #tell() {
     hint(this.session, 'table', this.scope, this.id)
     this.onListed()
-    const views = new Map<string, Entries>()
     const waiting = [...this.#visitors.values()].filter(({ isAway, answers }) => !isAway || answers.length > 0)
+    const views = new Map<string, Entries>()
+    for (const { accountId } of waiting) if (!views.has(accountId)) views.set(accountId, this.#entriesFor(accountId))
+    const moment = { views, changes: this.#changes }
     for (let at = 0; at < waiting.length; at += toldAtOnce)
-      await this.#tellSome(waiting.slice(at, at + toldAtOnce), views)
+      await this.#tellSome(waiting.slice(at, at + toldAtOnce), moment)
   }
 
-  async #tellSome(visitors: readonly Visitor[], views: Map<string, Entries>) {
+  async #tellSome(visitors: readonly Visitor[], moment: Moment) {
     const { communityId } = placeOf(this.scope)
     const node = this.session.nodeOf(communityId)
     if (!node) return
     const boxes = await Promise.all(
-      visitors.map(async (visitor) => ({ visitor, told: await this.#toldTo(visitor, views) })),
+      visitors.map(async (visitor) => ({ visitor, told: await this.#toldTo(visitor, moment) })),
     )
     const sealed = await Promise.all(
       boxes.flatMap(({ visitor, told }) =>
@@ -318,11 +334,9 @@ export class HostedTable extends Owner {
       })
   }
 
-  async #toldTo(visitor: Visitor, views: Map<string, Entries>): Promise<Told | undefined> {
+  async #toldTo(visitor: Visitor, { views, changes }: Moment): Promise<Told | undefined> {
     const { accountId, told, isNew, isAway, answers } = visitor
-    const view = views.get(accountId) ?? this.#entriesFor(accountId)
-    views.set(accountId, view)
-    const seq = Number(view.get('seq'))
+    const view = views.get(accountId) ?? new Map()
     const { changed, unfinished } = isAway ? { changed: [], unfinished: false } : changesOf(told, view, mostBytes)
     const asked = visitor.pictures.shift()
     if (unfinished || visitor.pictures.length > 0) this.#isDue = true
@@ -331,7 +345,7 @@ export class HostedTable extends Owner {
     visitor.isNew = false
     const picture = asked && (await this.#pictures.part(asked.picture, asked.part))
     const nothing = { picture: '', part: 0, parts: 0, bytes: new Uint8Array() }
-    return { answers, changed, unfinished, anew: isNew, changes: seq, now: Date.now(), ...nothing, ...picture }
+    return { answers, changed, unfinished, anew: isNew, changes, now: Date.now(), ...nothing, ...picture }
   }
 
   #entriesFor(accountId: string) {

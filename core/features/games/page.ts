@@ -7,6 +7,7 @@ import { channelScope, placeOf } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
 import { hint } from './hints'
+import { tablesKnownIn } from './known_tables'
 import { tablesHere } from './model'
 import { packTable, unpackTable } from './saved_table'
 import { tableGuestOf } from './table_guest'
@@ -28,30 +29,19 @@ const guestAt = (session: Session, place: Place & { readonly tableId: number }) 
   return table
 }
 
-/** How many tables somebody is at, in a channel. */
-export const tablesOf = (session: Session, scope: string, accountId: string) =>
-  noticesIn(session, scope).filter(({ sitting, watching }) => [...sitting, ...watching].includes(accountId)).length
-
-const noticesIn = (session: Session, scope: string) => [
-  ...tableHostOf(session)
-    .in(scope)
-    .map(({ notice }) => ({ ...notice, starter: session.me })),
-  ...tableGuestOf(session)
-    .in(scope)
-    .map(({ notice, account }) => ({ ...notice, starter: account })),
-]
-
 const roomText = (session: Session, place: Place) => {
   const { communityId } = placeOf(scopeOf(place))
-  const tables = noticesIn(session, scopeOf(place)).map(({ id, kind, name, seats, sitting, watching, starter }) => ({
-    id,
-    name,
-    kind,
-    players: sitting.length,
-    maxPlayers: seats,
-    hostName: session.nameOf(communityId, starter),
-    joined: [...sitting, ...watching].includes(session.me),
-  }))
+  const tables = tablesKnownIn(session, scopeOf(place)).map(
+    ({ id, kind, name, seats, sitting, watching, starter }) => ({
+      id,
+      name,
+      kind,
+      players: sitting.length,
+      maxPlayers: seats,
+      hostName: session.nameOf(communityId, starter),
+      joined: [...sitting, ...watching].includes(session.me),
+    }),
+  )
   return JSON.stringify({ tables })
 }
 

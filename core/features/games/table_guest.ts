@@ -261,6 +261,8 @@ class TableGuest {
 
   /** A table belongs to the device that told of it first; what that doesn't list any more has closed. */
   #hear(scope: string, from: string, device: string, notices: readonly TableNotice[]) {
+    const listed = () => JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
+    const before = listed()
     const known = new Set(notices.map(({ id }) => id))
     for (const table of this.in(scope)) if (table.device === device && !known.has(table.notice.id)) this.#close(table)
     for (const notice of notices) {
@@ -269,7 +271,7 @@ class TableGuest {
         this.#tables.set(`${scope}:${notice.id}`, new GuestTable(this.session, scope, from, device, notice))
       } else if (table.device === device) table.hear(notice)
     }
-    hint(this.session, 'room', scope)
+    if (listed() !== before) hint(this.session, 'room', scope)
   }
 
   #close(table: GuestTable) {

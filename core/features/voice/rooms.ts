@@ -14,6 +14,8 @@ interface Heard {
   readonly speaking: boolean
   readonly live: boolean
   readonly camera: boolean
+  /** At how many tables they are. */
+  readonly games: number
 }
 
 export const personView = ({ me }: Session, community: Community, guest: Guest, heard: Heard): VoicePersonView => {
@@ -26,7 +28,6 @@ export const personView = ({ me }: Session, community: Community, guest: Guest, 
     deafened,
     isSelf: userId === me,
     ...heard,
-    games: 0,
     serverMuted,
     serverDeafened,
     canMove: mayActOn(community, me, userId, 'moveMembers'),

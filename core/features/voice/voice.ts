@@ -5,6 +5,7 @@ import { channelScope } from '../../model/kind'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
 import { isAwayChannel } from '../away/model'
+import { tablesOf } from '../games/known_tables'
 import { shownOf } from '../streams/shown'
 import { equipmentOf } from './equipment'
 import { VoiceKeys } from './keys'
@@ -158,7 +159,8 @@ class VoiceState {
     const { stay } = this
     const volume = equipmentOf(this.session).settings.volumeOf(guest.userId)
     const speaking = stay?.scope === scope && stay.levelOf(guest) > 0
-    return { volume, speaking, ...shownOf(this.session).marksOf(scope, guest.device) }
+    const games = tablesOf(this.session, scope, guest.userId)
+    return { volume, speaking, games, ...shownOf(this.session).marksOf(scope, guest.device) }
   }
 
   get levels() {

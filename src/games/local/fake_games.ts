@@ -2,6 +2,7 @@
  * Games without other people: every table lives in this page, the others there are simulated, and nothing is kept. The
  * environment variable VELWYN_FAKE_GAMES chooses it.
  */
+import { Audience } from '../model/audience'
 import type { GameController, Listener, Stop } from '../model/controller'
 import { type BuilderDoc, emptyDoc, pieceImage } from '../model/documents'
 import {
@@ -42,28 +43,6 @@ const seatsFor = (kind: GameKind, doc: BuilderDoc | undefined, alone: boolean): 
     }
     default:
       return [me, botPlayer(0), undefined, undefined, undefined, undefined]
-  }
-}
-
-/** Those who listen for one table or room, by its text. They hear of a change once the call that made it has returned. */
-class Audience {
-  readonly #listeners = new Map<string, Set<() => void>>()
-
-  add(key: string, listener: () => void): Stop {
-    const listeners = this.#listeners.get(key) ?? new Set()
-    this.#listeners.set(key, listeners.add(listener))
-    return () => listeners.delete(listener)
-  }
-
-  tell(key: string) {
-    const listeners = this.#listeners.get(key)
-    queueMicrotask(() => {
-      for (const listener of listeners ?? []) listener()
-    })
-  }
-
-  end() {
-    for (const listeners of this.#listeners.values()) listeners.clear()
   }
 }
 

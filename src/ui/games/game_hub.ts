@@ -10,11 +10,14 @@ import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
 import type { TableActions } from './table_actions'
 
-/** Nothing where games can't be played yet. */
-export const makeGameController = async (): Promise<GameController | undefined> => {
-  if (environmentValue('VELWYN_FAKE_GAMES') !== '1') return undefined
-  const { FakeGames } = await import('../../games/local/fake_games')
-  return new FakeGames()
+/** Games with other people, or against this program where somebody tries them out. */
+export const makeGameController = async (): Promise<GameController> => {
+  if (environmentValue('VELWYN_FAKE_GAMES') === '1') {
+    const { FakeGames } = await import('../../games/local/fake_games')
+    return new FakeGames()
+  }
+  const { LiveGames } = await import('../../games/live/live_games')
+  return new LiveGames()
 }
 
 /** After this long a community that couldn't play is asked again. */
@@ -102,7 +105,6 @@ export class GameHub extends HomePart {
 
   async #connect() {
     const controller = await makeGameController()
-    if (!controller) return
     this.own(() => controller.dispose())
     this.controller = controller
     const now = { fireImmediately: true }

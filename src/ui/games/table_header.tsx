@@ -49,6 +49,7 @@ export const TableHeader = ({ view, actions, chips, children, title, subtitle }:
         ) : (
           <HeaderChip label={l.tableHeaderOpen} tone="warning" icon={<OpenIcon sx={{ fontSize: 13 }} />} />
         )}
+        {view.hostAway && <HeaderChip label={l.gameWaitingForTable} tone="warning" />}
         {chips}
         <span className={style.subtitle}>
           {subtitle ?? subtitleOf(l, view, view.roomTitle || (actions.roomTitle ?? ''))}

@@ -5,6 +5,7 @@ import { observer } from 'mobx-react-lite'
 import { type ComponentType, lazy, Suspense } from 'react'
 import type { GameKind, TableKey } from '../../games/model/games'
 import type { TableView } from '../../games/model/table_view'
+import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { TableActions, TableProps } from './table_actions'
@@ -46,7 +47,7 @@ class TableScreenState extends ViewState {
         this.view = view
       }),
     )
-    this.own(controller.notices(this.table, say))
+    this.own(controller.notices(this.table, (text) => say(errorText(text))))
   }
 }
 

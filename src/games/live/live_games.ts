@@ -1,0 +1,253 @@
+/**
+ * Games with other people: the core runs the tables that were started here and knows those of others. It hints at what has
+ * changed; this side reads it again and fetches the pictures that it shows.
+ */
+import * as core from '../../core_bridge/core'
+import { messageOf } from '../../core_bridge/native_core'
+import { Audience } from '../model/audience'
+import type { GameController, Listener } from '../model/controller'
+import { assetBytes, type BuilderDoc, decodeDoc, emptyDoc, encodeDoc } from '../model/documents'
+import {
+  decodeGameInfo,
+  decodeGameInfoList,
+  decodeRoomView,
+  type GameInfo,
+  type RoomKey,
+  type RoomView,
+  roomText,
+  type TableKey,
+  tableText,
+} from '../model/games'
+import { encodeIntent, type GameIntent } from '../model/intents'
+import { readText } from '../model/json'
+import { type GamePicture, imageOf, type Obj, wholePicture } from '../model/objects'
+import { decodeTableView, type TableView } from '../model/table_view'
+
+const askAgainAfter = 30_000
+
+const placeOf = ({ community, channel }: RoomKey) => ({ communityId: community, channelId: channel })
+const tableOf = ({ id, room }: TableKey) => ({ ...placeOf(room), tableId: id })
+
+/** The pictures that an object can show without another change of the table. */
+const picturesOf = ({ kind }: Obj) => {
+  const shown = kind.t === 'hand' ? kind.cards : [imageOf(kind), 'back' in kind ? kind.back : undefined]
+  return shown.filter((reference) => reference?.startsWith('asset:'))
+}
+
+/** "asset:" with the picture's name, and the columns, rows and cell of a card sheet. */
+const readReference = (reference: string) => {
+  const [name = '', cols = 1, rows = 1, index = 0] = reference.slice('asset:'.length).split('/')
+  return { name, cols: Number(cols), rows: Number(rows), index: Number(index) }
+}
+
+const docFrom = (text: string, assets: readonly core.GameAssetBytes[]) => {
+  const bytes = new Map(assets.map((asset) => [asset.name, asset.bytes]))
+  return readText({ read: (sent) => decodeDoc(sent, bytes) }, text)
+}
+
+const docText = (doc: BuilderDoc) => JSON.stringify(encodeDoc(doc))
+
+export class LiveGames implements GameController {
+  readonly #stopHints: () => void
+  readonly #roomAudience = new Audience<RoomView>()
+  readonly #tableAudience = new Audience<TableView>()
+  readonly #noticeAudience = new Audience<string>()
+  readonly #rooms = new Map<string, RoomView>()
+  /** A table that the core doesn't know is there without a view. */
+  readonly #tables = new Map<string, { readonly key: TableKey; readonly view: TableView | undefined }>()
+  readonly #pictures = new Map<string, GamePicture>()
+  /** Whole pictures by their names, asked for once. */
+  readonly #asked = new Set<string>()
+  readonly #availability = new Map<string, Promise<boolean>>()
+  readonly #timers = new Set<ReturnType<typeof setTimeout>>()
+
+  constructor() {
+    this.#stopHints = core.gameHints({ onEvent: (hint) => this.#take(hint) })
+  }
+
+  catalogue() {
+    return decodeGameInfoList(core.gameCatalog())
+  }
+
+  async myGames() {
+    return decodeGameInfoList(core.gameLibrary())
+  }
+
+  async importGame(fileName: string, bytes: Uint8Array) {
+    return readText({ read: decodeGameInfo }, await core.gameImport({ fileName, bytes }))
+  }
+
+  async newDoc() {
+    return emptyDoc
+  }
+
+  async loadDoc(id: string) {
+    const { doc, assets } = await core.gameDoc({ docId: id })
+    return docFrom(doc, assets)
+  }
+
+  async saveDoc(doc: BuilderDoc) {
+    const assets = assetBytes(doc)
+    return docFrom(await core.gameDocSave({ doc: docText(doc), assets }), assets)
+  }
+
+  exportDoc(doc: BuilderDoc) {
+    return core.gamePack({ doc: docText(doc), assets: assetBytes(doc) })
+  }
+
+  async tryDoc(room: RoomKey, doc: BuilderDoc) {
+    return this.#start(room, (await this.saveDoc(doc)).id)
+  }
+
+  start(room: RoomKey, { id }: GameInfo) {
+    return this.#start(room, id)
+  }
+
+  async loadSave(room: RoomKey, bytes: Uint8Array) {
+    return this.#opened(room, await core.gameResume({ ...placeOf(room), saveBytes: bytes }))
+  }
+
+  saveTable(key: TableKey) {
+    return core.gameSave(tableOf(key))
+  }
+
+  async join(key: TableKey, watch = false) {
+    await core.gameSeat({ ...tableOf(key), watching: watch })
+    this.#readTable(key)
+  }
+
+  async leave(key: TableKey) {
+    await core.gameLeave(tableOf(key))
+    this.#tables.delete(tableText(key))
+  }
+
+  act(key: TableKey, intent: GameIntent, seen: number) {
+    try {
+      core.gameAct({ ...tableOf(key), intent: JSON.stringify(Object.assign({ seen }, encodeIntent(intent))) })
+    } catch (error) {
+      this.#noticeAudience.tell(tableText(key), messageOf(error))
+    }
+  }
+
+  table(key: TableKey) {
+    const name = tableText(key)
+    if (!this.#tables.has(name)) this.#readTable(key)
+    return this.#tables.get(name)?.view
+  }
+
+  tableUpdates(key: TableKey, listener: Listener<TableView>) {
+    return this.#tableAudience.add(tableText(key), listener)
+  }
+
+  notices(key: TableKey, listener: Listener<string>) {
+    return this.#noticeAudience.add(tableText(key), listener)
+  }
+
+  picture(_key: TableKey, reference: string) {
+    return this.#pictures.get(reference)
+  }
+
+  room(room: RoomKey) {
+    return this.#rooms.get(roomText(room)) ?? decodeRoomView(room, core.gameRoom(placeOf(room)))
+  }
+
+  roomUpdates(room: RoomKey, listener: Listener<RoomView>) {
+    return this.#roomAudience.add(roomText(room), listener)
+  }
+
+  async watchRoom(room: RoomKey) {
+    await core.gameRoomOpen(placeOf(room))
+    this.#readRoom(room)
+  }
+
+  unwatchRoom(room: RoomKey) {
+    return core.gameRoomClose(placeOf(room))
+  }
+
+  available(community: string) {
+    const known = this.#availability.get(community)
+    if (known) return known
+    const asked = this.#ask(community)
+    this.#availability.set(community, asked)
+    return asked
+  }
+
+  dispose() {
+    this.#stopHints()
+    for (const timer of this.#timers) clearTimeout(timer)
+    for (const audience of [this.#roomAudience, this.#tableAudience, this.#noticeAudience]) audience.end()
+  }
+
+  async #ask(community: string) {
+    const answer = await core.gameCheck({ communityId: community }).catch(() => false)
+    if (!answer) {
+      const timer = setTimeout(() => {
+        this.#timers.delete(timer)
+        this.#availability.delete(community)
+      }, askAgainAfter)
+      this.#timers.add(timer)
+    }
+    return answer
+  }
+
+  async #start(room: RoomKey, gameId: string) {
+    return this.#opened(room, await core.gameStart({ ...placeOf(room), gameId, options: '{}' }))
+  }
+
+  #opened(room: RoomKey, id: number): TableKey {
+    const key = { id, room }
+    this.#readTable(key)
+    return key
+  }
+
+  #take(hint: string) {
+    const [kind, community, channel, id = '', ...text] = hint.split(':')
+    if (community === undefined || channel === undefined) return
+    const room = { community, channel }
+    if (kind === 'room' || kind === 'closed') this.#readRoom(room)
+    if (kind === 'closed')
+      for (const { key } of [...this.#tables.values()]) if (roomText(key.room) === roomText(room)) this.#readTable(key)
+    if (!/^\d+$/.test(id)) return
+    const key = { id: Number(id), room }
+    if (kind === 'table') this.#readTable(key)
+    if (kind === 'notice') this.#noticeAudience.tell(tableText(key), text.join(':'))
+  }
+
+  #readRoom(room: RoomKey) {
+    const view = decodeRoomView(room, core.gameRoom(placeOf(room)))
+    this.#rooms.set(roomText(room), view)
+    this.#roomAudience.tell(roomText(room), view)
+  }
+
+  #readTable(key: TableKey) {
+    const text = core.gameTable(tableOf(key))
+    const view = text === undefined ? undefined : decodeTableView(key.room, text, '')
+    this.#tables.set(tableText(key), { key, view })
+    if (!view) return
+    this.#fetchPictures(view)
+    this.#tableAudience.tell(tableText(key), view)
+  }
+
+  #fetchPictures({ key, objects }: TableView) {
+    for (const reference of new Set([...objects.values()].flatMap(picturesOf))) {
+      if (reference === undefined || this.#pictures.has(reference)) continue
+      const { name, cols, rows, index } = readReference(reference)
+      const whole = this.#pictures.get(name)
+      if (whole) this.#pictures.set(reference, { bytes: whole.bytes, cols, rows, index })
+      else this.#fetch(key, name)
+    }
+  }
+
+  /** One that can't be had is asked for again when the table is next read. */
+  async #fetch(key: TableKey, name: string) {
+    if (this.#asked.has(name)) return
+    this.#asked.add(name)
+    const bytes = await core.gameAsset({ assetId: name }).catch(() => undefined)
+    if (!bytes) {
+      this.#asked.delete(name)
+      return
+    }
+    this.#pictures.set(name, wholePicture(bytes))
+    this.#readTable(key)
+  }
+}

@@ -1,0 +1,23 @@
+/** Those who listen for one table or room, by its text. They hear of a change once the call that made it has returned. */
+import type { Listener, Stop } from './controller'
+
+export class Audience<T = void> {
+  readonly #listeners = new Map<string, Set<Listener<T>>>()
+
+  add(key: string, listener: Listener<T>): Stop {
+    const listeners = this.#listeners.get(key) ?? new Set()
+    this.#listeners.set(key, listeners.add(listener))
+    return () => listeners.delete(listener)
+  }
+
+  tell(key: string, value: T) {
+    const listeners = this.#listeners.get(key)
+    queueMicrotask(() => {
+      for (const listener of listeners ?? []) listener(value)
+    })
+  }
+
+  end() {
+    for (const listeners of this.#listeners.values()) listeners.clear()
+  }
+}
