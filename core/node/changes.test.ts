@@ -30,6 +30,15 @@ const found = (id: string, name = id) => node.rows.put(id, about, id, { ...noAbo
 
 const nameOf = (id: string) => node.communities.find(id)?.about?.name
 
+test('whatever goes wrong in telling it, a change has happened and the node goes on', async () => {
+  node.news.committed = () => {
+    throw new Error('a page with something odd')
+  }
+  await node.changes.make(() => found('first'))
+  await node.changes.make(() => found('second'))
+  expect(nameOf('second')).toBe('second')
+})
+
 test('a change that is refused half-way leaves no trace, and those beside it stand', async () => {
   await node.changes.make(() => found('old'))
   nameOf('old')

@@ -64,7 +64,12 @@ export class Changes {
     const results = this.#makeAll(waiting)
     const written = this.#written
     this.#written = []
-    if (written.length > 0) this.listener.committed(written)
+    try {
+      if (written.length > 0) this.listener.committed(written)
+    } catch (error) {
+      // what is on the disk has happened, and whoever made the change hears of it
+      console.error(error)
+    }
     for (const tell of results) tell()
   }
 

@@ -61,7 +61,7 @@ export class PageFeed {
   #hurried = false
   /** The channel of which more was asked for last. */
   #lookedAt = ''
-  #answer: ((news: News) => void) | undefined
+  #answer: (() => void) | undefined
   /** How many answers were given. */
   #answers = 0
 
@@ -150,9 +150,16 @@ export class PageFeed {
 
   next() {
     // a page has one question open: an earlier one is over
-    this.#answer?.(this.#gather())
-    return new Promise<News>((answer) => {
-      this.#answer = answer
+    this.#answer?.()
+    return new Promise<News>((resolve, reject) => {
+      this.#answer = () => {
+        try {
+          resolve(this.#gather())
+        } catch (error) {
+          // it concerns this page alone, whoever's change it was that had something to tell
+          reject(error)
+        }
+      }
       this.tell()
     })
   }
@@ -169,7 +176,7 @@ export class PageFeed {
     if (!this.#answer || !(news || this.#hurried)) return
     const answer = this.#answer
     this.#answer = undefined
-    answer(this.#gather())
+    answer()
   }
 
   #readable(community: Community | undefined) {

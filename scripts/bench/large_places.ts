@@ -29,9 +29,6 @@ const awayDuring = async (count: number) => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { encrypted: false })
   const { communityId } = room
-  const writer = await Stranger.to(node.address)
-  await writer.join(await anna.ask(core.createInvite, { communityId, validDays: 1 }))
-  await writer.look()
   await node.alter((rows) => {
     const known = rows.read(channelScope(communityId, room.channelId), channel, room.channelId)
     for (let i = 1; known && i < channels; i++) {
@@ -40,10 +37,12 @@ const awayDuring = async (count: number) => {
     }
   })
   await room.bring(anna, ben)
+  const writer = await Stranger.to(node.address)
+  await writer.join(await anna.ask(core.createInvite, { communityId, validDays: 1 }))
+  await writer.look()
   await ben.ask(core.sync)
   ben.close()
   anna.close()
-  await writer.look()
   const places = [...(writer.copy.communities.get(communityId)?.all(channel).keys() ?? [])]
   const { accountId: authorId, deviceId: device } = writer.device
   for (let written = 0; written < count; written += 20_000) {
