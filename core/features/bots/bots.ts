@@ -1,7 +1,7 @@
 /** The bots of a node at work: each hears what happens where it may look. They hear people only, so that none starts another. */
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
-import type { Community } from '../../model/community'
+import { ChannelRight, type Community, mayInChannel } from '../../model/community'
 import { type Kind, placeOf } from '../../model/kind'
 import { emojiIn } from '../../model/opened_message'
 import {
@@ -72,6 +72,11 @@ class Bots {
         ? (this.#ofCommunity.get(community.id) ?? [])
         : [...community.all(member)].flatMap(([id, { botKind }]) => (botKind === '' ? [] : id))
     return [...ids].flatMap((id) => this.#running.get(id) ?? [])
+  }
+
+  /** Where bots are at work. */
+  get communityIds() {
+    return [...this.#ofCommunity.keys()]
   }
 
   #begin(id: string, known: Bot, before?: Listener) {
@@ -203,9 +208,12 @@ class Bots {
       .catch(console.error)
   }
 
-  /** A scheduled event of a community begins. */
-  eventStarts(communityId: string) {
-    this.#tell(communityId, 'event_starts', '', async () => nowhere)
+  /** A scheduled event of a community begins; one in a voice channel is told to those alone who see the channel. */
+  eventStarts(communityId: string, voiceChannelId: string) {
+    this.#tell(communityId, 'event_starts', '', async ({ bot: { id } }, community) => {
+      const sees = voiceChannelId === '' || mayInChannel(community, voiceChannelId, id, ChannelRight.view)
+      return sees ? nowhere : undefined
+    })
   }
 
   /** Whoever removes a bot from its community ends it. */

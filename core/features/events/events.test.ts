@@ -115,3 +115,14 @@ test('nobody plans what they may not, or what makes no sense', async () => {
   }
   expect(await events(anna, room.communityId)).toEqual([])
 })
+
+test('a bot hears when an event starts', async () => {
+  const [anna] = await Person.gather(node, 'Anna')
+  const room = await Room.create(anna, { encrypted: false })
+  const { communityId, channelId } = room
+  const rules = `name "Herald"\nabout ""\nwhen an event starts\n  send "It begins" in #${channelId}`
+  const botId = await anna.ask(core.createNodeBot, { communityId, rules })
+  await anna.ask(core.saveBot, { communityId, botId, rules, running: true })
+  await save(anna, communityId, { start: Date.now() + 1000 })
+  await expect.poll(() => room.texts(anna), { timeout: 20_000 }).toEqual(['It begins'])
+})

@@ -9,6 +9,7 @@ import type { HomeNode } from '../../node/home_node'
 import { dayMs } from '../../node/rates'
 import { checkedName, demand, demandVoice, ownCommunity, refuse } from '../../node/rules'
 import { homeOf, interestId, isOver, largestCover, ofChannel, ofCommunity, type PlannedEvent } from './model'
+import { tellBotsOfStarts } from './starts'
 
 const mostUpcoming = 100
 const longestText = 1000
@@ -40,6 +41,7 @@ const check = (community: Community, event: PlannedEvent, { accountId }: SignedI
 
 export const serveEvents = (node: HomeNode) => {
   const { rows, communities, files } = node
+  tellBotsOfStarts(node)
 
   const managedEvents = (communityId: string, who: SignedIn) => {
     const community = ownCommunity(communities, communityId, who)
