@@ -65,14 +65,16 @@ export class ThreadPanelState extends ViewState {
   }
 
   @computed get context(): MessageContext {
-    const { communityId, channelId } = this.#thread
+    const { communityId, channelId, threadId } = this.#thread
     const { me, place } = this.home
     const canReact = place.currentChannel?.canReact ?? false
+    const isPost = place.currentChannel?.kind === 'forum'
     return {
       communityId,
       channelId,
       me,
       canReact,
+      postId: isPost ? threadId : undefined,
       emojiOf: place.emojiOf,
       refresh: () => this.refresh(),
       showPerson: (userId) => openProfile(this.home, userId),

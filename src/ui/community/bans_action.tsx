@@ -4,6 +4,7 @@ import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { openProfile } from '../people/open_profile'
 
 export const bansAction = (home: HomeScreenState, community: CommunityView): Action | false =>
   community.kind === 'community' &&
@@ -13,6 +14,7 @@ export const bansAction = (home: HomeScreenState, community: CommunityView): Act
     icon: <BansIcon />,
     run: async () => {
       const { showBansDialog } = await import('./bans_dialog')
-      showBansDialog(community)
+      const userId = await showBansDialog(community)
+      if (userId !== undefined) await openProfile(home, userId)
     },
   }

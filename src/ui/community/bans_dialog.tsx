@@ -38,16 +38,19 @@ class BansDialogState extends ViewState {
 interface BanRowProps {
   readonly state: BansDialogState
   readonly ban: core.BanView
+  readonly onPerson: () => void
 }
 
-const BanRow = ({ state, ban }: BanRowProps) => {
+const BanRow = ({ state, ban, onPerson }: BanRowProps) => {
   const l = useL()
   const { memberId, name, bannedBy, bannedAt } = ban
   return (
     <div data-key={`ban-${memberId}`} className={style.ban}>
       <Avatar id={memberId} name={name} size={32} />
       <div className={style.words}>
-        <div className={style.name}>{name}</div>
+        <button type="button" className={style.name} onClick={onPerson}>
+          {name}
+        </button>
         <span className={dialog.note}>{l.banMadeBy({ name: bannedBy, time: whenTextFor(l, bannedAt) })}</span>
       </div>
       <Button data-key="unban" onClick={() => state.lift(ban)}>
@@ -57,7 +60,12 @@ const BanRow = ({ state, ban }: BanRowProps) => {
   )
 }
 
-const BansDialog = observer(({ community }: { readonly community: core.CommunityView }) => {
+interface BansDialogProps {
+  readonly community: core.CommunityView
+  readonly close: (userId: string) => void
+}
+
+const BansDialog = observer(({ community, close }: BansDialogProps) => {
   const state = useViewState(() => new BansDialogState(community.communityId))
   const l = useL()
   return (
@@ -67,9 +75,11 @@ const BansDialog = observer(({ community }: { readonly community: core.Community
       empty={l.bansEmpty}
       above={<p className={dialog.note}>{community.name}</p>}
     >
-      {(ban) => <BanRow key={ban.memberId} state={state} ban={ban} />}
+      {(ban) => <BanRow key={ban.memberId} state={state} ban={ban} onPerson={() => close(ban.memberId)} />}
     </ListDialog>
   )
 })
 
-export const showBansDialog = (community: core.CommunityView) => showDialog(() => <BansDialog community={community} />)
+/** Answers whom the person wants to know more about. */
+export const showBansDialog = (community: core.CommunityView) =>
+  showDialog<string>((close) => <BansDialog community={community} close={close} />)

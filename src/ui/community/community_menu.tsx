@@ -14,7 +14,7 @@ import { followsAction } from '../follows/open_follows'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
 import { leaveConversationAction } from '../people/leave_conversation'
-import { profileAction } from '../people/open_profile'
+import { partnerAction } from '../people/open_profile'
 import { rolesAction } from '../roles/roles_action'
 import { afkAction } from '../voice/afk_action'
 import { bansAction } from './bans_action'
@@ -30,7 +30,7 @@ import { storageAction } from './storage_action'
 const communityActions = (home: HomeScreenState, community: CommunityView, at: Point | Element): readonly Action[] => {
   const { communityId, name, kind } = community
   return actionsOf(
-    profileAction(home, community),
+    partnerAction(home, community),
     notifyAction(community, at),
     muteAction(communityMuteKey(communityId), name, kind === 'community' ? tr.muteCommunity : undefined),
     eventsAction(home, community),

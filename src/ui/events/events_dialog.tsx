@@ -75,6 +75,8 @@ class CoverState extends ViewState {
 
   override start() {
     this.picture.refresh()
+    // somebody may have chosen another one
+    this.own(onCoreEvent('events', () => this.picture.refresh()))
   }
 }
 

@@ -33,12 +33,24 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
   const { id, reply, text, image, gif, sticker, files, linkCard, poll, reactions, replyCount } = line
   const message = { communityId, channelId, messageId: id }
   const isEdited = line.edited && !line.withdrawn
+  const titleEnd = id === context.postId ? `${text}\n`.indexOf('\n') : 0
+  const written = (part: string) => (
+    <FormattedText
+      text={part}
+      emojiOf={emojiOf}
+      mentions={line.mentions}
+      highlightEveryone={line.mentionsEveryone}
+      ownId={me}
+      onPerson={showPerson}
+    />
+  )
   return (
     <>
       {reply && <ReplyQuote reply={reply} onJump={jumpTo && (() => jumpTo(reply.messageId))} onPerson={showPerson} />}
       {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
       {line.unreadable && <p className={style.notice}>{l.pinsMessageMissing}</p>}
       {line.hidden && !line.withdrawn && <p className={style.notice}>{l.filterHiddenMessage}</p>}
+      {titleEnd > 0 && <h3 className={style.title}>{written(text.slice(0, titleEnd))}</h3>}
       {image && <MessageImage {...message} image={image} sending={sending} />}
       {gif && <MessageGif gif={gif} />}
       {sticker && <MessageSticker communityId={communityId} sticker={sticker} />}
@@ -54,16 +66,7 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
       {line.voice && <VoiceMessageCard voice={line.voice} sent={sending === undefined ? message : undefined} />}
       {line.missedCall && <MissedCallLine mine={line.mine} />}
       <div className={style.said}>
-        {text !== '' && !line.missedCall && (
-          <FormattedText
-            text={text}
-            emojiOf={emojiOf}
-            mentions={line.mentions}
-            highlightEveryone={line.mentionsEveryone}
-            ownId={me}
-            onPerson={showPerson}
-          />
-        )}
+        {text.length > titleEnd && !line.missedCall && written(text.slice(titleEnd).trimStart())}
         {(isEdited || line.pinned) && (
           <div className={style.marks}>
             {isEdited && (

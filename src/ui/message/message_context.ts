@@ -8,6 +8,8 @@ export interface MessageContext extends ChannelIds {
   /** The signed-in person. */
   readonly me: string
   readonly canReact: boolean
+  /** A forum's post: its first line is the title. */
+  readonly postId?: string
   /** Draws the community's own emoji. */
   readonly emojiOf?: EmojiOf
   /** Shows what has changed. */

@@ -12,16 +12,15 @@ export const openProfile = (home: HomeScreenState, userId: string) =>
     await showProfileCard(home, userId)
   })
 
+export const profileAction = (home: HomeScreenState, userId: string, name: string): Action => ({
+  key: 'profile',
+  label: tr.profileNamed(name),
+  icon: <PersonIcon />,
+  run: () => openProfile(home, userId),
+})
+
 /** In the menu of a conversation of two. */
-export const profileAction = (home: HomeScreenState, { kind, name, userIds }: CommunityView): Action | false => {
+export const partnerAction = (home: HomeScreenState, { kind, name, userIds }: CommunityView): Action | false => {
   const [person] = userIds
-  return (
-    kind === 'direct' &&
-    person !== undefined && {
-      key: 'profile',
-      label: tr.profileNamed(name),
-      icon: <PersonIcon />,
-      run: () => openProfile(home, person),
-    }
-  )
+  return kind === 'direct' && person !== undefined && profileAction(home, person, name)
 }

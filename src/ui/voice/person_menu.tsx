@@ -1,7 +1,6 @@
 /** What somebody can do about a person in a voice channel: how loud they hear them, and what a moderator may do. */
 
 import SoundboardIcon from '@mui/icons-material/MusicNoteOutlined'
-import ProfileIcon from '@mui/icons-material/PersonOutlineRounded'
 import ResetIcon from '@mui/icons-material/RestartAltRounded'
 import SilentIcon from '@mui/icons-material/VolumeOffRounded'
 import LoudIcon from '@mui/icons-material/VolumeUpRounded'
@@ -12,7 +11,7 @@ import { attempt } from '../../toolkit/attempt'
 import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { openProfile } from '../people/open_profile'
+import { profileAction } from '../people/open_profile'
 import { watchAction } from '../streams/watch_person'
 import { moderationActions } from './moderation'
 import { VolumeItem } from './volume_item'
@@ -46,7 +45,7 @@ export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePe
         await showSoundboardUserVolume(userId, name)
       },
     },
-    { key: 'profile', label: tr.profileNamed(name), icon: <ProfileIcon />, run: () => openProfile(home, userId) },
+    profileAction(home, userId, name),
     ...(community ? moderationActions(home, community, person) : []),
   )
   await showMenu(at, actions, name, <VolumeItem volume={volume} onChange={setVolume} />)
