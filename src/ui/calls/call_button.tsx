@@ -32,10 +32,11 @@ export const CallButton = observer(({ home, community }: ChannelContext) => {
     )
   }
   const readiness = calls.readinessOf(communityId)
+  const goesOn = calls.othersIn(community).length > 0
   return (
     <IconAction
       data-key="start-call"
-      label={callText(l, readiness)}
+      label={goesOn ? l.voiceJoinAction : callText(l, readiness)}
       disabled={readiness !== 'ready' || calls.call !== undefined}
       onClick={() => calls.placeCall(community)}
     >

@@ -15,8 +15,8 @@ const conversation = make(core.CommunityView, {
   channels: [channel('words'), channel('talk', { isVoice: true })],
 })
 
-const start = () => {
-  const { answers } = quietVoice()
+const start = (people: readonly core.VoicePersonView[] = []) => {
+  const { answers, voice } = quietVoice()
   const home = startHome({
     communities: [conversation],
     answers: {
@@ -27,6 +27,7 @@ const start = () => {
       postText: undefined,
       ringStart: undefined,
       ringDurationMs: 30_000,
+      voiceRooms: people.length > 0 ? [{ channelId: 'talk', people }] : [],
     },
   })
   const { fake } = home
@@ -37,7 +38,7 @@ const start = () => {
       const { callId, answer } = args as { callId: string; answer: string }
       return callId === call ? answer : []
     })
-  return { fake, post, answersTo }
+  return { fake, post, answersTo, voice }
 }
 
 test('one call rings at a time, until it is answered here or elsewhere', async () => {
@@ -79,6 +80,26 @@ test('whoever calls learns the answer; a call that nobody answered is found in t
   await key('voice-leave').click()
   await expect.poll(() => fake.asked('postText')).toMatchObject([{ channelId: 'words', callId: 'mine' }])
   expect(answersTo('mine')).toEqual(['cancel', 'cancel'])
+})
+
+test('whoever comes to a call that goes on rings at nobody, and who comes has answered', async () => {
+  const bob = make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })
+  const goingOn = start([bob])
+  await expect.element(key('ongoing-call')).toHaveTextContent('Bob')
+  await key('ongoing-call-join').click()
+  await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
+  await expect.element(key('ongoing-call')).not.toBeInTheDocument()
+  expect(goingOn.fake.asked('startCall')).toEqual([])
+})
+
+test('a call that somebody joins by themselves doesn’t end for want of an answer', async () => {
+  const { voice, answersTo } = start()
+  await key('start-call').click()
+  await expect.element(key('calling-bar')).toBeVisible()
+  voice.status = { ...voice.status, people: [make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })] }
+  await expect.element(key('calling-bar')).not.toBeInTheDocument()
+  await expect.element(key('voice-bar')).toBeVisible()
+  expect(answersTo('mine')).toEqual([])
 })
 
 test.each(['ring:chat:talk:one:bob', 'ring:chat:talk:one:bob:0:more'])('%s is no call', (text) => {

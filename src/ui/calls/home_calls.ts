@@ -54,6 +54,20 @@ export class HomeCalls extends HomePart {
       () => this.call !== undefined && !this.home.voice.inVoiceChannel(placeOf(this.call.event)),
       (hasLeft) => hasLeft && this.#stopCalling({ missed: true }),
     )
+    // whoever has come has answered, whatever they pressed
+    this.react(
+      () => this.call !== undefined && this.home.voice.status?.people.some(({ isSelf }) => !isSelf) === true,
+      (isAnswered) => isAnswered && this.#beginTalking(),
+    )
+  }
+
+  /** Who talks in an open conversation while the person doesn't. */
+  othersIn(conversation: core.CommunityView) {
+    const channelId = callChannel(conversation)
+    if (channelId === undefined) return []
+    const place = { communityId: conversation.communityId, channelId }
+    const { voice, voiceRooms } = this.home
+    return voice.inVoiceChannel(place) ? [] : voiceRooms.peopleIn(place).filter(({ isSelf }) => !isSelf)
   }
 
   readinessOf(conversationId: string) {
@@ -71,8 +85,10 @@ export class HomeCalls extends HomePart {
     if (this.call || this.incoming || channelId === undefined) return
     const { home } = this
     const place = { communityId, channelId }
+    // a call that goes on has rung already
+    const goesOn = this.othersIn(conversation).length > 0
     await home.voice.joinVoice(place)
-    if (this.ended || !home.voice.inVoiceChannel(place)) return
+    if (goesOn || this.ended || !home.voice.inVoiceChannel(place)) return
     try {
       const call = await core.startCall({ conversationId: communityId, channelId })
       if (this.ended) return
@@ -138,13 +154,16 @@ export class HomeCalls extends HomePart {
   }
 
   #answered(kind: string, title: string) {
-    if (kind === 'accept') {
-      this.#stopWaiting()
-      this.call = undefined
-    } else if (kind === 'decline' || kind === 'busy') {
+    if (kind === 'accept') this.#beginTalking()
+    else if (kind === 'decline' || kind === 'busy') {
       this.#stopCalling({ missed: false })
       this.home.voice.leaveVoice(kind === 'busy' ? tr.callBusy(title) : tr.callDeclined(title))
     }
+  }
+
+  #beginTalking() {
+    this.#stopWaiting()
+    this.call = undefined
   }
 
   /** The others stop ringing; whoever missed the call finds it in the conversation. */

@@ -6,6 +6,7 @@ import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import { useL } from '../../l10n/use_l'
 import { DeclinedNotice } from '../bots/declined_notice'
 import { CallingBar } from '../calls/calling_bar'
+import { OngoingCallBar } from '../calls/ongoing_call_bar'
 import type { ChannelContext } from '../channel/channel_context'
 import { Banner } from '../parts/banner'
 import { serverName } from '../parts/server_name'
@@ -13,6 +14,7 @@ import { serverName } from '../parts/server_name'
 export const ChannelNotices = (context: ChannelContext) => (
   <>
     <CallingBar {...context} />
+    <OngoingCallBar {...context} />
     <OpenNotice {...context} />
     <WaitingNotice {...context} />
     <DeclinedNotice {...context} />

@@ -1,0 +1,23 @@
+/** Over a conversation whose people talk without the person: who they are, and the way to them. */
+import TalkingIcon from '@mui/icons-material/HeadsetMicOutlined'
+import Button from '@mui/material/Button'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import type { ChannelContext } from '../channel/channel_context'
+import style from './calls.module.css'
+
+export const OngoingCallBar = observer(({ home, community }: ChannelContext) => {
+  const l = useL()
+  if (community.kind === 'community') return null
+  const people = home.calls.othersIn(community)
+  if (people.length === 0) return null
+  return (
+    <div role="status" data-key="ongoing-call" className={style.calling}>
+      <TalkingIcon />
+      <span className={style.whom}>{people.map(({ name }) => name).join(', ')}</span>
+      <Button data-key="ongoing-call-join" onClick={() => home.calls.placeCall(community)}>
+        {l.voiceJoinAction}
+      </Button>
+    </div>
+  )
+})
