@@ -93,4 +93,17 @@ const AccessDialog = observer((of: BotOfCommunity) => {
   )
 })
 
+/** A bot on the server writes only where it may read: asks its owner about the encrypted channels that its rules name. */
+export const openNamedChannels = async (
+  ids: { readonly communityId: string; readonly botId: string },
+  rules: string,
+) => {
+  for (const { channelId, name, allowed } of await core.botChannels(ids)) {
+    if (allowed || !rules.includes(`#${channelId}`)) continue
+    if (!(await confirmReading(name))) return false
+    await core.setBotChannelAccess({ ...ids, channelId, allowed: true })
+  }
+  return true
+}
+
 export const showAccessDialog = (of: BotOfCommunity) => showDialog(() => <AccessDialog {...of} />)

@@ -73,7 +73,7 @@ const TextTab = observer(({ state }: TabProps) => {
 /** What is wrong with the rules, and what the bot must be allowed. */
 const Findings = observer(({ state }: TabProps) => {
   const l = useL()
-  const { problems, neededPermissions } = state
+  const { problems, missingPermissions } = state
   const named = problems.slice(0, 3).map(({ line, message }) => l.botProblemLine({ line, problem: errorText(message) }))
   return (
     <>
@@ -82,9 +82,9 @@ const Findings = observer(({ state }: TabProps) => {
           {l.botProblemCount({ count: problems.length, problems: named.join('\n') })}
         </p>
       )}
-      {neededPermissions.length > 0 && (
+      {missingPermissions.length > 0 && (
         <p className={dialog.note}>
-          {l.botNeedsRole([...new Set(neededPermissions.map((need) => needLabel(l, need)))].join(', '))}
+          {l.botNeedsRole([...new Set(missingPermissions.map((need) => needLabel(l, need)))].join(', '))}
         </p>
       )}
     </>

@@ -8,10 +8,11 @@ import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
+import { openNamedChannels } from './access_dialog'
 import { showBlockDialog } from './block_dialog'
 import type { BotPlace } from './block_fields'
 import { showBlockPalette } from './block_palette'
-import { type BotBlock, type BotFlow, deepestLevel, depthAfter, lineOf, newBlock } from './flow_document'
+import { type BotBlock, type BotFlow, deepestLevel, depthAfter, lineOf, newBlock, whatToTry } from './flow_document'
 
 export interface EditedBot {
   readonly community: core.CommunityView
@@ -43,6 +44,8 @@ export class BotEditorState extends FormState {
   /** The text can't be shown as blocks. */
   @observable accessor isTextOnly = false
   @observableRef accessor roles: readonly core.RoleView[] = []
+  /** What the bot may do without a role of its own. */
+  @observableRef private accessor everyone: core.PermsView | undefined = undefined
   @observable accessor testEvent = 'message'
   @observable accessor testText = 'hello'
   readonly test: Fetched<core.TestRunView>
@@ -67,16 +70,25 @@ export class BotEditorState extends FormState {
       }),
     )
     this.#readRules(rules)
+    Object.assign(this, whatToTry(this.lines[0]?.block))
   }
 
   /** Without them only the choice of a role is missing. */
   override async start() {
     const moderation = await quietly(core.moderation(this.edited.community))
     this.roles = moderation?.roles.filter(({ roleId }) => roleId !== 0) ?? []
+    this.everyone = moderation?.roles.find(({ roleId }) => roleId === 0)?.perms
   }
 
   get place(): BotPlace {
     return { channels: this.edited.community.channels, roles: this.roles }
+  }
+
+  get missingPermissions() {
+    const { send, kick, manageRoles, manageMessages } = this.everyone ?? {}
+    const given = { send, react: true, kick, manage_roles: manageRoles, manage_messages: manageMessages }
+    const isGiven = new Map(Object.entries(given))
+    return this.neededPermissions.filter((need) => !isGiven.get(need))
   }
 
   get canSave() {
@@ -144,13 +156,10 @@ export class BotEditorState extends FormState {
   save() {
     if (!this.#settle()) return
     const { community, bot } = this.edited
+    const ids = { communityId: community.communityId, botId: bot.id }
     return this.run(async () => {
-      await core.saveBot({
-        communityId: community.communityId,
-        botId: bot.id,
-        rules: this.rules,
-        running: this.enabled,
-      })
+      if (this.enabled && community.isOwner && !(await openNamedChannels(ids, this.rules))) return
+      await core.saveBot({ ...ids, rules: this.rules, running: this.enabled })
       this.close()
     })
   }

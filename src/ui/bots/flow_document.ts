@@ -108,3 +108,29 @@ export const depthAfter = (above: BotFlowLine | undefined, block: BotBlock) => {
 
 /** The line of the rules in which a block stands: two about the bot come first. */
 export const lineOf = (index: number) => index + 3
+
+const twoDigits = (value: unknown) => String(value).padStart(2, '0')
+
+/** The made-up event that sets off a bot whose rules begin with this block. */
+export const whatToTry = (
+  trigger: BotBlock | undefined,
+): { readonly testEvent?: string; readonly testText?: string } => {
+  switch (trigger?.kind) {
+    case 'when_command':
+      return { testText: `/${trigger.name}` }
+    case 'when_reaction':
+      return { testEvent: 'reaction', testText: String(trigger.emoji ?? '👍') }
+    case 'when_button':
+      return { testEvent: 'button', testText: String(trigger.id) }
+    case 'when_time':
+      return { testEvent: 'time', testText: `${twoDigits(trigger.hour)}:${twoDigits(trigger.minute)}` }
+    case 'when_join':
+      return { testEvent: 'join' }
+    case 'when_leave':
+      return { testEvent: 'leave' }
+    case 'when_every':
+      return { testEvent: 'every' }
+    default:
+      return {}
+  }
+}

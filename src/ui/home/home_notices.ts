@@ -98,7 +98,8 @@ export class HomeNotices extends HomePart {
       this.#members.set(communityId, { count, names })
       if (!before || count < before.count || !Background.prefs.joins) continue
       const who = [...names].flatMap(([userId, shown]) => (before.names.has(userId) ? [] : shown))
-      const told = tr.notifyNewMembers(count - before.count)
+      if (names.size > 0 && before.names.size > 0 && who.length === 0) continue
+      const told = tr.notifyNewMembers(who.length || count - before.count)
       this.#show(name, who.length === 0 ? told : tr.labelValue({ label: told, value: who.join(', ') }))
     }
   }
@@ -123,10 +124,11 @@ export class HomeNotices extends HomePart {
     }
   }
 
-  /** In a large community nobody knows them all by name. */
+  /** Only people: whoever adds a bot knows of it. In a large community nobody knows them all by name. */
   async #namesIn(communityId: string, count: number): Promise<Names> {
     const answer = count > mostNamed ? undefined : await quietly(membersUpdate({ communityId, token: '' }))
-    return new Map(answer?.members?.map(({ userId, name }) => [userId, name]))
+    const people = answer?.members?.filter(({ botKind }) => botKind === '')
+    return new Map(people?.map(({ userId, name }) => [userId, name]))
   }
 
   /** What calls somebody in a thread isn't seen beside it. */

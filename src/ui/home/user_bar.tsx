@@ -10,9 +10,7 @@ import { showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
 import { accountAddress } from '../account/account_address'
 import { IconAction } from '../parts/icon_action'
-import { editProfileAction } from '../people/edit_profile_action'
-import { renameAction } from '../people/own_name'
-import { changePictureAction, removePictureAction } from '../people/own_picture'
+import { ownProfileActions } from '../people/own_profile'
 import { ownStatus, statusActions } from '../people/own_status'
 import { StatusAvatar } from '../people/presence'
 import { openSettings } from '../settings/open_settings'
@@ -24,13 +22,7 @@ import style from './user_bar.module.css'
 const showOwnMenu = async (home: HomeScreenState, at: Element) => {
   const status = await ownStatus(home.me)
   if (home.ended) return
-  const actions = actionsOf(
-    ...statusActions(status),
-    editProfileAction(home),
-    renameAction(home),
-    changePictureAction(home),
-    removePictureAction(home),
-  )
+  const actions = actionsOf(...statusActions(status), ...ownProfileActions(home))
   await showMenu(at, actions, tr.profileSetStatus)
 }
 

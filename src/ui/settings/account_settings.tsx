@@ -60,13 +60,18 @@ class AccountSettingsState extends FormState {
   }
 }
 
-const AccountSettings = observer(({ onAccountDeleted }: SettingsPageProps) => {
+const AccountSettings = observer(({ profileActions, onAccountDeleted }: SettingsPageProps) => {
   const state = useViewState(() => new AccountSettingsState(onAccountDeleted))
   const l = useL()
   const { address, copied } = state
   const error = state.error ?? state.account.error
   return (
     <SettingsView>
+      <SettingsCard>
+        {profileActions().map(({ key, label, icon, run }) => (
+          <SettingsAction key={key} data-key={`account-${key}`} icon={icon} label={label} onClick={run} />
+        ))}
+      </SettingsCard>
       <SettingsHeading>{l.accountYourAddress}</SettingsHeading>
       <SettingsCard>
         <SettingsRow>

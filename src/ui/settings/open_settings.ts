@@ -1,7 +1,12 @@
 /** The way into the settings: `openSettings(home, 'voice')` begins with that page. Settles when they are closed. */
 import type { HomeScreenState } from '../home/home_screen_state'
+import { ownProfileActions } from '../people/own_profile'
 
 export const openSettings = async (home: HomeScreenState, section?: string) => {
   const { showSettings } = await import('./settings_dialog')
-  await showSettings({ section, onAccountDeleted: home.props.onSignedOut })
+  await showSettings({
+    section,
+    profileActions: () => ownProfileActions(home),
+    onAccountDeleted: home.props.onSignedOut,
+  })
 }

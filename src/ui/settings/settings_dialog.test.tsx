@@ -20,7 +20,7 @@ let closed: boolean
 const open = (section?: string) => {
   closed = false
   draw(<main />)
-  showSettings({ section, onAccountDeleted: () => {} }).then(() => {
+  showSettings({ section, profileActions: () => [], onAccountDeleted: () => {} }).then(() => {
     closed = true
   })
 }

@@ -16,8 +16,11 @@ import LanguageIcon from '@mui/icons-material/TranslateRounded'
 import { type ComponentType, lazy } from 'react'
 import type { L } from '../../l10n/gen/l'
 import { LanguageChoice } from '../../l10n/language_choice'
+import type { Action } from '../../toolkit/actions'
 
 export interface SettingsPageProps {
+  /** What people change about themselves. */
+  readonly profileActions: () => readonly Action[]
   /** The account was deleted on this page. */
   readonly onAccountDeleted: () => void
 }
