@@ -16,6 +16,9 @@ import style from './invite_link_section.module.css'
 
 const validities = [1, 7, 30] as const
 
+/** It leads to the node that came with the program, which nobody else's computer reaches. */
+const worksOnlyHere = (link: string) => /^https?:\/\/(127\.0\.0\.1|localhost|\[::1\])(:|\/)/.test(link)
+
 class InviteLinkSectionState extends FormState {
   @observable accessor expiryDays = 7
   @observable accessor link: string | undefined = undefined
@@ -75,7 +78,12 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
             ))}
           </Select>
         </div>
-        <Button data-key="invite-link-create" variant="contained" disabled={busy} onClick={() => state.createLink()}>
+        <Button
+          data-key="invite-link-create"
+          variant={link === undefined ? 'contained' : 'outlined'}
+          disabled={busy}
+          onClick={() => state.createLink()}
+        >
           {link === undefined ? l.inviteLinkCreate : l.inviteLinkNew}
         </Button>
       </div>
@@ -84,8 +92,10 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
           <p data-key="invite-link" className={style.link}>
             {link}
           </p>
+          {worksOnlyHere(link) && <p className={dialog.note}>{l.inviteLinkOnlyHere}</p>}
           <Button
             data-key="invite-link-copy"
+            variant="contained"
             className={style.copy}
             startIcon={copied ? <CheckIcon /> : <CopyIcon />}
             onClick={() => state.copy()}
