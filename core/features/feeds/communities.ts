@@ -15,6 +15,7 @@ import {
   serverCanRead,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
+import { raidPauseSeconds } from '../../model/protection'
 import { type Channel, channel, invited, member } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
@@ -32,6 +33,9 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
   const rights = presentRights(community, channelId, me, session.now(community.id))
   const has = (right: number) => (rights & right) !== 0
   const { unread, calls, callingThread } = session.unread.of(node, channel)
+  const isSlowed = !isSparedSlowMode(community, channelId, me)
+  const raidPause = isSlowed ? raidPauseSeconds(community, me, session.now(community.id)) : 0
+  const slowModeSeconds = Math.max(place.slowModeSeconds, raidPause)
   return {
     channelId,
     name: place.name,
@@ -39,8 +43,8 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     isPrivate: isPrivate(place),
     canView: true,
     hasKeys: true,
-    slowModeSeconds: place.slowModeSeconds,
-    slowModeApplies: place.slowModeSeconds > 0 && !isSparedSlowMode(community, channelId, me),
+    slowModeSeconds,
+    slowModeApplies: slowModeSeconds > 0 && isSlowed,
     canManage: mayManageChannel(community, channelId, me),
     unreadCount: unread,
     mentionCount: calls,

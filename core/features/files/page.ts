@@ -12,7 +12,7 @@ import { fileKindOf } from '../../page/file_kinds'
 import { fingerprint } from '../../page/fingerprint'
 import { mostOptions } from '../../page/records/attached'
 import type { ChannelPlace, Session } from '../../page/session'
-import { answerIn, checkText, findMessage } from '../messages/page'
+import { answerIn, checkFilters, checkText, findMessage } from '../messages/page'
 import { findLink, previewLink } from './link_preview'
 
 /** Writes a message past the outbox; asked for the same again after a failure, it is there once. */
@@ -71,6 +71,7 @@ export const serveAttachments = (table: OperationTable<Session>) => {
       throw new CoreError('message too long (at most 4000 characters)')
     }
     const poll = { question: question.trim(), options: answers, multiple }
+    checkFilters(session, place, { text: '', poll })
     await post(session, place, `poll ${JSON.stringify(poll)}`, { ...textContent(''), poll })
   })
 

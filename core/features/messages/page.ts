@@ -9,7 +9,7 @@ import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
 import { isEmoji, reactionContent } from '../../model/opened_message'
-import { filterRefusal, filtersOf, mentionsTooMany, protectionOf } from '../../model/protection'
+import { filterRefusal, filtersOf, mentionsTooMany, protectionOf, type Written } from '../../model/protection'
 import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { attachAll, attachVoice } from '../../page/attaching'
 import { forwardToCommunity } from '../../page/forward'
@@ -20,8 +20,18 @@ import { takeBack } from '../../protocol/node_operations'
 import { typing } from '../../protocol/signals'
 import { mostReactions } from './model'
 
+/** Tells the author what the community's filters would hide from everybody else. */
+export const checkFilters = (session: Session, place: ChannelPlace, content: Written['content']) => {
+  const { community, channel } = place
+  const written = { authorId: session.me, content, at: session.now(community.id) }
+  const refused = filterRefusal(community, channel.channelId, written)
+  // where filtered words are hidden they are sent all the same
+  if (refused && !(refused.isWord && filtersOf(community).hide)) throw new CoreError(refused.refusal)
+}
+
 /** Refuses here what a node can't see in an encrypted channel. */
-export const checkText = (session: Session, { community, channel }: ChannelPlace, text: string) => {
+export const checkText = (session: Session, place: ChannelPlace, text: string) => {
+  const { community, channel } = place
   const { me } = session
   if (text.length > longestText) throw new CoreError('message too long (at most 4000 characters)')
   const mayCallAll = mayInChannel(community, channel.channelId, me, ChannelRight.mentionEveryone)
@@ -32,10 +42,7 @@ export const checkText = (session: Session, { community, channel }: ChannelPlace
     const { mentionsPerMessage } = protectionOf(community)
     throw new CoreError(`This community allows at most ${mentionsPerMessage} mentions in a message.`)
   }
-  const written = { authorId: me, content: { text, poll: undefined }, at: session.now(community.id) }
-  const refused = filterRefusal(community, channel.channelId, written)
-  // where filtered words are hidden they are sent all the same
-  if (refused && !(refused.isWord && filtersOf(community).hide)) throw new CoreError(refused.refusal)
+  checkFilters(session, place, { text, poll: undefined })
 }
 
 export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {

@@ -38,6 +38,8 @@ test('what a changed program writes in a sealed channel stays hidden and calls n
 
   // her own page says so beforehand
   await expect(room.say(eve, 'gold coins!')).rejects.toThrow('filter doesn\'t allow "gold coins"')
+  const poll = { ...room, question: 'What to buy?', options: ['Gold coins', 'Silver'], multiple: false }
+  await expect(eve.ask(core.sendPoll, poll)).rejects.toThrow('filter doesn\'t allow "gold coins"')
   await expect(room.say(eve, texts[1] ?? '')).rejects.toThrow('at most 1 mentions')
   await room.say(anna, 'No gold coins here')
   expect((await room.lines(ben)).at(-1)).toMatchObject({ hidden: false })
@@ -78,6 +80,14 @@ test('in raid mode nobody comes in and newcomers wait, whatever their program sa
   await expect(ben.ask(core.sendQueued, { localId: waiting })).rejects.toThrow('you can post in 10 minutes')
   await expect(room.bring(anna, eve)).rejects.toThrow("isn't taking new members")
   await room.say(anna, 'Calm down')
+
+  const pauseOf = async (person: Person) => {
+    await person.ask(core.sync)
+    const { communities } = await person.ask(core.communitiesUpdate, { token: '' })
+    return communities?.find((one) => one.communityId === communityId)?.channels[0]?.slowModeSeconds
+  }
+  expect(await pauseOf(ben)).toBe(60)
+  expect(await pauseOf(anna)).toBe(0)
 
   await protect(anna, room, { perMinute: 1 })
   await ben.ask(core.sendQueued, { localId: waiting })
