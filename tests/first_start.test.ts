@@ -60,9 +60,9 @@ test('a fresh start asks for the language, speaks each that is tried and keeps t
 })
 
 /** Starts the program and answers how it ended and what it said. */
-const startAndEnd = (environment: Record<string, string>) =>
+const startAndEnd = (environment: Record<string, string>, ...links: readonly string[]) =>
   new Promise<{ code: number | null; said: string }>((resolve) => {
-    const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/host/main.js')], {
+    const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/host/main.js'), ...links], {
       env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', VELWYN_NODE_DIR: people.nodeFolder, ...environment },
     })
     let said = ''
@@ -108,6 +108,23 @@ test('a second start with the same data points to the first; a crash and damaged
   const second = await startAndEnd({ VELWYN_DATA_DIR: bob.folder })
   expect(second).toEqual({ code: 0, said: `Velwyn is already running with this data folder: ${bob.page.url()}` })
   expect(bob.faults).toEqual([])
+})
+
+test('a link that is opened with Velwyn shows in the running one, once somebody is signed in', async () => {
+  const lin = people.person('Lin')
+  const open = (code: string) =>
+    startAndEnd({ VELWYN_DATA_DIR: lin.folder }, `velwyn://web-login?site=https://velwyn.example&code=${code}`)
+  await lin.open()
+  // nobody is signed in yet: it waits
+  expect(await open('ABCD-1234')).toEqual({ code: 0, said: '' })
+  await lin.createAccount()
+  const shown = lin.page.getByRole('dialog', { name: 'Sign in to a Velwyn website' })
+  await shown.waitFor()
+  await lin.key('dialog-cancel').click()
+  await shown.waitFor({ state: 'hidden' })
+  expect(await open('EFGH-5678')).toEqual({ code: 0, said: '' })
+  await shown.waitFor()
+  expect(lin.faults).toEqual([])
 })
 
 test('of two tabs the one opened last has Velwyn; the other can have it back', async () => {

@@ -8,6 +8,7 @@ import { lifeCycle } from '../../platform/life_cycle'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
+import { OpenedLinks } from '../account/opened_links'
 import { BotCommands } from '../bots/bot_commands'
 import { HomeCalls } from '../calls/home_calls'
 import { ChannelCollapse } from '../channel/channel_collapse'
@@ -69,6 +70,7 @@ export class HomeScreenState extends ViewState {
   readonly voiceNotes = this.#part(new HomeVoiceNotes(this))
   readonly calls = this.#part(new HomeCalls(this))
   readonly botCommands = this.#part(new BotCommands(this))
+  readonly openedLinks = this.#part(new OpenedLinks(this))
 
   constructor(readonly props: HomeScreenProps) {
     super()
