@@ -9,8 +9,8 @@ import { layout } from '../../toolkit/layout'
 import type { ChannelContext } from '../channel/channel_context'
 import { IconAction } from '../parts/icon_action'
 
-const canBeFollowed = ({ community, channel }: ChannelContext) =>
-  community.kind === 'community' && channel.kind === 'announcement' && !channel.isVoice && !channel.encrypted
+const announces = ({ community, channel }: ChannelContext) =>
+  community.kind === 'community' && channel.kind === 'announcement' && !channel.isVoice
 
 const followChannel = async ({ community, channel }: ChannelContext) => {
   const { communityId } = community
@@ -20,7 +20,8 @@ const followChannel = async ({ community, channel }: ChannelContext) => {
 }
 
 export const followAction = (context: ChannelContext): Action | false =>
-  canBeFollowed(context) && {
+  announces(context) &&
+  !context.channel.encrypted && {
     key: 'info-follow',
     label: tr.channelFollow,
     icon: <FollowIcon />,
@@ -30,9 +31,15 @@ export const followAction = (context: ChannelContext): Action | false =>
 /** On narrow screens it is found with what there is to know about the channel. */
 export const FollowButton = observer((context: ChannelContext) => {
   const l = useL()
-  if (layout.isNarrow || !canBeFollowed(context)) return null
+  const { encrypted } = context.channel
+  if (layout.isNarrow || !announces(context)) return null
   return (
-    <IconAction data-key="follow-channel" label={l.channelFollow} onClick={() => followChannel(context)}>
+    <IconAction
+      data-key="follow-channel"
+      label={encrypted ? l.followNotPossible : l.channelFollow}
+      disabled={encrypted}
+      onClick={() => followChannel(context)}
+    >
       <FollowIcon />
     </IconAction>
   )
