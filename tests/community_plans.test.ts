@@ -35,6 +35,7 @@ test('two people talk in a forum, and one is interested in the event that the ot
   await bob.page.keyboard.press('Enter')
   await ada.key('forum').getByText('1 reply').click()
   await ada.key('thread-panel').getByText('All of them').waitFor()
+  await ada.key('thread-panel').getByRole('heading', { name: 'Which roses climb?' }).waitFor()
 
   await ada.key('community-menu').click()
   await ada.key('events').click()

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { noisyPng } from '../../../tests/noisy_png'
 
 let node: TestNode
 let other: TestNode
@@ -29,7 +30,7 @@ const follow = (person: Person, from: Room, into: Room) =>
 const edit = (person: Person, room: Room, messageId: string, text: string) =>
   person.ask(core.editMessage, { ...room, messageId, text })
 
-test('an announcement goes to another node into an encrypted channel, no page of the follower open; edits and deletions too', async () => {
+test('an announcement goes to another node into an encrypted channel, no page of the follower open; edits, deletions and pictures too', async () => {
   const [anna, dora] = await Person.gather(node, 'Anna', 'Dora')
   const [ben, cleo] = await Person.gather(other, 'Ben', 'Cleo')
   const news = await announcements(anna, 'News')
@@ -54,6 +55,13 @@ test('an announcement goes to another node into an encrypted channel, no page of
   expect(await home.lines(cleo)).toMatchObject([{ replyCount: 1, edited: true }])
   await anna.ask(core.deleteMessage, { ...news, messageId })
   await expect.poll(async () => (await home.lines(cleo))[0]?.withdrawn).toBe(true)
+
+  const picture = noisyPng(30, 30)
+  const written = { ...news, text: '', files: [], fallbackText: '', picture }
+  await anna.ask(core.sendQueued, { localId: await anna.ask(core.queueMessage, written) })
+  const shown = async () => (await home.lines(cleo)).find(({ image }) => image)?.id ?? ''
+  await expect.poll(shown).not.toBe('')
+  expect(await cleo.ask(core.lineImage, { ...home, messageId: await shown() })).toEqual(picture)
 
   await ben.open()
   await ben.ask(core.sync)
