@@ -1,6 +1,7 @@
 /**
- * Three kinds of tests: logic in Node.js, views in a real Chromium, and the whole program with several people. One kind
- * follows the other: together they would be too much for a machine that has other work too.
+ * Four kinds of tests: logic in Node.js, views in a real Chromium, the whole program with several people, and the same
+ * where they hear and see each other. One kind follows the other: together they would be too much for a machine that has
+ * other work too.
  */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -13,6 +14,9 @@ import { findBrowser, windowSwitches } from './host/browser'
 const patience = { poll: { timeout: 15_000 } }
 /** Ends a test that hangs. */
 const longestMs = 180_000
+
+/** Who talks or shows something needs the machine for themselves: what comes too late is left out, and the test fails. */
+const talks = ['tests/{voice,streams,program_sound}.test.ts']
 
 /**
  * Vite prepares the libraries of views once and keeps them. One that is imported since would be found while tests run, and
@@ -70,6 +74,18 @@ export default defineConfig({
           name: 'program',
           sequence: { groupOrder: 2 },
           include: ['tests/**/*.test.ts'],
+          exclude: talks,
+          testTimeout: longestMs,
+          hookTimeout: longestMs,
+          expect: patience,
+        },
+      },
+      {
+        test: {
+          name: 'talks',
+          sequence: { groupOrder: 3 },
+          include: talks,
+          maxWorkers: 1,
           testTimeout: longestMs,
           hookTimeout: longestMs,
           expect: patience,

@@ -39,12 +39,11 @@ test('a node that is killed at random moments loses nothing confirmed and double
   await written
   for (const person of [anna, ben]) await expect.poll(() => person.ask(core.outbox)).toEqual([])
   const [hers, his] = [await room.texts(anna), await room.texts(ben)]
-  expect(hers).toHaveLength(100)
-  const all = (await room.lines(anna, 200)).map(({ text }) => text)
-  expect(new Set(all).size).toBe(120)
-  expect(all.filter((text) => text.startsWith('Ben'))).toEqual(Array.from({ length: 60 }, (_, i) => `Ben ${i}`))
+  expect(hers).toHaveLength(120)
+  expect(new Set(hers).size).toBe(120)
+  expect(hers.filter((text) => text.startsWith('Ben'))).toEqual(Array.from({ length: 60 }, (_, i) => `Ben ${i}`))
   expect(his).toEqual(hers)
-}, 60_000)
+})
 
 test('a message of a page that was closed while sending goes once, after its restart', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -79,7 +78,7 @@ test('without the node everything can be read, writing waits, and both are told'
   await room.queue(anna, 'written meanwhile')
   await node.start()
   await expect.poll(() => room.texts(ben), { timeout: 10_000 }).toEqual(['kept on the device', 'written meanwhile'])
-}, 30_000)
+})
 
 test('what was read without the node stays read, and the other devices hear of it', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -112,7 +111,7 @@ test('whoever left while the node was away is no longer there, and the idle are 
   await eve.close()
   await node.start()
   await expect.poll(statuses, { timeout: 10_000 }).toEqual(['idle', undefined])
-}, 30_000)
+})
 
 test('a connection that breaks while it begins is made again', async () => {
   const owner = await Signer.from(randomBytes(32))

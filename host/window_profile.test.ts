@@ -34,4 +34,4 @@ test('the window may notify, hear, see and notice idleness at every start, whate
     server.close()
   }
   rmSync(profile, { recursive: true, force: true })
-}, 30_000)
+})

@@ -53,4 +53,4 @@ test('a second device has the first one’s conversations; once removed, only th
   await laptop.key('removed-add-back').click()
   await message(laptop, 'Written before').waitFor()
   expect([...ada.faults, ...laptop.faults]).toEqual([])
-}, 120_000)
+})

@@ -71,4 +71,4 @@ test('an owner has somebody keep order: who names channels, lets some in, calms 
   await bob.page.getByText('No one is banned').waitFor()
   await cleo.join(link)
   expect([...ada.faults, ...bob.faults, ...cleo.faults]).toEqual([])
-}, 180_000)
+})

@@ -36,8 +36,7 @@ test('a device added with a code has the messages from before, also when it was 
   await anna.ask(core.sendQueued, { localId: messageId })
   const many = Array.from({ length: 149 }, (_, i) => `message ${i}`)
   for (const text of many) await room.say(ben, text)
-  expect(await room.texts(anna)).toHaveLength(100)
-  await anna.ask(core.linesUpdate, { ...room, limit: 400, token: '' })
+  expect(await room.texts(anna)).toHaveLength(150)
   await anna.ask(core.markRead, room)
 
   const { code } = await anna.ask(core.startLink)

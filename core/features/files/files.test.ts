@@ -75,7 +75,7 @@ test('files wait with their message for the node, over a restart too', async () 
   await node.start()
   await expect.poll(() => room.lines(ben), { timeout: 10_000 }).toMatchObject([{ id: queued, text: 'later' }])
   expect(await ben.ask(core.lineImage, { ...room, messageId: queued })).toEqual(picture)
-}, 30_000)
+})
 
 test('everybody sees how a poll stands, and a vote can be changed', async () => {
   const { anna, ben, room } = await meeting()

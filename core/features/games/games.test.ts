@@ -103,4 +103,4 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   await expect.poll(isAway, { timeout: 20_000 }).toBe(false)
   expect(await hole(ben)).toEqual(before)
   expect((await ada.view(table))?.poker?.hand).toBe(bens?.poker?.hand)
-}, 40_000)
+})
