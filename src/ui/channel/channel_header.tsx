@@ -1,4 +1,5 @@
 /** The bar over a chat: what the place is called, who can read it, and what can be done with it as a whole. */
+import ServerIcon from '@mui/icons-material/DnsOutlined'
 import LockIcon from '@mui/icons-material/LockOutlined'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import SlowIcon from '@mui/icons-material/ScheduleRounded'
@@ -40,11 +41,15 @@ const Marks = ({ community, channel }: ChannelContext) => {
   const { encrypted, serverCanRead, slowModeSeconds } = channel
   const interval = durationText(slowModeSeconds, l)
   const slow = slowModeText(l, channel)
+  const readers = community.kind === 'community' ? l.channelServerCanRead : l.conversationServerCanRead
   return (
     <span className={style.marks}>
       {!encrypted && <Chip text={l.channelMarkOpen} title={l.channelOpenNotEncrypted} />}
       {serverCanRead && (
-        <Chip text={community.kind === 'community' ? l.channelServerCanRead : l.conversationServerCanRead} />
+        <span role="img" aria-label={readers} className={`${style.chip} ${style.readers}`} title={readers}>
+          <ServerIcon sx={{ fontSize: '0.875rem' }} />
+          <span>{readers}</span>
+        </span>
       )}
       {slowModeSeconds > 0 && (
         <span role="img" aria-label={`${l.slowModeInterval(interval)}. ${slow}`} className={style.slow} title={slow}>

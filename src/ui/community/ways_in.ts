@@ -12,6 +12,7 @@ export const newCommunity = async (home: HomeScreenState) => {
     const firstChannel = { name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
     const channelId = await core.createChannel({ communityId, ...firstChannel })
     await home.place.open(communityId, channelId, { inDirect: false })
+    home.composer.focus()
   }, tr.communityCreateFailed)
 }
 
@@ -20,6 +21,7 @@ const enter = async (home: HomeScreenState, communityId: string | undefined) => 
   if (communityId === undefined || home.ended) return
   await home.place.openCommunity(communityId)
   home.panels.closeDrawers()
+  home.composer.focus()
   showNotice(tr.communityJoined)
 }
 
