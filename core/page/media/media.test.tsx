@@ -9,6 +9,7 @@ import { Recording } from './recording'
 import { OpenedStreams, SealedStream } from './sealed_stream'
 import { Speakers } from './speakers'
 import { Speaking } from './speaking'
+import { Talking } from './talking'
 import { Voice } from './voice'
 import { VoiceGate } from './voice_gate'
 
@@ -162,6 +163,25 @@ test('when a microphone is unplugged, another one takes over', async () => {
   await expect.poll(heard).toEqual(near(700))
   asked.mockRejectedValue(new DOMException('', 'NotFoundError'))
   await expect(microphone.use(plain)).rejects.toThrow('no microphone found')
+})
+
+test('who came without a microphone is heard once one is plugged in', async () => {
+  const { speakers } = openSpeakers()
+  const tone = new Tone(700)
+  const asked = plugIn(tone)
+  asked.mockRejectedValueOnce(new DOMException('', 'NotFoundError'))
+  const packets: Bytes[] = []
+  const settings = { microphone: plain, gate: automatic, warnsOfSilence: true }
+  const talking = new Talking(speakers, settings, (packet) => packets.push(packet))
+  ends.push(
+    () => talking.stop(),
+    () => tone.stop(),
+  )
+  await expect(talking.open()).rejects.toThrow('no microphone found')
+  expect(talking.problem).toBe('no microphone found')
+  navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
+  await expect.poll(() => packets.length).toBeGreaterThan(0)
+  expect(talking.problem).toBe('')
 })
 
 test('a recording is as long as it took, and plays from where somebody wants, as fast as they want', async () => {

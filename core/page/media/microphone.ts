@@ -64,6 +64,11 @@ export class Microphone {
     return soundOf(this.#out.stream)
   }
 
+  /** The device from which the sound is; empty when there is none. */
+  get device() {
+    return this.#source ? soundOf(this.#source.stream).label : ''
+  }
+
   /** Nothing at all comes in: it is switched off, or not plugged in well. Known to whoever asks again and again. */
   get isDead() {
     this.#input.getFloatTimeDomainData(this.#samples)

@@ -17,6 +17,11 @@ export class Talking {
   readonly #microphone: Microphone
   readonly #speaking: Speaking
   readonly #gate: VoiceGate
+  /** A microphone that is plugged in later, or again, is used at once. */
+  readonly #follow = () => {
+    const { device } = this.settings.microphone
+    if (this.#problem || (device && device !== this.#microphone.device)) void this.open().catch(() => {})
+  }
   #problem = ''
   #spokeAt = performance.now()
 
@@ -35,6 +40,7 @@ export class Talking {
       send(packet)
     }
     this.#speaking = new Speaking(this.#microphone.track, this.#gate, spoken, fail)
+    navigator.mediaDevices.addEventListener('devicechange', this.#follow)
   }
 
   /** Opens the microphone. */
@@ -101,6 +107,7 @@ export class Talking {
   }
 
   stop() {
+    navigator.mediaDevices.removeEventListener('devicechange', this.#follow)
     this.#speaking.stop()
     this.#microphone.close()
   }
