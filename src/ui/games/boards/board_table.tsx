@@ -58,8 +58,23 @@ const SeatRow = ({ view, seat, isOwn = false }: SeatRowProps) => {
     <div className={style.seat}>
       {player ? <Avatar id={player.account} name={player.name} size={48} /> : <span className={style.nobody} />}
       <span className={style.name}>{nameOf(player, l.gameEmptySeat, isYou ? l.memberYouSuffix : undefined)}</span>
+      <SeatColour view={view} seat={seat} />
       <SeatClock view={view} seat={seat} isOwn={isOwn} />
     </div>
+  )
+}
+
+/** A board that doesn't turn for its players can't tell them which checkers are theirs. */
+const SeatColour = ({ view: { backgammon }, seat }: Omit<SeatRowProps, 'isOwn'>) => {
+  const l = useL()
+  if (!backgammon) return null
+  const isWhite = seat === backgammon.white
+  return (
+    <span
+      role="img"
+      aria-label={isWhite ? l.boardPlaysWhite : l.boardPlaysBlack}
+      className={`${style.colour} ${isWhite ? style.white : style.black}`}
+    />
   )
 }
 

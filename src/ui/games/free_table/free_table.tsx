@@ -17,6 +17,7 @@ export const FreeTable = (props: TableProps) => {
   const l = useL()
   const [scene] = useState(() => new SceneState())
   const hand = myHand(view)
+  const hasCards = [...view.objects.values()].some(({ kind: { t } }) => t === 'deck' || t === 'card')
   const watchers = view.watchers.length > 0 && (
     <HeaderChip label={l.liveWatchers(view.watchers.length)} icon={<WatchersIcon sx={{ fontSize: 13 }} />} />
   )
@@ -34,7 +35,7 @@ export const FreeTable = (props: TableProps) => {
         <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
       </TableHeader>
       <TableCanvas {...props} scene={scene} />
-      {hand && <HandStrip {...props} hand={hand.kind} scene={scene} />}
+      {hand && (hasCards || hand.kind.cards.length > 0) && <HandStrip {...props} hand={hand.kind} scene={scene} />}
     </>
   )
 }
