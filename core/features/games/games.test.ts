@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { emptyDoc, encodeDoc } from '../../../src/games/model/documents'
 import { decodeRoomView } from '../../../src/games/model/games'
 import { encodeIntent, type GameIntent } from '../../../src/games/model/intents'
 import { decodeTableView } from '../../../src/games/model/table_view'
@@ -103,4 +104,57 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   await expect.poll(isAway, { timeout: 20_000 }).toBe(false)
   expect(await hole(ben)).toEqual(before)
   expect((await ada.view(table))?.poker?.hand).toBe(bens?.poker?.hand)
+})
+
+/** The beginning of a PNG, which says how large it is; nothing here draws it. */
+const pngOf = (width: number, height: number, bytes = 200_000) => {
+  const png = new Uint8Array(bytes)
+  png.set([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 13, 0x49, 0x48, 0x44, 0x52])
+  new DataView(png.buffer).setUint32(16, width)
+  new DataView(png.buffer).setUint32(20, height)
+  png.fill(7, 33)
+  png.set([0x49, 0x44, 0x41, 0x54], 37)
+  return png
+}
+
+const sheetGame = () => {
+  const piece = { kind: 'cards', count: 4, cols: 2, rows: 2, dealEach: 0, color: 0, icon: '' } as const
+  const object = { id: 1, x: 10, y: 10, rot: 0, z: 0, locked: false, layer: 'all' } as const
+  return JSON.stringify(
+    encodeDoc({
+      ...emptyDoc,
+      name: 'Lanterns',
+      assets: [{ id: 'a1', name: 'sheet.png', width: 400, height: 400 }],
+      pieces: [{ ...piece, id: 'p1', name: 'Lanterns', asset: 'a1', back: 'a1', shuffle: false, faceDown: false }],
+      objects: [{ ...object, kind: { t: 'deck', cards: [], back: 'piece:p1', up: true } }],
+    }),
+  )
+}
+
+test('a game that somebody made is given away, played with its pictures, saved and gone on with', async () => {
+  const [ada, ben, eve] = await gather()
+  const assets = [{ name: 'a1', bytes: pngOf(400, 400) }]
+  const packed = await ada.person.ask(core.gamePack, { doc: sheetGame(), assets })
+  const brought = await ben.person.ask(core.gameImport, { fileName: 'lanterns.vwgame', bytes: packed })
+  const game = JSON.parse(brought)
+  expect(game).toMatchObject({ name: 'Lanterns', sharedBy: 'Ada', mine: false })
+  expect((await ben.person.ask(core.gameDoc, { docId: game.id })).assets).toEqual(assets)
+
+  const table = await ben.start(game.id)
+  await eve.sit(table)
+  const deck = async (guest: Guest, id: number) => (await guest.view(id))?.objects.get(1)?.kind
+  const shown = await deck(eve, table)
+  const [, picture = ''] = /^asset:(\w+)\/2\/2\/3$/.exec((shown?.t === 'deck' && shown.cards.at(-1)) || '') ?? []
+  expect(await eve.person.ask(core.gameAsset, { assetId: picture })).toEqual(assets[0]?.bytes)
+
+  const saveBytes = await ben.person.ask(core.gameSave, { ...ben.place, tableId: table })
+  const again = await ada.person.ask(core.gameResume, { ...ada.place, saveBytes })
+  expect(await deck(ada, again)).toEqual(shown)
+  expect((await ada.view(again))?.seats.map((player) => player?.name)).toEqual(['Ben', 'Eve', 'Ada', undefined])
+
+  const cut = packed.slice(0, -100)
+  await expect(ada.person.ask(core.gameImport, { fileName: '', bytes: cut })).rejects.toThrow('bad file reference')
+  await expect(
+    ada.person.ask(core.gameDocSave, { doc: sheetGame(), assets: [{ name: 'a1', bytes: pngOf(30_000, 30_000) }] }),
+  ).rejects.toThrow('The picture is too big.')
 })
