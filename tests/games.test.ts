@@ -31,6 +31,10 @@ const start = async (game: string) => {
   await ada.key(`channel-${channelId}`).click()
   await ada.key('join-voice').click()
   await ada.key('call-more').click()
+  await choose(game)
+}
+
+const choose = async (game: string) => {
   await ada.key('games-button').click()
   await ada.field('picker-search').fill(game)
   await ada.page.keyboard.press('Enter')
@@ -48,4 +52,19 @@ test('Bob sits down at the table that Ada started, and they play chess', async (
   await bob.key('sq-e5').click()
   await expect.poll(() => ada.key('board-panel').textContent()).toContain('e5')
   expect([...ada.faults, ...bob.faults]).toEqual([])
+})
+
+test('a poker hand waits for its starter, whose page is opened again', async () => {
+  await ada.key('table-header').getByText('Leave table').click()
+  await ada.key('call-more').click()
+  await choose('hold')
+  await bob.page.locator('[data-key^="table-join-"]').click()
+  const hand = () => bob.page.locator('[data-key^="my-card-"]').allTextContents()
+  await bob.key('my-card-1').waitFor()
+  const dealt = await hand()
+  await ada.page.reload()
+  await ada.page.locator('[data-key^="table-open-"]').click()
+  await ada.page.getByRole('button', { name: /^Call/ }).click()
+  await expect.poll(() => bob.key('poker-turn').textContent()).toContain('Your turn')
+  expect(await hand()).toEqual(dealt)
 })

@@ -11,7 +11,7 @@ import { HomePart } from '../home/home_part'
 import type { TableActions } from './table_actions'
 
 /** Games with other people, or against this program where somebody tries them out. */
-export const makeGameController = async (): Promise<GameController> => {
+export const makeGameController = async () => {
   if (environmentValue('VELWYN_FAKE_GAMES') === '1') {
     const { FakeGames } = await import('../../games/local/fake_games')
     return new FakeGames()

@@ -25,7 +25,9 @@ export const HeaderChip = ({ label, tone = 'plain', icon }: HeaderChipProps) => 
 const subtitleOf = (l: L, view: TableView, roomTitle: string) => {
   const { host, you } = view
   if (host === you) return l.tableHostedByYou(roomTitle)
-  return l.tableInChannel({ channel: roomTitle, host: hostPlayer(view)?.name ?? '' })
+  const starter = hostPlayer(view)
+  // their page runs the table on when they have left it
+  return starter ? l.tableInChannel({ channel: roomTitle, host: starter.name }) : roomTitle
 }
 
 interface TableHeaderProps extends TableProps {

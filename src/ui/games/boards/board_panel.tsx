@@ -29,6 +29,7 @@ export const BoardPanel = (props: TableProps) => {
   const { chess, backgammon, watchers, seats } = view
   const l = useL()
   const turn = onTurn(view)
+  const onTurnNow = turn === undefined ? undefined : seats[turn]
   const notes = [
     chess && l.boardTimeControl({ minutes: chess.minutes, seconds: chess.increment }),
     watchers.length > 0 && l.gameWatching(watchers.length),
@@ -36,9 +37,9 @@ export const BoardPanel = (props: TableProps) => {
   return (
     <section className={style.panel} data-key="board-panel">
       <h2 className={style.title}>{chess ? l.boardMoves : gameTitleFor(l, view.kind, view.name)}</h2>
-      {turn !== undefined && (
+      {onTurnNow && (
         <p role="status" data-key="board-turn" className={style.turn}>
-          {turn === mySeatIndex(view) ? l.gameYourTurn : l.gameTurnOf(seats[turn]?.name ?? '')}
+          {turn === mySeatIndex(view) ? l.gameYourTurn : l.gameTurnOf(onTurnNow.name)}
         </p>
       )}
       {chess?.check && <p className={style.check}>{l.boardCheck}</p>}
