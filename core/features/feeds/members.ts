@@ -13,6 +13,7 @@ export const memberViews = (session: Session, community: Community): readonly Me
       const mayDo = (permission: Parameters<typeof may>[2]) => mayActOn(community, me, userId, permission)
       // two people who talk to each other are equals
       const isOwner = community.isOwner(userId) && community.about?.kind !== 'direct'
+      const isPerson = botKind === ''
       return {
         userId,
         name: nameIn(community, userId),
@@ -28,13 +29,13 @@ export const memberViews = (session: Session, community: Community): readonly Me
         canKick: mayDo('kick'),
         canBan: mayDo('ban'),
         canEditRoles: mayDo('manageRoles'),
-        canMakeOwner: userId !== me && community.isOwner(me) && community.about?.kind === 'community',
+        canMakeOwner: isPerson && userId !== me && community.isOwner(me) && community.about?.kind === 'community',
         botKind,
         canTimeout: mayDo('kick'),
         timeoutUntil: session.shownTime(community.id, timeoutUntil),
         canMove: mayDo('moveMembers'),
-        canMute: mayDo('muteMembers'),
-        canDeafen: mayDo('deafenMembers'),
+        canMute: isPerson && mayDo('muteMembers'),
+        canDeafen: isPerson && mayDo('deafenMembers'),
         serverMuted: community.get(silenced, userId)?.muted ?? false,
         serverDeafened: community.get(silenced, userId)?.deafened ?? false,
       }

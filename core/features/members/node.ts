@@ -30,7 +30,8 @@ export const serveMembers = (node: HomeNode) => {
   node.change(handOver, ({ communityId, userId, signature }, who) => {
     const community = ownCommunity(communities, communityId, who)
     demand(community.isOwner(who.accountId))
-    demand(community.get(member, userId) !== undefined, 'not a member')
+    // a bot could never hand it on
+    demand(community.get(member, userId)?.botKind === '', 'not a member')
     const known = community.about ?? refuse('unknown community')
     const handovers = [...known.handovers, { to: userId, device: who.deviceId, signature }]
     const changed = { ...known, ownerId: userId, handovers }
