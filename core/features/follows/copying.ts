@@ -8,7 +8,7 @@ import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
 import { isId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
 import { goesOn } from '../../model/profile'
-import { Content, channel, message, profile } from '../../model/rows'
+import { about, Content, channel, message, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { minuteMs } from '../../node/rates'
 import { digestId, openProfile } from '../../node/signatures'
@@ -37,6 +37,9 @@ class Copying {
     node.onCommitted(source, ({ id, value }) => {
       if (value) this.#sources.set(id, value)
       else this.#sources.delete(id)
+    })
+    node.onCommitted(about, ({ id, value }) => {
+      if (value?.keptBy) this.#handOver(id)
     })
     // what is announced on this node goes on at once
     node.onCommitted(message, ({ scope }) => {
@@ -72,6 +75,16 @@ class Copying {
     // a source that is away goes on counting it
     const limits = { patienceMs, admitsPrivate: this.#admitsPrivate }
     postToWeb(this.#addressOf(followId, known), '', {}, limits).catch(() => {})
+  }
+
+  /** The node to which a community moves goes on with what it follows: the sources aren't told of an end. */
+  #handOver(communityId: string) {
+    const { changes, rows } = this.node
+    for (const [followId, known] of this.#sources) {
+      if (known.communityId !== communityId) continue
+      this.#sources.delete(followId)
+      changes.make(() => rows.remove(sourcesScope, source, followId)).catch(console.error)
+    }
   }
 
   #copyAll() {

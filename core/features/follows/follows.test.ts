@@ -103,7 +103,7 @@ test('nobody follows what is sealed, or into what they don’t manage', async ()
   await expect(follow(ben, open, sealed)).rejects.toThrow('missing manage_channels')
 })
 
-test('who follows a community that has moved goes on following it', async () => {
+test('a follow goes on when either community moves', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const news = await announcements(anna, 'News')
   const home = await Room.create(anna, { name: 'Home' })
@@ -113,4 +113,10 @@ test('who follows a community that has moved goes on following it', async () => 
   await anna.ask(core.moveCommunity, { communityId: news.communityId, serverAddress: other.address })
   await news.say(anna, 'We are there')
   await expect.poll(() => home.texts(anna)).toEqual(['We move', 'We are there'])
+  await anna.ask(core.moveCommunity, { communityId: home.communityId, serverAddress: other.address })
+  await news.say(anna, 'So are you')
+  await expect.poll(() => home.texts(anna)).toEqual(['We move', 'We are there', 'So are you'])
+  await anna.ask(core.moveCommunity, { communityId: home.communityId, serverAddress: node.address })
+  await news.say(anna, 'And back')
+  await expect.poll(async () => (await home.texts(anna)).at(-1)).toBe('And back')
 })

@@ -82,6 +82,14 @@ export const receive = nodeOperation(
   nothing,
 )
 
+/** What a community follows, for its owner, who takes it along to another node. */
+export const listSources = nodeOperation(
+  1604,
+  'listSources',
+  { communityId: field(1, text) },
+  list(fields({ followId: text, title: text, source: Source })),
+)
+
 /** How many follow each channel of a community. */
 export const countFollowers = nodeOperation(
   1603,

@@ -10,7 +10,17 @@ import { isSigned } from '../../node/signatures'
 import { seenChannel } from '../messages/writing'
 import { copyingOf } from './copying'
 import { rememberMoves } from './lending'
-import { countFollowers, follow, follower, lendChannel, mostFollows, receive, source, sourcesScope } from './model'
+import {
+  countFollowers,
+  follow,
+  follower,
+  lendChannel,
+  listSources,
+  mostFollows,
+  receive,
+  source,
+  sourcesScope,
+} from './model'
 
 const mostFollowers = 10_000
 
@@ -37,15 +47,17 @@ export const serveFollows = (node: HomeNode) => {
     demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
     demandVoice(community, who)
     demand(place.kind !== 'forum' && !place.isVoice, 'announcements can only go into a text or announcement channel')
-    const device = community.get(profile, who.accountId)?.profile.devices.find(({ id }) => id === who.deviceId)
+    const device = community.get(profile, origin.followedBy)?.profile.devices.find(({ id }) => id === origin.device)
     const text = followText(channelScope(origin.communityId, origin.channelId), scope)
-    const isTheirs = origin.followedBy === who.accountId && origin.device === who.deviceId
+    const isOwn = origin.followedBy === who.accountId && origin.device === who.deviceId
+    // whoever brings a community from another node brings what others have it follow, too
+    const isTheirs = isOwn || community.isOwner(who.accountId)
     const signed = device && isSigned(device.signKey, followPurpose, text, origin.signature)
     demand(isTheirs && signed === true, 'a follow must be signed by this device')
-    demand(isId(followId) && !rows.find(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
+    demand(isId(followId) && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
     const others = rows.list(sourcesScope, source).filter(([, known]) => known.communityId === communityId)
     demand(others.length < mostFollows, 'a community can follow at most 50 channels')
-    rows.put(scope, follow, followId, { title, by: who.accountId })
+    rows.put(scope, follow, followId, { title, by: origin.followedBy })
     rows.put(sourcesScope, source, followId, { ...wanted, address: new URL(wanted.address).origin })
   })
 
@@ -54,6 +66,15 @@ export const serveFollows = (node: HomeNode) => {
     demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
     demand(rows.read(scope, follow, followId) !== undefined, "this channel doesn't follow that one")
     copying.end(followId)
+  })
+
+  node.read(listSources, ({ communityId }, who) => {
+    const community = ownCommunity(communities, communityId, who)
+    demand(community.isOwner(who.accountId), "Only the community's owner can move it.")
+    return rows.list(sourcesScope, source).flatMap(([followId, known]) => {
+      const title = rows.read(channelScope(communityId, known.channelId), follow, followId)?.title
+      return known.communityId === communityId && title !== undefined ? { followId, title, source: known } : []
+    })
   })
 
   node.read(countFollowers, ({ communityId }, who) => {

@@ -9,6 +9,7 @@ import type { Session } from '../../page/session'
 import { hello, protocolVersion } from '../../protocol/node_operations'
 import { packBots } from '../bots/moving'
 import { packListing } from '../discovery/moving'
+import { packFollows } from '../follows/moving'
 
 const mostNodes = 20
 const patienceMs = 3000
@@ -47,10 +48,12 @@ export const serveMoving = (table: OperationTable<Session>) => {
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
     const unpackBots = await packBots(from, communityId)
     const unpackListing = await packListing(from, communityId)
+    const unpackFollows = await packFollows(from, communityId)
     const to = await session.deal(address)
     await move(from, to, community)
     await session.following.follow(from, communityId, address)
     await unpackBots(to)
     await unpackListing(to)
+    await unpackFollows(to)
   })
 }
