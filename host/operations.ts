@@ -1,7 +1,9 @@
 /** What the host does for its page. */
 import { join } from 'node:path'
+import { CoreError, messageOf } from '../src/core_bridge/native_core'
 import { OperationTable } from '../src/core_bridge/serve'
 import * as host from '../src/platform/host_operations'
+import { webLoginBase, webLoginSiteOf } from '../src/platform/web_login_site'
 import { Archive } from './archive'
 import type { DeviceStore } from './device_store'
 import { downloadsDirectory } from './downloads'
@@ -12,7 +14,7 @@ import { playingPrograms } from './playing_programs'
 import { ProgramSounds } from './program_sound'
 import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
 import { replaceFile } from './system/files'
-import { fetchFromWeb } from './system/web'
+import { fetchFromWeb, postToWeb } from './system/web'
 
 const startFiles = new Set(['language', 'appearance.json'])
 
@@ -29,6 +31,19 @@ const fetchPublic = async (address: string, mostBytes: number) => {
   const admitsPrivate = process.env.VELWYN_DEV_ALLOW_LOCAL === '1'
   const answer = await fetchFromWeb(address, { mostBytes, patienceMs: webPatienceMs, admitsPrivate }).catch(() => {})
   return answer?.ok ? answer : undefined
+}
+
+/** The page doesn't choose where it goes, and neither does the site by leading elsewhere. */
+const bringToLoginSite = (content: string) => {
+  const site = webLoginSiteOf(process.env.VELWYN_WEB_LOGIN_SITE)
+  if (!site) throw new Error('VELWYN_WEB_LOGIN_SITE names no website')
+  const headers = { 'Content-Type': 'application/json' }
+  return postToWeb(`${site}${webLoginBase}/sign-in`, content, headers, {
+    patienceMs: webPatienceMs,
+    admitsPrivate: true,
+  }).catch((error) => {
+    throw new CoreError(`The site couldn't be reached: ${messageOf(error)}`)
+  })
 }
 
 interface Parts {
@@ -53,6 +68,7 @@ export const hostOperations = ({ dataDirectory, store, links = linkMailbox(), pr
   table.serve(host.saveNewFile, ({ directory, name, content }) => saveFile(directory, name, content))
   table.serve(host.openHarmlessFile, ({ name, content }) => opened.open(name, content))
   table.serve(host.fetchPublic, ({ address, mostBytes }) => fetchPublic(address, mostBytes))
+  table.serve(host.bringToLoginSite, ({ content }) => bringToLoginSite(content))
   table.serve(host.storeRead, ({ keys }) => store.read(keys))
   table.serve(host.storeRange, (range) => store.range(range))
   table.serve(host.storeWrite, ({ changes, erased }) => store.write(changes, erased))

@@ -51,6 +51,7 @@ import { serveVerification } from './verification/page'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
 import { serveVoiceNotes } from './voice_notes/page'
+import { serveWebLogin } from './web_login/page'
 
 /** What each feature answers: a line for each, in the order of their folders. */
 const served: readonly ((table: OperationTable<Session>) => void)[] = [
@@ -96,6 +97,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveVerification,
   serveVoice,
   serveVoiceNotes,
+  serveWebLogin,
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */

@@ -243,6 +243,12 @@ export class Account {
     return owner.sign(deletionPurpose, deletionOf(this.stored.id))
   }
 
+  /** What a website believes who signs in by: it knows the account's key by its id, and no devices. */
+  async signWebLogin(statement: Uint8Array) {
+    const owner = await accountSigner(await this.entropy())
+    return { publicKey: owner.publicKey, signature: await owner.sign('velwyn web sign-in', statement) }
+  }
+
   /** Whether recovery words that somebody typed are those of this account. */
   async demandOwn(entropy: Bytes) {
     if ((await idOf(entropy)) !== this.stored.id) {

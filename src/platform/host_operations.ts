@@ -28,6 +28,9 @@ export const fetchPublic = remoteOperation(
   optional(fields({ address: text, type: text, content: bytes, isWhole: bool })),
 )
 
+/** Posts somebody's sign-in to the one website that may ask for it; answers why it was refused, or nothing. */
+export const bringToLoginSite = remoteOperation(8, 'bringToLoginSite', { content: text }, text)
+
 const storedValue = fields({ key: text, value: bytes })
 const storedChange = fields({ key: text, value: optional(bytes) })
 const keyRangeFields = { from: text, to: text }

@@ -1,6 +1,6 @@
-import { encodeQR } from 'qr'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { holdCode } from '../../../tests/hold_code'
 import { draw, key } from '../../../tests/views'
 import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
@@ -51,30 +51,6 @@ test('a link that failed begins again with a new code; who closes the dialog end
   await expect.poll(() => fake.asked('cancelLink')).toHaveLength(1)
 })
 
-/** A camera before which somebody holds a QR code. */
-const hold = (text: string) => {
-  const modules = encodeQR(text, 'raw')
-  const canvas = document.createElement('canvas')
-  const size = 8
-  canvas.width = canvas.height = modules.length * size
-  const context = canvas.getContext('2d')
-  const show = () => {
-    for (const [y, row] of modules.entries()) {
-      for (const [x, isBlack] of row.entries()) {
-        if (context) context.fillStyle = isBlack ? 'black' : 'white'
-        context?.fillRect(x * size, y * size, size, size)
-      }
-    }
-  }
-  show()
-  const drawing = setInterval(show, 50)
-  const camera = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(canvas.captureStream(20))
-  return () => {
-    clearInterval(drawing)
-    camera.mockRestore()
-  }
-}
-
 test('the camera reads the code of another device and says of others that they are none', async () => {
   connectFakeCore({
     parseWords: ({ scannedText }) => {
@@ -83,14 +59,14 @@ test('the camera reads the code of another device and says of others that they a
     },
   })
   draw(<main />)
-  const putAway = hold('https://example.org')
+  const putAway = holdCode('https://example.org')
   const first = scanLinkCode()
   await expect.element(page.getByText("That isn't a Velwyn code.")).toBeVisible()
   await key('scan-back').click()
   expect(await first).toBeUndefined()
   putAway()
 
-  const end = hold('velwyn://link?node=x&code=y')
+  const end = holdCode('velwyn://link?node=x&code=y')
   expect(await scanLinkCode()).toEqual([home, 'R3VD-8NWC-J6LZ'])
   end()
 })

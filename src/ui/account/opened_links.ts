@@ -15,8 +15,9 @@ export class OpenedLinks extends HomePart {
   }
 
   async #open(text: string) {
-    if (!parseWebLoginLink(text)) return
+    const link = parseWebLoginLink(text)
+    if (!link) return
     const { showWebLoginConfirm } = await import('./web_login_confirm')
-    if (!this.ended) showWebLoginConfirm()
+    if (!this.ended) showWebLoginConfirm(link)
   }
 }

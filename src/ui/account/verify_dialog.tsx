@@ -17,6 +17,8 @@ import { WhenFetched } from '../parts/when_fetched'
 import { QrCode } from './qr_code'
 import { VerifyState } from './verified_badge'
 import style from './verify_dialog.module.css'
+import { showWebLoginConfirm } from './web_login_confirm'
+import { parseWebLoginLink } from './web_login_link'
 
 class VerifyDialogState extends FormState {
   readonly info = new Fetched(() => core.verifyInfo({ userId: this.userId }))
@@ -37,7 +39,10 @@ class VerifyDialogState extends FormState {
   async scan({ safetyCode }: core.VerifyView) {
     const { scanQr } = await import('./qr_scanner')
     const scannedText = await scanQr(tr.verifyScanTheirCode, (text) => text)
-    if (scannedText !== undefined) this.match = core.verifyCompare({ scannedText, safetyCode })
+    if (scannedText === undefined) return
+    const webLogin = parseWebLoginLink(scannedText)
+    if (webLogin) showWebLoginConfirm(webLogin)
+    else this.match = core.verifyCompare({ scannedText, safetyCode })
   }
 
   mark(verified: boolean) {

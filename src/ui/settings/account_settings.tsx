@@ -3,11 +3,13 @@ import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import DeleteIcon from '@mui/icons-material/DeleteForeverOutlined'
 import CopiedIcon from '@mui/icons-material/DoneRounded'
 import KeyIcon from '@mui/icons-material/KeyRounded'
+import WebsiteIcon from '@mui/icons-material/LanguageRounded'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { webLoginSite } from '../../platform/web_login_site'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
@@ -15,6 +17,7 @@ import { accountAddress } from '../account/account_address'
 import { confirmAccountDeletion } from '../account/delete_account_dialog'
 import { confirmWithPin } from '../account/pin_dialog'
 import { showRecoveryWordsDialog } from '../account/recovery_words_dialog'
+import { showWebLoginDialog } from '../account/web_login_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { IconAction } from '../parts/icon_action'
 import style from './account_settings.module.css'
@@ -101,6 +104,14 @@ const AccountSettings = observer(({ profileActions, onAccountDeleted }: Settings
           disabled={state.busy}
           onClick={() => state.showWords()}
         />
+        {webLoginSite() !== undefined && (
+          <SettingsAction
+            data-key="web-login"
+            icon={<WebsiteIcon />}
+            label={l.webLoginTitle}
+            onClick={() => showWebLoginDialog()}
+          />
+        )}
         <SettingsAction
           data-key="delete-account"
           icon={<DeleteIcon />}

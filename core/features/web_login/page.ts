@@ -1,0 +1,30 @@
+/**
+ * Signs the person in to a website that shows a code. The account's own key signs who asked, the code and who answers: what
+ * one site was told is worth nothing at another, nor with another code.
+ */
+import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import type { OperationTable } from '../../../src/core_bridge/serve'
+import { bringToLoginSite } from '../../../src/platform/host_operations'
+import { isWebLoginSite } from '../../../src/platform/web_login_site'
+import { inHex } from '../../model/keys'
+import type { Session } from '../../page/session'
+
+/** The code as the site shows it. */
+const readCode = (typed: string) => {
+  const [, first, second] = /^([0-9A-Z]{4})-?([0-9A-Z]{4})$/.exec(typed.trim().toUpperCase()) ?? []
+  if (!first || !second) throw new CoreError("That code doesn't exist or has expired.")
+  return `${first}-${second}`
+}
+
+export const serveWebLogin = (table: OperationTable<Session>) => {
+  table.serve(core.webLoginApprove, async ({ siteAddress, basePath, signInCode }, { account, host }) => {
+    if (!isWebLoginSite(siteAddress, basePath)) throw new CoreError("Not one of Velwyn's sites.")
+    const { id, name } = account.view
+    const statement = JSON.stringify({ site: siteAddress, base: basePath, code: readCode(signInCode), id, name })
+    const { publicKey, signature } = await account.signWebLogin(new TextEncoder().encode(statement))
+    const content = JSON.stringify({ statement, key: inHex(publicKey), signature: inHex(signature) })
+    const refusal = await host(bringToLoginSite, { content })
+    if (refusal) throw new CoreError(`The site refused the sign-in: ${refusal}`)
+  })
+}

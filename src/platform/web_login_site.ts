@@ -1,0 +1,21 @@
+/**
+ * The one website that may ask people to sign in with their account: `VELWYN_WEB_LOGIN_SITE`, such as
+ * https://velwyn.example. Where none is set, nobody can be signed in anywhere.
+ */
+import { environmentValue } from './start_data'
+
+/** The part of the site that people sign in to. */
+export const webLoginBase = '/feedback'
+
+const thisMachine = new Set(['localhost', '127.0.0.1', '[::1]'])
+
+/** The site as its links and signatures name it. On its way over http others could read who signs in. */
+export const webLoginSiteOf = (setting = '') => {
+  const site = URL.canParse(setting) ? new URL(setting) : undefined
+  const isPrivate = site?.protocol === 'https:' || (site?.protocol === 'http:' && thisMachine.has(site.hostname))
+  return isPrivate ? site.origin : undefined
+}
+
+export const webLoginSite = () => webLoginSiteOf(environmentValue('VELWYN_WEB_LOGIN_SITE'))
+
+export const isWebLoginSite = (site: string, base: string) => site === webLoginSite() && base === webLoginBase
