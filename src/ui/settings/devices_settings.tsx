@@ -28,11 +28,13 @@ class DevicesSettingsState extends FormState {
     this.devices.load()
   }
 
-  async add() {
-    if (!(await confirmWithPin(tr.deviceAddWarning)) || this.ended) return
-    const { serverAddress } = await core.accountInfo()
-    await showAddDeviceDialog(serverAddress)
-    await this.devices.refresh()
+  add() {
+    return this.run(async () => {
+      if (!(await confirmWithPin(tr.deviceAddWarning)) || this.ended) return
+      const { serverAddress } = await core.accountInfo()
+      await showAddDeviceDialog(serverAddress)
+      await this.devices.refresh()
+    })
   }
 
   async remove({ id, name }: core.DeviceView) {
@@ -105,6 +107,7 @@ const DevicesSettings = observer(() => {
         variant="outlined"
         startIcon={<AddIcon />}
         sx={{ alignSelf: 'start' }}
+        disabled={state.busy}
         onClick={() => state.add()}
       >
         {l.deviceAdd}

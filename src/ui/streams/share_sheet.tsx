@@ -1,9 +1,11 @@
 /** What to share in the call and how; while something is shared, what to share instead. */
 import Chip from '@mui/material/Chip'
 import FormControlLabel from '@mui/material/FormControlLabel'
+import MenuItem from '@mui/material/MenuItem'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
-import { observable, runInAction } from 'mobx'
+import TextField from '@mui/material/TextField'
+import { observable, observableRef, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { ReactNode } from 'react'
 import * as core from '../../core_bridge/core'
@@ -22,6 +24,10 @@ import style from './share_sheet.module.css'
 
 type Mode = core.PipView['mode']
 
+/** Whoever starts what others are to hear finds it in the list a moment later. */
+const programsEvery = 3000
+const allPrograms: core.PlayingProgramView = { programId: 0, name: '' }
+
 const heights = [720, 1080]
 const rates = [15, 20, 25, 30]
 
@@ -32,6 +38,10 @@ class ShareSheetState extends FormState {
   @observable accessor microphone = false
   @observable accessor sound = true
   @observable accessor cameras = 0
+  /** What plays now, where the system tells. */
+  @observableRef accessor playing: readonly core.PlayingProgramView[] = []
+  /** Which of them the others hear. */
+  @observableRef accessor program = allPrograms
   /** It changes what is shared already. */
   readonly isLive: boolean
 
@@ -44,6 +54,8 @@ class ShareSheetState extends FormState {
   }
 
   override async start() {
+    this.#listPrograms()
+    this.every(programsEvery, () => this.#listPrograms())
     const [choice, cameras] = await Promise.all([quietly(core.streamChoice()), countCameras()])
     const { sourceId } = this.home.share.status ?? {}
     runInAction(() => {
@@ -54,7 +66,20 @@ class ShareSheetState extends FormState {
       this.fps = rates.includes(choice.fps) ? choice.fps : 30
       this.microphone = choice.withMicrophone
       this.sound = choice.audio !== 'off'
+      const programId = core.streamSoundProgram()
+      if (choice.audio === 'app' && programId) this.program = { programId, name: '' }
     })
+  }
+
+  async #listPrograms() {
+    this.playing = await core.streamPrograms()
+  }
+
+  /** One that has fallen silent stays chosen: nobody hears more than they were meant to. */
+  get programs() {
+    const { playing, program } = this
+    const isListed = program === allPrograms || playing.some(({ programId }) => programId === program.programId)
+    return isListed ? playing : [program, ...playing]
   }
 
   get modes(): readonly Mode[] {
@@ -70,7 +95,8 @@ class ShareSheetState extends FormState {
   share() {
     return this.run(async () => {
       const { mode: sourceId, height, fps, microphone: withMicrophone } = this
-      const audio = this.sound && this.canShareSound ? 'desktop' : 'off'
+      const audio = !this.sound || !this.canShareSound ? 'off' : this.program.programId ? 'app' : 'desktop'
+      core.streamSetProgram(this.program)
       if (this.isLive) {
         await core.streamChangeSource({ sourceId })
         await core.streamSetAudio({ audio, withMicrophone })
@@ -137,6 +163,7 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
           disabled={!state.canShareSound}
           onChange={(sound) => (state.sound = sound)}
         />
+        {state.sound && state.canShareSound && <Programs state={state} />}
         <SwitchRow
           data-key="phone-mic"
           title={l.phoneShareMicrophone}
@@ -164,6 +191,31 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
         </Section>
       )}
     </AppDialog>
+  )
+})
+
+/** One program's sound, or that of all. */
+const Programs = observer(({ state }: { readonly state: ShareSheetState }) => {
+  const l = useL()
+  const { programs, program } = state
+  if (programs.length === 0) return null
+  return (
+    <TextField
+      select
+      data-key="sound-program"
+      label={l.soundProgramLabel}
+      value={program.programId}
+      onChange={({ target }) => {
+        state.program = programs.find(({ programId }) => programId === Number(target.value)) ?? allPrograms
+      }}
+    >
+      <MenuItem value={allPrograms.programId}>{l.studioAudioDesktop}</MenuItem>
+      {programs.map(({ programId, name }) => (
+        <MenuItem key={programId} value={programId}>
+          {name || l.soundProgramChoose}
+        </MenuItem>
+      ))}
+    </TextField>
   )
 })
 
