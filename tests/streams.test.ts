@@ -18,7 +18,7 @@ beforeAll(async () => {
   people = await People.gather(...cameras)
   const looking = { VELWYN_LOG: 'calls' }
   ada = people.person('Ada', looking)
-  ben = people.person('Ben')
+  ben = people.person('Ben', looking)
   cem = people.person('Cem')
   dee = people.person('Dee')
   const all = [ada, ben, cem, dee]
@@ -39,6 +39,12 @@ afterAll(() => people.leave())
 const patience = { timeout: 60_000 }
 
 const talk = (person: Person) => person.key(`join-voice-${channelId}`).click()
+
+const goLive = (audio: core.StreamSound) =>
+  ada.page.evaluate((audio) => {
+    const quality = { fps: 10, height: 720, encoder: '' }
+    return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: false, ...quality })
+  }, audio)
 
 /** Whether the stream in the middle of somebody's window is as blue as the picture for tests. */
 const seesBlue = ({ page }: Person) =>
@@ -67,10 +73,7 @@ test('four people watch a screen with sound beside two cameras, one of them come
   // each camera fills the window of those who talk there
   await expect.poll(() => ada.page.locator('[data-key^=camera-texture]').count(), patience).toBe(2)
 
-  await ada.page.evaluate(() => {
-    const quality = { fps: 10, height: 720, encoder: '' }
-    return velwyn.core.streamGoLive({ sourceId: 'test:1', audio: 'desktop', withMicrophone: false, ...quality })
-  })
+  await goLive('desktop')
   await ada.key('stream-live-strip').waitFor()
   const badge = (person: Person) => person.page.getByText('LIVE').first()
   await badge(ben).click()
@@ -88,4 +91,45 @@ test('four people watch a screen with sound beside two cameras, one of them come
   for (const person of [ben, cem, dee]) await person.key('stream-stage').waitFor({ state: 'detached' })
   await expect.poll(heard, patience).not.toContain(900)
   expect([ada, ben, cem, dee].flatMap(({ faults }) => faults)).toEqual([])
+  for (const person of [ada, ben]) await person.key('voice-leave').click()
+})
+
+test('a stream goes on when its way was lost for a moment, and ends when it stays lost', {
+  timeout: 180_000,
+}, async () => {
+  await ada.page.evaluate(() => {
+    const ways: WebSocket[] = []
+    let isCut = false
+    window.WebSocket = class extends WebSocket {
+      constructor(address: string | URL) {
+        if (isCut) throw new Error('no way there')
+        super(address)
+        ways.push(this)
+      }
+    }
+    window.addEventListener('cut', (event) => {
+      isCut = event instanceof CustomEvent && event.detail === 'for good'
+      for (const way of ways) if (way.url.includes('/pictures/')) way.close()
+    })
+  })
+  const cut = (how: string) =>
+    ada.page.evaluate((detail) => window.dispatchEvent(new CustomEvent('cut', { detail })), how)
+  await talk(ada)
+  await talk(ben)
+  await goLive('off')
+  await ben.page.getByText('LIVE').first().click()
+  await expect.poll(() => seesBlue(ben), patience).toBe(true)
+
+  const pictures = () =>
+    ben.page.evaluate(async () => {
+      const { streams } = await velwyn.core.streamStatus()
+      return streams.find(({ camera }) => !camera)?.pictureCount ?? 0
+    })
+  await cut('for a moment')
+  const before = await pictures()
+  await expect.poll(pictures, patience).toBeGreaterThan(before + 20)
+
+  await cut('for good')
+  await ben.key('stream-stage').waitFor({ state: 'detached' })
+  await ada.page.getByText('The stream connection was lost.').waitFor()
 })

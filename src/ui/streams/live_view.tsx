@@ -25,7 +25,7 @@ import { IconAction } from '../parts/icon_action'
 import { formatLiveTime } from './live_time'
 import style from './live_view.module.css'
 import { MovingPicture } from './moving_picture'
-import { startSharing } from './share_action'
+import { showShareSheet } from './share_sheet'
 
 const pipEvery = 500
 /** Pixels: less is a tap. */
@@ -116,7 +116,7 @@ class LiveViewState extends ViewState {
           await home.share.refresh()
         },
       },
-      { key: 'phone-change', label: tr.phoneLiveChange, icon: <ChangeIcon />, run: () => startSharing(home) },
+      { key: 'phone-change', label: tr.phoneLiveChange, icon: <ChangeIcon />, run: () => showShareSheet(home) },
       {
         key: 'phone-end',
         label: tr.phoneLiveEnd,

@@ -2,11 +2,16 @@
 import ShareIcon from '@mui/icons-material/ScreenShareOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
+import { layout } from '../../toolkit/layout'
 import type { HomeScreenState } from '../home/home_screen_state'
 
 export const startSharing = async (home: HomeScreenState) => {
   const { showShareSheet } = await import('./share_sheet')
-  await showShareSheet(home)
+  const isShared = await showShareSheet(home)
+  // there is no room for the picture beside the call
+  if (!isShared || !layout.isNarrow) return
+  const { showLiveView } = await import('./live_view')
+  await showLiveView(home)
 }
 
 export const shareAction = (home: HomeScreenState): Action | false => {
