@@ -1,14 +1,10 @@
-/** The signed-in person at the foot of the channel panel: who they are, how others see them, and their address. */
-import CopyIcon from '@mui/icons-material/ContentCopyRounded'
+/** The signed-in person at the foot of the channel panel: who they are, and how others see them. */
 import SettingsIcon from '@mui/icons-material/SettingsOutlined'
 import { observer } from 'mobx-react-lite'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { actionsOf } from '../../toolkit/actions'
-import { attempt } from '../../toolkit/attempt'
-import { showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
-import { accountAddress } from '../account/account_address'
 import { IconAction } from '../parts/icon_action'
 import { ownProfileActions } from '../people/own_profile'
 import { ownStatus, statusActions } from '../people/own_status'
@@ -28,14 +24,8 @@ const showOwnMenu = async (home: HomeScreenState, at: Element) => {
 
 export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
-  const { account } = home.props
-  const { id, keyStorage } = account
+  const { id, keyStorage } = home.props.account
   const name = home.ownName.shown
-  const copyAddress = () =>
-    attempt(async () => {
-      await navigator.clipboard.writeText(accountAddress(id, account.serverAddress))
-      showNotice(l.accountAddressCopied)
-    })
   return (
     <section className={style.bar}>
       <button
@@ -63,9 +53,6 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
         </span>
       </button>
       <LatencyIndicator home={home} />
-      <IconAction data-key="copy-address" label={l.accountAddressCopy} onClick={copyAddress}>
-        <CopyIcon />
-      </IconAction>
       <IconAction data-key="open-settings" label={l.settingsTitle} onClick={() => openSettings(home)}>
         <SettingsIcon />
       </IconAction>

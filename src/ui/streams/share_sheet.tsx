@@ -203,6 +203,7 @@ const Programs = observer(({ state }: { readonly state: ShareSheetState }) => {
     <TextField
       select
       data-key="sound-program"
+      sx={{ marginBlock: 1 }}
       label={l.soundProgramLabel}
       value={program.programId}
       onChange={({ target }) => {
