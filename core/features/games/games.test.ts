@@ -1,10 +1,12 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { emptyDoc, encodeDoc } from '../../../src/games/model/documents'
 import { decodeRoomView } from '../../../src/games/model/games'
 import { encodeIntent, type GameIntent } from '../../../src/games/model/intents'
 import { decodeTableView } from '../../../src/games/model/table_view'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Signals } from '../../page/signals'
+import { fromTable, toTable } from './model'
 
 let node: TestNode
 
@@ -157,4 +159,33 @@ test('a game that somebody made is given away, played with its pictures, saved a
   await expect(
     ada.person.ask(core.gameDocSave, { doc: sheetGame(), assets: [{ name: 'a1', bytes: pngOf(30_000, 30_000) }] }),
   ).rejects.toThrow('The picture is too big.')
+})
+
+test('whatever is lost or comes twice on the way, everybody ends with the same table', async () => {
+  const guests = await gather()
+  const [ada, ben, eve] = guests
+  const table = await ada.start('free_dice')
+  await ben.sit(table)
+  await eve.sit(table)
+  const take = Signals.prototype.take
+  let count = 0
+  const unreliable = vi.spyOn(Signals.prototype, 'take').mockImplementation(function (this: Signals, node, signals) {
+    const arriving = signals.flatMap((signal) => {
+      if (signal.number !== fromTable.number && signal.number !== toTable.number) return signal
+      return count++ % 3 === 0 ? [] : [signal, signal]
+    })
+    return take.call(this, node, arriving)
+  })
+  const seen = async (guest: Guest) => [...((await guest.view(table))?.objects.values() ?? [])]
+  const dice = (await seen(ada)).filter(({ kind }) => kind.t === 'die')
+  for (let turn = 0; turn < 20; turn++)
+    for (const guest of guests) {
+      const { id } = dice[turn % dice.length] ?? { id: 0 }
+      await guest.act(table, { t: 'move', id, x: 100 + turn, y: 200, done: turn % 2 === 0 })
+      await new Promise((resolve) => setTimeout(resolve, 10))
+    }
+  unreliable.mockRestore()
+  const all = async () => new Set((await Promise.all(guests.map(seen))).map((objects) => JSON.stringify(objects))).size
+  await expect.poll(all, { timeout: 25_000 }).toBe(1)
+  expect(count).toBeGreaterThan(50)
 })

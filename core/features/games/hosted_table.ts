@@ -144,7 +144,9 @@ export class HostedTable extends Owner {
   }
 
   join(accountId: string, watch: boolean) {
-    this.#table.join(this.#player(accountId), watch)
+    const player = this.#player(accountId)
+    if (watch && this.#table.watchers.some(({ slot }) => slot === player.slot)) return
+    this.#table.join(player, watch)
   }
 
   leave(accountId: string) {

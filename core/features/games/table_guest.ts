@@ -44,6 +44,8 @@ export class GuestTable {
   #visit = ''
   #next = 1
   #entries = new Map<string, string>()
+  /** Nothing was lost since the whole view came. */
+  #isComplete = false
   #changes = 0
   #behindMs = 0
   #isAway = false
@@ -185,8 +187,13 @@ export class GuestTable {
     }
     this.heardAt = performance.now()
     this.#behindMs = Date.now() - now
-    if (missed && !anew) this.ask('look').catch(() => {})
-    else if (changed.length > 0 && !unfinished) {
+    if (anew) this.#isComplete = true
+    else if (missed) {
+      this.#isComplete = false
+      this.ask('look').catch(() => {})
+    }
+    // if the answer is lost too, the next sign of life tells that changes are missing
+    if (this.#isComplete && changed.length > 0 && !unfinished) {
       this.#changes = changes
       this.#compose()
     }
@@ -255,7 +262,8 @@ class TableGuest {
   }
 
   async leave(table: GuestTable) {
-    await table.ask('leave')
+    // nobody has to wait for a starter who is away; their table is listed again when they are back
+    await table.ask('leave').catch(() => this.#forget(table))
     table.end()
   }
 
@@ -285,11 +293,13 @@ class TableGuest {
     for (const table of this.#tables.values()) {
       if (performance.now() - table.heardAt <= longestSilenceMs) continue
       if (table.isJoined) table.showAway(true)
-      else {
-        this.#tables.delete(`${table.scope}:${table.notice.id}`)
-        hint(this.session, 'room', table.scope)
-      }
+      else this.#forget(table)
     }
+  }
+
+  #forget({ scope, notice }: GuestTable) {
+    this.#tables.delete(`${scope}:${notice.id}`)
+    hint(this.session, 'room', scope)
   }
 }
 
