@@ -67,6 +67,7 @@ export class GameHub extends HomePart {
     runInAction(() => {
       this.shownTable = table
       this.builder = undefined
+      this.home.panels.closeDrawers()
     })
   }
 

@@ -46,7 +46,7 @@ export const BuilderPalette = observer(({ state, doc }: PaletteProps) => {
           onPress={() => state.addPictures(true)}
         />
       </div>
-      <h2 className={style.heading}>{l.builderPieces}</h2>
+      {doc.pieces.length > 0 && <h2 className={style.heading}>{l.builderPieces}</h2>}
       <div className={style.pieces}>
         {doc.pieces.map((piece) => (
           <PieceTile key={piece.id} state={state} doc={doc} piece={piece} />
