@@ -4,7 +4,7 @@ import { draw, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { showInvitesDialog } from './invites_dialog'
 
-test('every invitation says what it is for; accepting one answers its number', async () => {
+test('every invitation says what it is for; accepting one answers which', async () => {
   connectFakeCore({ avatar: undefined })
   draw(<main />)
   const invitation = {
@@ -15,11 +15,12 @@ test('every invitation says what it is for; accepting one answers its number', a
     until: 0,
     serverAddress: 'https://north.example:80/',
   }
-  const accepted = showInvitesDialog([
+  const invites = [
     { ...invitation, kind: 'community' },
     { ...invitation, id: 9, kind: 'direct' },
-  ])
+  ] as const
+  const choice = showInvitesDialog({ invites, knownPeople: new Set() })
   await expect.element(page.getByText('Community on north.example')).toBeVisible()
   await key('invite-9').getByRole('button').click()
-  expect(await accepted).toBe(9)
+  expect(await choice).toEqual({ accepted: 9 })
 })

@@ -30,12 +30,20 @@ const wordsFor = (l: L, { kind, inviterName, serverAddress }: InviteView) => {
   }
 }
 
-interface InvitesDialogProps {
+/** The invitation that the person accepts, or whoever it is from, when they want to know more first. */
+type Choice = { readonly accepted: number } | { readonly inviter: string }
+
+interface InvitesProps {
   readonly invites: readonly InviteView[]
-  readonly close: (inviteId: number) => void
+  /** Those of whom there is more to tell. */
+  readonly knownPeople: ReadonlySet<string>
 }
 
-const InvitesDialog = ({ invites, close }: InvitesDialogProps) => {
+interface InvitesDialogProps extends InvitesProps {
+  readonly close: (choice: Choice) => void
+}
+
+const InvitesDialog = ({ invites, knownPeople, close }: InvitesDialogProps) => {
   const l = useL()
   return (
     <AppDialog title={l.invitesTitle} width={460}>
@@ -45,9 +53,23 @@ const InvitesDialog = ({ invites, close }: InvitesDialogProps) => {
         <ul className={style.invites}>
           {invites.map((invite) => {
             const { title, detail, accept } = wordsFor(l, invite)
+            const { inviterId, inviterName } = invite
+            const picture = <Avatar id={inviterId} name={inviterName} size={40} />
             return (
               <li key={invite.id} data-key={`invite-${invite.id}`} className={style.invite}>
-                <Avatar id={invite.inviterId} name={invite.inviterName} size={40} />
+                {knownPeople.has(inviterId) ? (
+                  <button
+                    type="button"
+                    aria-label={l.profileNamed(inviterName)}
+                    data-tip={l.profileNamed(inviterName)}
+                    className={style.picture}
+                    onClick={() => close({ inviter: inviterId })}
+                  >
+                    {picture}
+                  </button>
+                ) : (
+                  picture
+                )}
                 <div className={style.words} id={`invite-words-${invite.id}`}>
                   <strong className={style.title}>{title}</strong>
                   <span className={style.detail}>{detail}</span>
@@ -59,7 +81,7 @@ const InvitesDialog = ({ invites, close }: InvitesDialogProps) => {
                 <Button
                   variant="contained"
                   aria-describedby={`invite-words-${invite.id}`}
-                  onClick={() => close(invite.id)}
+                  onClick={() => close({ accepted: invite.id })}
                 >
                   {accept}
                 </Button>
@@ -72,6 +94,5 @@ const InvitesDialog = ({ invites, close }: InvitesDialogProps) => {
   )
 }
 
-/** Answers the number of the invitation that the person accepts. */
-export const showInvitesDialog = (invites: readonly InviteView[]) =>
-  showDialog<number>((close) => <InvitesDialog invites={invites} close={close} />)
+export const showInvitesDialog = (invites: InvitesProps) =>
+  showDialog<Choice>((close) => <InvitesDialog {...invites} close={close} />)

@@ -1,8 +1,10 @@
 /** The ways into communities: making them, joining them, and inviting others. */
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { openProfile } from '../people/open_profile'
 
 export const newCommunity = async (home: HomeScreenState) => {
   const { showNewCommunityDialog } = await import('./new_community_dialog')
@@ -35,14 +37,22 @@ export const discover = async (home: HomeScreenState) => {
   await enter(home, await showDiscover())
 }
 
+/** Who among those that invite the person is known from elsewhere, too. */
+const knownAmong = async (invites: readonly core.InviteView[]) => {
+  const profiles = await Promise.all(invites.map(({ inviterId }) => quietly(core.profile({ userId: inviterId }))))
+  return new Set(profiles.flatMap((profile) => profile?.id ?? []))
+}
+
 /** Shows the invitations that wait, after asking for new ones, and accepts the chosen one. */
 export const openInvites = async (home: HomeScreenState) => {
   await home.sync.refreshInvites()
   if (home.ended) return
   const { invites } = home.sync
   const { showInvitesDialog } = await import('./invites_dialog')
-  const inviteId = await showInvitesDialog(invites)
-  if (inviteId === undefined) return
+  const choice = await showInvitesDialog({ invites, knownPeople: await knownAmong(invites) })
+  if (!choice) return
+  if ('inviter' in choice) return openProfile(home, choice.inviter)
+  const inviteId = choice.accepted
   const inDirect = invites.find(({ id }) => id === inviteId)?.kind !== 'community'
   await home.change(async () => {
     const communityId = await core.joinInvite({ inviteId })
