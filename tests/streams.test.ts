@@ -130,6 +130,8 @@ test('a stream goes on when its way was lost for a moment, and ends when it stay
   await expect.poll(pictures, patience).toBeGreaterThan(before + 20)
 
   await cut('for good')
-  await ben.key('stream-stage').waitFor({ state: 'detached' })
-  await ada.page.getByText('The stream connection was lost.').waitFor()
+  await Promise.all([
+    ben.key('stream-stage').waitFor({ state: 'detached' }),
+    ada.page.getByText('The stream connection was lost.').waitFor(),
+  ])
 })

@@ -4,6 +4,7 @@
  */
 import LeaveFullIcon from '@mui/icons-material/FullscreenExitRounded'
 import FullIcon from '@mui/icons-material/FullscreenRounded'
+import SmallWindowIcon from '@mui/icons-material/PictureInPictureAltRounded'
 import Button from '@mui/material/Button'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -74,6 +75,15 @@ class StageState extends ViewState {
     const change = stage.isFull ? document.exitFullscreen() : this.element?.requestFullscreen()
     change?.catch(() => {})
   }
+
+  /** A small window in front of all others; the browser may refuse that too. */
+  toggleSmallWindow() {
+    const isOpen = document.pictureInPictureElement !== null
+    const change = isOpen
+      ? document.exitPictureInPicture()
+      : this.element?.querySelector('video')?.requestPictureInPicture()
+    change?.catch(() => {})
+  }
 }
 
 interface StageProps {
@@ -128,6 +138,15 @@ const Controls = observer(({ share, stream, state }: ControlsProps) => {
       <span className={style.name}>{l.screenShareOf(stream.name)}</span>
       <Viewers count={stream.viewers} />
       <StreamVolume stream={stream} share={share} />
+      {document.pictureInPictureEnabled && (
+        <IconAction
+          data-key="stream-small-window"
+          label={l.streamPictureInPicture}
+          onClick={() => state.toggleSmallWindow()}
+        >
+          <SmallWindowIcon />
+        </IconAction>
+      )}
       <IconAction data-key="stream-full-screen" label={full} onClick={() => state.toggleFull()}>
         {stage.isFull ? <LeaveFullIcon /> : <FullIcon />}
       </IconAction>
