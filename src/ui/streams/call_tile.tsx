@@ -36,7 +36,7 @@ export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onP
       <button
         type="button"
         aria-pressed={live ? undefined : big}
-        aria-label={speaks ? `${shown}, ${l.callTalking(name)}` : shown}
+        aria-label={[shown, speaks && l.callTalking(name), pinned && l.callTilePinned].filter(Boolean).join(', ')}
         data-tip={live || big ? undefined : l.callShowLarge}
         className={style.picture}
         onClick={onTap}

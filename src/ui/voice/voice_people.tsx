@@ -81,17 +81,22 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
       <span className={`${style.name} ${speaking ? style.speaking : ''}`} title={shownName}>
         {shownName}
       </span>
-      <Marks person={person} />
+      <Marks person={person} isOwn={isOwn} />
     </button>
   )
 })
 
-const Marks = ({ person }: PersonProps) => {
+const Marks = ({ person, isOwn }: PersonProps & Pick<PeopleProps, 'isOwn'>) => {
   const l = useL()
-  const { userId, volume, live, camera, games } = person
+  const { userId, volume, live, camera, games, isSelf } = person
+  const wayToWatch = isOwn ? l.streamSharingWatch : l.streamJoinToWatch
   return (
     <>
-      {live && <span className={style.live}>{l.liveBadge}</span>}
+      {live && (
+        <span className={style.live} data-tip={isSelf ? undefined : wayToWatch}>
+          {l.liveBadge}
+        </span>
+      )}
       {camera && <RowMark Icon={CameraIcon} label={l.cameraStateOn} dataKey={`voice-camera-${userId}`} />}
       {games > 0 && <RowMark Icon={TablesIcon} label={l.gameTablesCount(games)} dataKey={`voice-games-${userId}`} />}
       {Math.abs(volume - 1) > 0.01 && (
