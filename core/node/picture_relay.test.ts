@@ -88,7 +88,8 @@ test('whoever reads slowly misses pictures, and nobody else does', async () => {
   ben.watch(ada)
   eve.watch(ada)
   ben.socket.pause()
-  const count = 40
+  // more than the lines of a machine hold back by themselves, less than the node takes from one person in a second
+  const count = 18
   for (let number = 1; number <= count; number++) {
     ada.show(number, number === 1, 1_000_000)
     await expect.poll(() => eve.seen.length, { interval: 5 }).toBe(number)

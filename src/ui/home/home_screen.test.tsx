@@ -115,10 +115,10 @@ test('a thread that takes the place of the chat keeps its answer and the place o
   }
   startHome({ communities: [community], answers })
   await expect.element(page.getByText('message m59')).toBeVisible()
-  const list = document.querySelector('[data-key="chat-list"]')
-  list?.scrollBy(0, -1500)
-  const place = list?.scrollTop
-  await page.getByTestId('replies').click()
+  document.querySelector('[data-key="chat-list"]')?.scrollBy(0, -1500)
+  const replies = page.getByTestId('replies')
+  await replies.click()
+  const place = replies.element().getBoundingClientRect().top
   await userEvent.keyboard('half a tho')
   layout.width = 700
   await expect.poll(() => document.querySelector('[inert] [data-key="composer"]')).toBeTruthy()
@@ -126,5 +126,5 @@ test('a thread that takes the place of the chat keeps its answer and the place o
   await expect.element(page.getByTestId('thread-reply')).toHaveValue('half a thought')
   await page.getByTestId('thread-close').click()
   layout.width = 1280
-  await expect.poll(() => Math.abs((list?.scrollTop ?? 0) - (place ?? 0))).toBeLessThan(5)
+  await expect.poll(() => Math.abs(replies.element().getBoundingClientRect().top - place)).toBeLessThan(5)
 })
