@@ -157,9 +157,14 @@ export const showNotice = (text: string) => {
   shown.notice = { id: ++lastId, content: text, seconds: Math.max(4, text.length / 15) }
 }
 
-/** The same at the top, with a view of its own. */
+/** The same at the top, with a view of its own. Answers what takes it away, and no other that came after it. */
 export const showBanner = (banner: ReactElement) => {
-  shown.banner = { id: ++lastId, content: banner, seconds: 4 }
+  const above = shown
+  const id = ++lastId
+  above.banner = { id, content: banner, seconds: 4 }
+  return () => {
+    if (above.banner?.id === id) closeBanner(above)
+  }
 }
 
 export const closeBanner = (above = shown) => {

@@ -41,7 +41,14 @@ export class HomeNotices extends HomePart {
   /** Who sat in the voice channels of each community when it last told of them. */
   readonly #voiceRooms = new Map<string, readonly VoiceRoomView[]>()
 
+  /** The message that a banner tells of, and what takes that away. */
+  #told: { readonly message: NewMessageView; readonly close: () => void } | undefined
+
   override start() {
+    this.react(
+      () => (this.home.panels.chatSeen ? this.home.place.key : undefined),
+      (openPlace) => this.#told && this.#isSeen(this.#told.message, openPlace) && this.#told.close(),
+    )
     this.own(onCoreEvent('voice', (communityId) => this.#tellVoice(communityId)))
     this.react(
       () => this.home.data.communities,
@@ -64,11 +71,12 @@ export class HomeNotices extends HomePart {
     const message = elsewhere.at(-1)
     if (!message || !Background.prefs.inApp) return
     const text = message.missedCall ? tr.callMissed : plainTextOf(message.text) || tr.notifyNewMessage
-    showInAppNotification({
+    const close = showInAppNotification({
       title: messageTitle(message),
       body: messageBody(text, elsewhere.length),
       onTap: () => this.#open(message),
     })
+    this.#told = { message, close }
   }
 
   tellReminders() {

@@ -63,6 +63,23 @@ test('news from elsewhere is told once and leads there; the open chat needs no t
   await expect.element(row('seeds')).toHaveAttribute('aria-current', 'true')
 })
 
+test('a newcomer is told of other channels only, until they look there', async () => {
+  let communities: readonly core.CommunityView[] = []
+  let news: readonly core.NewMessageView[] = []
+  const { fake } = startHome({
+    answers: { communitiesUpdate: () => ({ token: '', communities }), newMessages: () => news },
+  })
+  await expect.poll(() => fake.asked('newMessages').length).toBeGreaterThan(0)
+  communities = [garden]
+  news = [message('seeds', 'first'), message('general', 'welcome')]
+  fake.post('eventStream', 'garden')
+  const banner = page.getByTestId('in-app-notification')
+  await expect.element(banner).toHaveTextContent('Bob in #seedsfirst')
+  news = []
+  await row('seeds').click()
+  await expect.element(banner).not.toBeInTheDocument()
+})
+
 const typing = { findLink: undefined, sendTyping: undefined }
 
 test('who joins a voice channel is told to those who want it, but nobody who was there before', async () => {

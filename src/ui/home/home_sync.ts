@@ -93,12 +93,12 @@ export class HomeSync extends HomePart {
       return
     }
     this.#fetching = true
+    let news: readonly core.NewMessageView[] = []
     try {
       await (communityId === everything ? core.sync() : core.syncCommunity({ communityId }))
-      const news = await core.newMessages()
+      news = await core.newMessages()
       Pictures.forget()
       if (communityId === everything) Presence.refresh()
-      this.home.notices.onNewMessages(notifiableMessages(news))
       this.home.notices.tellReminders()
       this.notice = undefined
     } catch (error) {
@@ -119,6 +119,8 @@ export class HomeSync extends HomePart {
     if (this.ended) return
     this.synced = true
     await this.home.data.reload()
+    // whoever has just joined is only now in a channel, and needs no telling of what they see there
+    this.home.notices.onNewMessages(notifiableMessages(news))
     this.#sendWaiting()
     if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: 24 }))
     await this.#fetchWaiting()

@@ -16,7 +16,7 @@ export const showInAppNotification = ({ title, body, onTap }: InAppNotification)
     closeBanner()
     onTap?.()
   }
-  showBanner(
+  return showBanner(
     <button type="button" data-key="in-app-notification" className={style.banner} onClick={tap}>
       <ChatIcon className={style.icon} sx={{ fontSize: '1.125rem' }} />
       <span role="alert" className={style.texts}>
