@@ -64,6 +64,9 @@ export const openAbove = (window = aboveMainWindow) => {
   shown = window
 }
 
+/** A dialog, sheet or menu waits for an answer. */
+export const isAnythingOpen = () => shown.layers.some(({ open }) => open)
+
 let lastId = 0
 
 /**

@@ -75,6 +75,11 @@ export class HomeComposer extends HomePart {
     )
   }
 
+  /** Something was typed or attached anywhere and not sent. */
+  get holdsAnything() {
+    return [...this.#drafts.values(), ...this.#replies.values()].some(({ holdsMessage }) => holdsMessage)
+  }
+
   reply(line: LineView) {
     this.draft?.reply(line)
     this.focus()

@@ -51,6 +51,8 @@ const message = (channelId: string, text: string) =>
     mentionsMe: true,
   })
 
+const typing = { findLink: undefined, sendTyping: undefined }
+
 test('news from elsewhere is told once and leads there; the open chat needs no telling', async () => {
   let news: readonly core.NewMessageView[] = []
   const { fake } = startHome({ answers: { newMessages: () => news } })
@@ -80,7 +82,14 @@ test('a newcomer is told of other channels only, until they look there', async (
   await expect.element(banner).not.toBeInTheDocument()
 })
 
-const typing = { findLink: undefined, sendTyping: undefined }
+test('a page that lacks a part asks before it begins anew while somebody writes', async () => {
+  startHome({ communities: [{ ...garden, channels: [channel('general', { canSend: true })] }], answers: typing })
+  await page.getByTestId('composer').fill('half a thought')
+  window.dispatchEvent(Object.assign(new Event('vite:preloadError'), { payload: new Error('Failed to fetch') }))
+  await expect.element(page.getByTestId('confirm-yes')).toHaveTextContent('Restart now')
+  await page.getByTestId('dialog-cancel').click()
+  await expect.element(page.getByTestId('composer')).toHaveValue('half a thought')
+})
 
 test('who joins a voice channel is told to those who want it, but nobody who was there before', async () => {
   const person = (userId: string) => make(core.VoicePersonView, { userId, name: userId })

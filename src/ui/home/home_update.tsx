@@ -1,14 +1,19 @@
-/** Tells of a newer version and where to get it: once in a dialog, from then on in a strip above everything. */
+/**
+ * Tells of a newer version and where to get it: once in a dialog, from then on in a strip above everything. A page that was
+ * open while the program was updated begins anew.
+ */
 import UpdateIcon from '@mui/icons-material/SystemUpdateAltRounded'
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
+import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { environmentValue } from '../../platform/start_data'
-import { showDialog } from '../../toolkit/launchers'
+import { isAnythingOpen, showDialog } from '../../toolkit/launchers'
 import { FormattedText } from '../message/formatted_text'
 import { AppDialog } from '../parts/app_dialog'
+import { confirm } from '../parts/confirmation'
 import { HomePart } from './home_part'
 import type { HomeScreenState } from './home_screen_state'
 import style from './home_update.module.css'
@@ -16,13 +21,43 @@ import style from './home_update.module.css'
 const firstCheckAfter = 15_000
 const checkEvery = 4 * 3_600_000
 
+/** A page that lacks a part so soon after it began wouldn't find it by beginning once more. */
+const youngPage = 30_000
+
 export class HomeUpdates extends HomePart {
   @observableRef accessor available: core.UpdateView | undefined = undefined
+  #asking = false
 
   override start() {
+    this.listen(window, 'vite:preloadError', ({ payload }) => {
+      // whoever waits for the part tells of this error
+      payload.message = tr.updateRestart
+      this.#beginAnew()
+    })
     if (environmentValue('VELWYN_NO_UPDATES') !== undefined) return
     this.after(firstCheckAfter, () => this.#check())
     this.every(checkEvery, () => this.#check())
+  }
+
+  /** Parts of the page that weren't loaded yet are gone with the version they belonged to. */
+  async #beginAnew() {
+    if (this.#asking) return
+    this.#asking = true
+    const question = { title: tr.updateRestart, explanation: tr.updatedWhileOpen, yes: tr.updateRestartNow }
+    const isSure = this.#losesNothing || (await confirm(question))
+    this.#asking = false
+    if (isSure) location.reload()
+  }
+
+  get #losesNothing() {
+    const { calls, composer, games, outbox, voice, voiceNotes } = this.home
+    const isTalking = voice.status !== undefined || calls.call !== undefined || voiceNotes.recorder.mode !== 'idle'
+    const isPlaying = games.controller !== undefined || games.builder !== undefined
+    // a message that is being changed stands in no draft
+    const isWriting =
+      composer.holdsAnything || [...document.querySelectorAll('textarea')].some(({ value }) => value !== '')
+    const isBusy = isTalking || isPlaying || isWriting || outbox.outgoing.length > 0 || isAnythingOpen()
+    return !isBusy && performance.now() > youngPage
   }
 
   async #check() {
