@@ -68,7 +68,11 @@ const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
     <AppDialog
       title={l.afkChannelLabel}
       width={460}
-      action={{ key: 'afk-save', label: l.actionSave, run: () => state.save(), disabled: !canSave }}
+      action={
+        voiceChannels.length > 0
+          ? { key: 'afk-save', label: l.actionSave, run: () => state.save(), disabled: !canSave }
+          : undefined
+      }
       {...state.progress}
     >
       <WhenFetched fetched={state.settings}>
