@@ -29,6 +29,8 @@ interface PinDialogProps {
   /** There is none yet. */
   readonly choose: boolean
   readonly passphrase: boolean
+  /** The key to the messages lies in a file, where no keychain protects it. */
+  readonly keyInFile: boolean
   readonly close: (passed: boolean) => void
 }
 
@@ -150,7 +152,11 @@ const PinDialog = observer((props: PinDialogProps) => {
       {...state.progress}
     >
       <p className={`${dialog.text} ${style.text}`}>{text}</p>
-      {mode === 'choose' && <p className={dialog.note}>{l.pinProtectionExplain}</p>}
+      {mode === 'choose' && (
+        <p className={dialog.note}>
+          {props.keyInFile ? `${l.pinKeepsOthersOut} ${l.databaseKeyInFileExplain}` : l.pinProtectionExplain}
+        </p>
+      )}
       {mode === 'forgot' && <RecoveryWordsField state={state} />}
       <SecretField
         key={`${mode} ${pass} ${state.emptied}`}
@@ -177,8 +183,9 @@ const PinDialog = observer((props: PinDialogProps) => {
 export const confirmWithPin = async (purpose: string) => {
   const known = await core.hasPin()
   const passphrase = known && (await core.usesPassphrase())
+  const keyInFile = !known && (await core.accountInfo()).keyStorage === 'file'
   const passed = await showDialog<boolean>((close) => (
-    <PinDialog purpose={purpose} choose={!known} passphrase={passphrase} close={close} />
+    <PinDialog purpose={purpose} choose={!known} passphrase={passphrase} keyInFile={keyInFile} close={close} />
   ))
   return passed === true
 }
