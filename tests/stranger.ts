@@ -1,14 +1,26 @@
 /** An account whose page does as it likes, for tests of what a node and other pages take. Import it after `core_people`. */
 import { randomId } from '../core/model/ids'
 import { Receiver, randomBytes, Signer } from '../core/model/keys'
+import { channelScope } from '../core/model/kind'
 import { accountIdOf, type Device, signProfile } from '../core/model/profile'
-import { message } from '../core/model/rows'
+import { channel, message } from '../core/model/rows'
 import type { KeyOffice, Device as PageDevice } from '../core/model/sealing'
 import { Connections } from '../core/page/connections'
 import { keyOffice } from '../core/page/key_office'
 import { NodeCopy } from '../core/page/node_copy'
+import { firstSignalKind, SealedSignal } from '../core/page/signals'
 import { Store } from '../core/page/store'
-import { joinByCode, type NewKey, news, type Writing, write } from '../core/protocol/node_operations'
+import {
+  joinByCode,
+  type NewKey,
+  news,
+  offerKey,
+  passSignals,
+  type Signal,
+  type Writing,
+  write,
+} from '../core/protocol/node_operations'
+import type { SignalKind } from '../core/protocol/signals'
 import { encode } from '../src/core_bridge/wire'
 
 export const newDevice = async () => {
@@ -50,6 +62,8 @@ type About = Partial<Pick<Writing, 'id' | 'kind' | 'belongsTo' | 'edition'>>
 export class Stranger {
   /** In bytes, of those that brought news. */
   largestAnswer = 0
+
+  readonly heard: Signal[] = []
 
   /** What becomes of each key that it makes. */
   spoil = (key: NewKey) => key
@@ -116,6 +130,33 @@ export class Stranger {
       files: [],
       ...sealed,
       newKey: sealed.newKey && this.spoil(sealed.newKey),
+    }
+  }
+
+  /** Sends a signal as a page does; `content` may be anything. */
+  async signal(
+    { communityId, channelId }: Place,
+    { number, sealed }: SignalKind<unknown>,
+    content: Uint8Array,
+    to = '',
+  ) {
+    const scope = channelScope(communityId, channelId)
+    const known = this.copy.communities.get(communityId)?.get(channel, channelId)
+    const pass = (passed: Uint8Array) =>
+      this.links.call(this.node, passSignals, { signals: [{ number, scope, to, content: passed }] })
+    if (!sealed || !known?.encrypted) return pass(content)
+    const about = { id: '', kind: firstSignalKind + number }
+    const { newKey, ...box } = await this.seal({ communityId, channelId }, content, about)
+    if (newKey) await this.links.call(this.node, offerKey, { communityId, channelId, key: newKey })
+    return pass(encode(SealedSignal, box))
+  }
+
+  /** Keeps what the node passes on, until the node ends. */
+  async listen() {
+    for (;;) {
+      const told = await this.links.call(this.node, news, { start: undefined })
+      this.heard.push(...told.signals)
+      await this.copy.take(told)
     }
   }
 

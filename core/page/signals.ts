@@ -11,9 +11,9 @@ import { type SignalKind, signalOf } from '../protocol/signals'
 import type { NodeClient } from './node_client'
 
 /** Where the rows of a channel have their kinds, signals have numbers beyond them: no box fits in another's place. */
-const firstKind = 1000
+export const firstSignalKind = 1000
 
-const SealedSignal = growing({ keys: field(1, list(text)), box: field(2, bytes), signature: field(3, bytes) })
+export const SealedSignal = growing({ keys: field(1, list(text)), box: field(2, bytes), signature: field(3, bytes) })
 
 export interface Received<T> {
   readonly node: NodeClient
@@ -108,7 +108,7 @@ export class Signals {
   }
 
   #place(community: Community, channelId: string, { number }: SignalKind<unknown>) {
-    return { community, channelId, kind: firstKind + number, id: '', belongsTo: '', edition: 0 }
+    return { community, channelId, kind: firstSignalKind + number, id: '', belongsTo: '', edition: 0 }
   }
 
   /** The encrypted channel of a scope in which a signal is sealed. */

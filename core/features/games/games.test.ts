@@ -1,12 +1,19 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { decode, encode } from '../../../src/core_bridge/wire'
 import { emptyDoc, encodeDoc } from '../../../src/games/model/documents'
 import { decodeRoomView } from '../../../src/games/model/games'
 import { encodeIntent, type GameIntent } from '../../../src/games/model/intents'
 import { decodeTableView } from '../../../src/games/model/table_view'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
+import { channelScope } from '../../model/kind'
+import { withContent } from '../../model/profile'
 import { Signals } from '../../page/signals'
-import { fromTable, toTable } from './model'
+import { findProfile } from '../../protocol/node_operations'
+import { Asked, fromTable, Told, tablesHere, toTable } from './model'
+import { TableLine } from './table_line'
+import { viewOf } from './view_entries'
 
 let node: TestNode
 
@@ -51,15 +58,23 @@ class Guest {
   }
 }
 
-const gather = async () => {
-  const people = await Person.gather(node, 'Ada', 'Ben', 'Eve')
-  const [owner, ...others] = people
+const gatherAll = async (owner: Person, ...others: readonly Person[]) => {
   const { communityId } = await Room.create(owner)
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
   const channelId = await owner.ask(core.createVoiceChannel, lounge)
   await new Room(communityId, channelId).bring(owner, ...others)
   for (const person of others) await person.community(communityId)
-  return people.map((person) => new Guest(person, { communityId, channelId })) as [Guest, Guest, Guest]
+  return [owner, ...others].map((person) => new Guest(person, { communityId, channelId }))
+}
+
+const gather = async () =>
+  (await gatherAll(...(await Person.gather(node, 'Ada', 'Ben', 'Eve')))) as [Guest, Guest, Guest]
+
+/** The cards that somebody holds, as they see them. */
+const holeOf = async (guest: Guest, table: number) => {
+  const view = await guest.view(table)
+  const seat = view?.seats.findIndex((player) => player?.slot === view.you) ?? -1
+  return view?.poker?.players.get(seat)?.hole
 }
 
 test('two people play chess while a third one watches', async () => {
@@ -84,11 +99,7 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   const table = await ada.start('holdem')
   await ben.sit(table)
   await eve.sit(table)
-  const hole = async (guest: Guest) => {
-    const view = await guest.view(table)
-    const seat = view?.seats.findIndex((player) => player?.slot === view.you) ?? -1
-    return view?.poker?.players.get(seat)?.hole
-  }
+  const hole = (guest: Guest) => holeOf(guest, table)
   await expect.poll(async () => (await hole(ben))?.every(Boolean)).toBe(true)
   const before = await hole(ben)
   const bens = await ben.view(table)
@@ -188,4 +199,107 @@ test('whatever is lost or comes twice on the way, everybody ends with the same t
   const all = async () => new Set((await Promise.all(guests.map(seen))).map((objects) => JSON.stringify(objects))).size
   await expect.poll(all, { timeout: 25_000 }).toBe(1)
   expect(count).toBeGreaterThan(50)
+})
+
+test('a changed page whose device is called like another’s misleads nobody and reads no cards', async () => {
+  const [ada, ben, cleo] = await gather()
+  const { place } = ada
+  const scope = channelScope(place.communityId, place.channelId)
+  const invite = await ada.person.ask(core.createInvite, { communityId: place.communityId, validDays: 1 })
+  const asker = await Stranger.to(node.address)
+  const deviceOf = async ({ person }: Guest) => {
+    const found = await asker.links.call(node.address, findProfile, { accountId: person.id })
+    return found && withContent(found).profile.devices[0]?.id
+  }
+  const liarAs = async (id = '') => {
+    const liar = await Stranger.to(node.address, { id })
+    await liar.join(invite)
+    await liar.look()
+    liar.listen().catch(() => {})
+    return liar
+  }
+  const adasDevice = await deviceOf(ada)
+  const likeAda = await liarAs(adasDevice)
+  const likeBen = await liarAs(await deviceOf(ben))
+  const lines = vi.spyOn(TableLine, 'to')
+  const table = await ada.start('holdem')
+  await ben.sit(table)
+  await cleo.sit(table)
+  const hands = () => Promise.all([ada, ben, cleo].map((guest) => holeOf(guest, table)))
+  await expect.poll(async () => (await hands()).every((hand) => hand?.every(Boolean))).toBe(true)
+  const before = await hands()
+
+  // it knows all about the lines but their secrets
+  const ends = lines.mock.calls.map(([, , , , one]) => one)
+  const boxesOf = ({ heard }: Stranger, { number, codec }: typeof toTable) =>
+    heard.flatMap((signal) => (signal.number === number ? { ...signal, box: decode(codec, signal.content) } : []))
+  const lineOf = ({ device, copy }: Stranger, account: string, from: string, visit: string, atTable: boolean) => {
+    const community = copy.communities.get(place.communityId)
+    const run = ends[0]?.run ?? ''
+    return (
+      community && TableLine.to({ device }, { community }, account, from, { scope, id: table, run, visit, atTable })
+    )
+  }
+  await expect.poll(() => boxesOf(likeBen, fromTable).length).toBeGreaterThan(0)
+  await expect.poll(() => boxesOf(likeAda, toTable).length).toBeGreaterThan(1)
+  const read: unknown[] = []
+  const refused = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const meantForBen = boxesOf(likeBen, fromTable)
+  const meantForAda = boxesOf(likeAda, toTable)
+  for (const { from, device, box } of meantForBen)
+    lineOf(likeBen, from, device, box.visit, false)?.open(box, Told, (told) => read.push(told))
+  for (const { from, device, box } of meantForAda)
+    lineOf(likeAda, from, device, box.visit, true)?.open(box, Asked, (asked) => read.push(asked))
+  await expect.poll(() => refused.mock.calls.length).toBe(meantForBen.length + meantForAda.length)
+  expect(read).toEqual([])
+
+  // what it is told as somebody who watches can be read, and holds nobody's cards
+  const own = lineOf(likeBen, ada.person.id, adasDevice ?? '', 'own', false)
+  const look = { what: 'watch', number: 1, intent: '', seen: 0, picture: '', part: 0 }
+  const watching = await own?.seal(Asked, look)
+  if (watching) await likeBen.signal(place, toTable, encode(toTable.codec, watching), adasDevice)
+  const answers = () => boxesOf(likeBen, fromTable).filter(({ box }) => box.visit === 'own')
+  await expect.poll(() => answers().length).toBeGreaterThan(0)
+  const entries = new Map<string, string>()
+  for (const { box } of answers())
+    own?.open(box, Told, ({ changed }) => {
+      for (const { name, value = '' } of changed) entries.set(name, value)
+    })
+  await expect.poll(() => entries.has('poker')).toBe(true)
+  const players = [...(viewOf(ada.room, entries, 0).poker?.players.values() ?? [])]
+  expect(players).toHaveLength(3)
+  expect(players.flatMap(({ hole }) => hole).filter(Boolean)).toEqual([])
+
+  // it sends everything back, and tells of Ada's table as if it ran that itself
+  for (const { box } of [...meantForBen, ...meantForAda])
+    for (const kind of [toTable, fromTable])
+      for (const liar of [likeAda, likeBen]) await liar.signal(place, kind, encode(kind.codec, box))
+  const notice = { run: 'x', kind: 'holdem', name: '', seats: 9, sitting: [], watching: [], changes: 0 }
+  const tell = (liar: Stranger, ...ids: number[]) =>
+    liar.signal(
+      place,
+      tablesHere,
+      encode(tablesHere.codec, { tables: ids.map((id) => ({ ...notice, id })), asks: false }),
+    )
+  for (const [liar, another] of [
+    [likeAda, 7],
+    [likeBen, 8],
+  ] as const) {
+    await tell(liar, another)
+    await tell(liar, table, another)
+  }
+  // nobody hears what a device of their own name says
+  for (const [guest, others] of [
+    [ada, [8]],
+    [ben, [7]],
+    [cleo, [7, 8]],
+  ] as const) {
+    const ids = async () => (await guest.tables()).map(({ key }) => key.id)
+    await expect.poll(ids).toEqual([table, ...others])
+    const [listed] = await guest.tables()
+    expect(listed).toMatchObject({ hostName: 'Ada', players: 3, joined: true })
+  }
+  expect(await hands()).toEqual(before)
+  refused.mockRestore()
+  lines.mockRestore()
 })

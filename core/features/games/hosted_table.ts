@@ -229,7 +229,13 @@ export class HostedTable extends Owner {
     if (known || this.#visitors.size >= mostVisits) return known
     const { scope, id, run } = this
     const place = this.session.community(placeOf(scope).communityId)
-    const line = TableLine.to(this.session, place, accountId, deviceId, { scope, id, run, visit, atTable: true })
+    const line = TableLine.to(this.session.account, place, accountId, deviceId, {
+      scope,
+      id,
+      run,
+      visit,
+      atTable: true,
+    })
     if (!line) return undefined
     const visitor: Visitor = {
       accountId,

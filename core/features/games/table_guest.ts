@@ -21,6 +21,7 @@ import {
   tablesHere,
   toTable,
 } from './model'
+import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
 import { viewOf } from './view_entries'
 
@@ -64,6 +65,11 @@ export class GuestTable {
 
   get isAway() {
     return this.#isAway
+  }
+
+  /** Whether that device of that account runs it. Somebody else's device may have the same name. */
+  isRunBy({ from, device }: Pick<Received<unknown>, 'from' | 'device'>) {
+    return this.account === from && this.device === device
   }
 
   get isJoined() {
@@ -220,7 +226,13 @@ export class GuestTable {
     if (!this.#line) {
       this.#visit = randomId()
       const { id, run } = this.notice
-      this.#line = TableLine.to(session, place, account, device, { scope, id, run, visit: this.#visit, atTable: false })
+      this.#line = TableLine.to(session.account, place, account, device, {
+        scope,
+        id,
+        run,
+        visit: this.#visit,
+        atTable: false,
+      })
     }
     const box = await this.#line?.seal(Asked, asked)
     const reached = box ? await session.signals.send(place.node, toTable, scope, box, device) : 0
@@ -236,10 +248,10 @@ class TableGuest {
   constructor(private readonly session: Session) {
     session.signals.on(fromTable, (received) => {
       const table = this.find(received.scope, received.value.id)
-      if (table?.device === received.device) table.take(received)
+      if (table?.isRunBy(received)) table.take(received)
     })
-    session.signals.on(tablesHere, ({ scope, from, device, value }) => {
-      if (!value.asks) this.#hear(scope, from, device, value.tables.slice(0, mostTables))
+    session.signals.on(tablesHere, (received) => {
+      if (!received.value.asks) this.#hear(received, received.value.tables.slice(0, mostTables))
     })
     session.every(signEveryMs / 2, () => this.#watchSilence())
   }
@@ -268,16 +280,18 @@ class TableGuest {
   }
 
   /** A table belongs to the device that told of it first; what that doesn't list any more has closed. */
-  #hear(scope: string, from: string, device: string, notices: readonly TableNotice[]) {
+  #hear(starter: Received<unknown>, notices: readonly TableNotice[]) {
+    const { scope, from, device } = starter
     const listed = () => JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
     const before = listed()
     const known = new Set(notices.map(({ id }) => id))
-    for (const table of this.in(scope)) if (table.device === device && !known.has(table.notice.id)) this.#close(table)
+    for (const table of this.in(scope)) if (table.isRunBy(starter) && !known.has(table.notice.id)) this.#close(table)
     for (const notice of notices) {
+      if (tableHostOf(this.session).find(scope, notice.id)) continue
       const table = this.find(scope, notice.id)
       if (!table) {
         this.#tables.set(`${scope}:${notice.id}`, new GuestTable(this.session, scope, from, device, notice))
-      } else if (table.device === device) table.hear(notice)
+      } else if (table.isRunBy(starter)) table.hear(notice)
     }
     if (listed() !== before) hint(this.session, 'room', scope)
   }

@@ -29,10 +29,16 @@ export class TableLine {
   ) {}
 
   /** Nothing where that device doesn't belong to the account. */
-  static to(session: Session, { community }: CommunityPlace, accountId: string, deviceId: string, ends: LineEnds) {
+  static to(
+    { device: own }: Pick<Session['account'], 'device'>,
+    { community }: Pick<CommunityPlace, 'community'>,
+    accountId: string,
+    deviceId: string,
+    ends: LineEnds,
+  ) {
     const known = community.get(profile, accountId)?.profile
     const device = known && activeDevices(known).find(({ id }) => id === deviceId)
-    return device && new TableLine(ends, session.account.device.receiver.agree(device.sealKey))
+    return device && new TableLine(ends, own.receiver.agree(device.sealKey))
   }
 
   async seal<T>(codec: Codec<T>, value: T): Promise<TableBox> {
