@@ -44,9 +44,9 @@ const showPosted = async ({ data, history }: HomeScreenState) => {
 }
 
 /** Stickers and polls are messages of their own and go at once. */
-const sendSticker = async (home: HomeScreenState, { channel }: Draft) => {
+const sendSticker = async (home: HomeScreenState, { channel }: Draft, community: core.CommunityView) => {
   const { showStickerPicker } = await import('../emoji/sticker_picker')
-  const sticker = await showStickerPicker(channel.communityId)
+  const sticker = await showStickerPicker(community)
   if (!sticker) return
   await attempt(() => core.sendSticker({ ...channel, stickerId: sticker.id, text: tr.stickerText(sticker.name) }))
   await showPosted(home)
@@ -81,7 +81,7 @@ const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] =
       label: tr.stickerLabel,
       icon: <StickerIcon />,
       disabled,
-      run: () => sendSticker(home, draft),
+      run: () => sendSticker(home, draft, currentCommunity),
     },
     {
       key: 'attach-file',

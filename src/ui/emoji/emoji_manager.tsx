@@ -168,13 +168,18 @@ const Items = observer(({ communityId, state, view }: ItemsProps) => {
   )
 })
 
-interface ManagedCommunity {
+export interface ManagedCommunity {
   readonly communityId: string
   readonly name: string
 }
 
-const EmojiManager = observer(({ communityId, name }: ManagedCommunity) => {
-  const state = useViewState(() => new EmojiManagerState(communityId))
+interface EmojiManagerProps extends ManagedCommunity {
+  /** What is shown first. */
+  readonly kind: EmojiKind
+}
+
+const EmojiManager = observer(({ communityId, name, kind }: EmojiManagerProps) => {
+  const state = useViewState(() => new EmojiManagerState(communityId, kind))
   const l = useL()
   const { emojis, busy, error } = state
   return (
@@ -187,4 +192,5 @@ const EmojiManager = observer(({ communityId, name }: ManagedCommunity) => {
   )
 })
 
-export const showEmojiManager = (community: ManagedCommunity) => showDialog(() => <EmojiManager {...community} />)
+export const showEmojiManager = ({ communityId, name }: ManagedCommunity, kind: EmojiKind = 'emoji') =>
+  showDialog(() => <EmojiManager communityId={communityId} name={name} kind={kind} />)

@@ -29,12 +29,16 @@ const acceptedFiles: Readonly<Record<EmojiKind, string>> = {
 }
 
 export class EmojiManagerState extends FormState {
-  @observable accessor kind: EmojiKind = 'emoji'
+  @observable accessor kind: EmojiKind
 
   readonly emojis: Fetched<core.CommunityEmojiView>
 
-  constructor(private readonly communityId: string) {
+  constructor(
+    private readonly communityId: string,
+    kind: EmojiKind,
+  ) {
     super()
+    this.kind = kind
     this.emojis = CommunityEmojis.of(communityId)
   }
 

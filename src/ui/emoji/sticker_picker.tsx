@@ -1,28 +1,44 @@
 /** Asks for a sticker of a community. */
+import { observer } from 'mobx-react-lite'
 import type { EmojiItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'
 import { CommunityEmojiGrid } from './community_emoji_grid'
 import { CommunityEmojis } from './community_emojis'
+import type { ManagedCommunity } from './emoji_manager'
 
 interface StickerPickerProps {
-  readonly communityId: string
+  readonly community: ManagedCommunity
   readonly close: (sticker: EmojiItemView) => void
 }
 
-const StickerPicker = ({ communityId, close }: StickerPickerProps) => {
+const StickerPicker = observer(({ community, close }: StickerPickerProps) => {
   const l = useL()
+  const { communityId } = community
+  const view = CommunityEmojis.view(communityId)
+  const isEmpty = CommunityEmojis.itemsOfKind(communityId, 'sticker').length === 0
+  const canAddFirst = isEmpty && view?.canManage && view.available
+  const addFirst = async () => {
+    const { showEmojiManager } = await import('./emoji_manager')
+    await showEmojiManager(community, 'sticker')
+  }
   return (
-    <AppDialog title={l.stickersTab} width={420} height={360} closeLabel={l.actionCancel}>
+    <AppDialog
+      title={l.stickersTab}
+      width={420}
+      height={360}
+      closeLabel={l.actionCancel}
+      action={canAddFirst ? { key: 'stickers-add', label: l.emojiUpload, run: addFirst } : undefined}
+    >
       <CommunityEmojiGrid communityId={communityId} kind="sticker" tile={110} onPick={close} />
     </AppDialog>
   )
-}
+})
 
 /** Nothing when the person chose none. */
-export const showStickerPicker = (communityId: string) => {
+export const showStickerPicker = (community: ManagedCommunity) => {
   // what is known shows at once, and is right soon after
-  CommunityEmojis.of(communityId).refresh()
-  return showDialog<EmojiItemView>((close) => <StickerPicker communityId={communityId} close={close} />)
+  CommunityEmojis.of(community.communityId).refresh()
+  return showDialog<EmojiItemView>((close) => <StickerPicker community={community} close={close} />)
 }
