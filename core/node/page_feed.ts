@@ -23,7 +23,7 @@ const mostOlder = 2000
 /** Unread messages with which a new copy of a channel begins. */
 const firstMessages = 100
 /** What waits for a page to ask again, in bytes. */
-const mostSignalBytes = 4 * 1024 ** 2
+export const mostSignalBytes = 4 * 1024 ** 2
 const signalOverhead = 100
 const mostSingle = 1000
 

@@ -9,9 +9,11 @@ import { Person, Room, TestNode } from '../../../tests/core_people'
 import { Stranger } from '../../../tests/stranger'
 import { channelScope } from '../../model/kind'
 import { withContent } from '../../model/profile'
+import { mostSignalBytes } from '../../node/page_feed'
 import { Signals } from '../../page/signals'
 import { findProfile } from '../../protocol/node_operations'
-import { Asked, fromTable, Told, tablesHere, toTable } from './model'
+import { betweenTellingMs } from './hosted_table'
+import { Asked, fromTable, longestSilenceMs, Told, tablesHere, toTable } from './model'
 import { TableLine } from './table_line'
 import { viewOf } from './view_entries'
 
@@ -199,6 +201,50 @@ test('whatever is lost or comes twice on the way, everybody ends with the same t
   const all = async () => new Set((await Promise.all(guests.map(seen))).map((objects) => JSON.stringify(objects))).size
   await expect.poll(all, { timeout: 25_000 }).toBe(1)
   expect(count).toBeGreaterThan(50)
+})
+
+test('twelve people who all drag something see the same, and are told little enough for slow pages', async () => {
+  const names = Array.from({ length: 11 }, (_, at) => `Guest ${at}`)
+  const guests = await gatherAll(...(await Person.gather(node, 'Ada', ...names)))
+  const [ada, ...others] = guests
+  if (!ada) throw new Error('nobody came')
+  const token = { t: 'token', image: '', size: 40, label: '', color: 0xff00aa00, disc: true } as const
+  const objects = Array.from({ length: 300 }, (_, at) => {
+    const place = { x: at, y: at, rot: 0, z: at, locked: false, layer: 'all' } as const
+    return { ...place, id: at + 1, kind: token }
+  })
+  const doc = JSON.stringify(encodeDoc({ ...emptyDoc, name: 'Meadow', maxPlayers: 10, objects }))
+  const { id } = JSON.parse(await ada.person.ask(core.gameDocSave, { doc, assets: [] }))
+  const table = await ada.start(id)
+  // ten have a seat, the others watch
+  await Promise.all(others.map((guest, at) => guest.sit(table, at >= 9)))
+  const seen = async (guest: Guest) => JSON.stringify([...((await guest.view(table))?.objects.values() ?? [])])
+  const views = async () => new Set(await Promise.all(guests.map(seen)))
+  await expect.poll(async () => (await views()).size).toBe(1)
+
+  const sent = vi.spyOn(Signals.prototype, 'send')
+  for (let step = 1; step <= 20; step++) {
+    const drag = (guest: Guest, at: number) =>
+      guest.act(table, { t: 'move', id: at + 1, x: 500 + step, y: 300, done: step === 20 })
+    await Promise.all(guests.slice(0, 10).map(drag))
+    await new Promise((resolve) => setTimeout(resolve, betweenTellingMs))
+  }
+  const isThere = async () => {
+    const [view = '', ...different] = await views()
+    return different.length === 0 && view.split('"x":520').length === 11
+  }
+  await expect.poll(isThere, { timeout: 20_000 }).toBe(true)
+  const told = sent.mock.calls.flatMap(([, kind, , value], at) =>
+    kind.number === fromTable.number
+      ? { size: encode(kind.codec, value).length, reached: sent.mock.results[at]?.value }
+      : [],
+  )
+  sent.mockRestore()
+  expect(told.length).toBeGreaterThan(100)
+  expect(await Promise.all(told.map(({ reached }) => reached))).not.toContain(0)
+  // all that a page is told until it counts as away can wait for it at the node
+  const usual = told.reduce((all, { size }) => all + size, 0) / told.length
+  expect((usual * longestSilenceMs) / betweenTellingMs).toBeLessThan(mostSignalBytes)
 })
 
 test('a changed page whose device is called like another’s misleads nobody and reads no cards', async () => {

@@ -39,7 +39,7 @@ export type KeptTable = Value<typeof KeptTable>
 
 export const tablesKey = 'games:table:'
 
-const betweenTellingMs = 50
+export const betweenTellingMs = 50
 /** Ten such messages fit into one request. */
 const mostBytes = 64 * 1024
 const toldAtOnce = 10
