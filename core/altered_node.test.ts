@@ -125,8 +125,9 @@ test('what was changed or deleted stays so, and nobody’s words or reactions ar
         rows.put(scope, reaction, randomId(), decode(reaction.codec, value), { born: moved?.born ?? 0 })
       }
       // somebody else's name under words of one's own
-      const own = rows.read(scope, message, other)
-      if (own) rows.put(scope, message, randomId(), { ...own, authorId: anna.id })
+      const [own, hers] = [rows.read(scope, message, other), rows.read(scope, message, kept)]
+      if (!own || !hers) throw new Error('no messages')
+      rows.put(scope, message, randomId(), { ...own, authorId: anna.id, device: hers.device })
     })
     await anna.ask(core.sync)
     expect(await room.lines(ben)).toMatchObject(isRight)

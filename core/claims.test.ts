@@ -2,10 +2,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
+import { joined, seal } from './model/keys'
+import { channelScope } from './model/kind'
 import { about, Content, communityIdOf, member, noAbout, seedOfTwo, textContent } from './model/rows'
+import { storePiece } from './protocol/file_operations'
 import { listBelongings, takeRows } from './protocol/moving_operations'
 import { findKeys, news } from './protocol/node_operations'
 
@@ -33,6 +37,33 @@ test('a message of the same id elsewhere takes nobody’s files along when it is
   await eve.links.ask(eve.node, core.deleteMessage, { ...elsewhere, messageId })
   await anna.ask(core.clearStorage)
   expect(await anna.ask(core.communityStorage, room)).toMatchObject({ usedBytes: 1028 })
+})
+
+test('nobody puts another picture into somebody else’s message', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const [room, elsewhere] = [await Room.create(anna), await Room.create(ben)]
+  await room.bring(anna, ben)
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await eve.join(await ben.ask(core.createInvite, { ...elsewhere, validDays: 1 }))
+  const [hers, forged] = [noisyPng(30, 20), noisyPng(20, 30)]
+  await anna.ask(core.sync)
+  const queued = { ...room, text: '', picture: hers, files: [], fallbackText: '' }
+  const messageId = await anna.ask(core.queueMessage, queued)
+  await anna.ask(core.sendQueued, { localId: messageId })
+
+  // all that names a file, her key included, is known to whoever may read the message
+  await eve.look()
+  const content = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
+  if (!content?.picture) throw new Error('no picture')
+  const { fileId, key } = content.picture
+  const piece = await seal(joined(key), forged, fileId)
+  await eve.links.call(eve.node, storePiece, { ...elsewhere, fileId, size: piece.length, from: 0, piece })
+  await eve.write({ ...(await eve.seal(elsewhere, encode(Content, content), { id: messageId })), files: [fileId] })
+
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.lineImage, { ...elsewhere, messageId })).toEqual(forged)
+  expect(await ben.ask(core.lineImage, { ...room, messageId })).toEqual(hers)
 })
 
 test('whoever began a conversation reads nothing there after leaving', async () => {
