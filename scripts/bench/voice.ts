@@ -1,51 +1,27 @@
 /** Voice: what it costs to hear many people, and whether the sound suffers while the node stores messages. */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { chromium } from 'playwright-core'
-import { build, type InlineConfig, preview } from 'vite'
 import { WebSocket } from 'ws'
 import { enterVoice } from '../../core/features/voice/model'
 import { mediaPath, packetBytes, readPassed, Stream } from '../../core/protocol/media'
 import { joinByCode } from '../../core/protocol/node_operations'
-import { findBrowser, windowSwitches } from '../../host/browser'
+import { windowSwitches } from '../../host/browser'
 import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { Stranger } from '../../tests/stranger'
+import { processTimeOf } from './browser/process_time'
+import { serve } from './browser/serve'
 
-const outDir = mkdtempSync(join(tmpdir(), 'velwyn-bench-'))
-const site: InlineConfig = {
-  configFile: false,
-  logLevel: 'error',
-  root: join(import.meta.dirname, 'voice_page'),
-  build: { outDir, emptyOutDir: true, target: 'chrome120' },
-}
-await build(site)
-const server = await preview({ ...site, preview: { host: '127.0.0.1', port: 0 } })
+const { open, close } = await serve('voice_page', 'hear')
 
-/** Seconds of processor time that a page needs to hear so many. */
 const costOf = async (count: number) => {
-  const browser = await chromium.launch({ executablePath: findBrowser(), args: windowSwitches })
-  const page = await browser.newPage()
-  await page.goto(server.resolvedUrls?.local[0] ?? '')
-  await page.waitForFunction('globalThis.hear')
-  const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const used = async () => {
-    const { metrics } = await session.send('Performance.getMetrics')
-    return metrics.find(({ name }) => name === 'ProcessTime')?.value ?? 0
-  }
-  const before = await used()
-  await page.evaluate((count) => hear(count, 8000), count)
-  const cost = (await used()) - before
-  await browser.close()
+  const { page, close } = await open(...windowSwitches)
+  const cost = await processTimeOf(page, () => page.evaluate((count) => hear(count, 8000), count))
+  await close()
   return cost
 }
 
 const one = await costOf(1)
 console.log(`  hearing 8 people: ${((await costOf(8)) / one).toFixed(1)} times one`)
-await server.close()
-rmSync(outDir, { recursive: true, force: true })
+await close()
 
 const node = await TestNode.start()
 const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')

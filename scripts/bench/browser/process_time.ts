@@ -1,0 +1,14 @@
+import type { Page } from 'playwright-core'
+
+/** Seconds of processor time that a page needs for some work. */
+export const processTimeOf = async (page: Page, work: () => Promise<unknown>) => {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const used = async () => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'ProcessTime')?.value ?? 0
+  }
+  const before = await used()
+  await work()
+  return (await used()) - before
+}

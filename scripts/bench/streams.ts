@@ -1,0 +1,70 @@
+/** Streams: what many watchers cost whoever films, and the node. */
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import { WebSocket, WebSocketServer } from 'ws'
+import { type Onlooker, PictureRelay } from '../../core/node/picture_relay'
+import { packetBytes, Stream } from '../../core/protocol/media'
+import { windowSwitches } from '../../host/browser'
+import { processTimeOf } from './browser/process_time'
+import { serve } from './browser/serve'
+
+const { open, close } = await serve('streams_page', 'film')
+
+const costOfFilming = async (watchers: number) => {
+  const { page, close } = await open(...windowSwitches)
+  const cost = await processTimeOf(page, () => page.evaluate((count) => film(count, 8000), watchers))
+  await close()
+  return cost
+}
+
+const forOne = await costOfFilming(1)
+console.log(`  filming for 20 watchers: ${((await costOfFilming(20)) / forOne).toFixed(1)} times one`)
+await close()
+
+const person = (number: number, watchers: readonly Onlooker[]): Onlooker => ({
+  number,
+  watchersOf: (stream) => (stream === Stream.screen ? watchers : []),
+  watched: [],
+  came() {},
+  went() {},
+})
+
+/** Milliseconds that the node needs to pass on a thousand pictures. */
+const costOfPassing = async (count: number) => {
+  const relay = new PictureRelay()
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  let busy = 0
+  let since = 0
+  server.on('connection', (socket, { url }) => {
+    socket.on('message', () => {
+      since = performance.now()
+    })
+    relay.connect(socket, url?.slice(1) ?? '')
+    socket.on('message', () => {
+      busy += performance.now() - since
+    })
+  })
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const addressOf = (onlooker: Onlooker) => `ws://127.0.0.1:${port}/${relay.ticketFor(onlooker)}`
+  const watchers = Array.from({ length: count }, (_, i) => person(i + 2, []))
+  const readers = new Worker(join(import.meta.dirname, 'readers/read.mjs'), { workerData: watchers.map(addressOf) })
+  await once(readers, 'message')
+  const socket = new WebSocket(addressOf(person(1, watchers)))
+  await once(socket, 'open')
+  for (let number = 1; number <= 1000; number++) {
+    socket.send(packetBytes({ stream: Stream.screen, number, isKey: number === 1, box: new Uint8Array(10_000) }))
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
+  await readers.terminate()
+  for (const client of server.clients) client.terminate()
+  server.close()
+  return busy
+}
+
+// the first run is slower than all others
+await costOfPassing(1)
+const [one, twenty] = [await costOfPassing(1), await costOfPassing(20)]
+console.log(`  one more watcher: ${((twenty - one) / 19 / one).toFixed(2)} of what passing on to one takes the node`)
