@@ -20,6 +20,7 @@ export const ChessView = shape({
   result,
   check: flag(),
   drawOffered: flag(), // to you
+  takesBack: flag(), // moves can be taken back here
   minutes: whole(),
   increment: whole(),
 })

@@ -84,6 +84,7 @@ test('draws are offered to the opponent, moves are taken back in practice', () =
 
   const live = open(false)
   live.play('e2e4')
+  expect(live.chess()?.takesBack).toBe(false)
   expect(() => live.act({ t: 'chessask', request: 'askUndo' })).toThrow("Taking back moves isn't part")
   live.act({ t: 'chessask', request: 'resign' })
   expect(live.chess()?.result).toBe('0-1')

@@ -179,6 +179,7 @@ export class ChessTable extends GameTable<ChessState> {
       black: blackSeat,
       check: position.isCheck(),
       drawOffered: seat !== undefined && drawOfferedBy === opponentOf(seat),
+      takesBack: this.setting.practice,
       minutes,
       increment,
     }

@@ -104,12 +104,14 @@ const ChessButtons = ({ chess, ...props }: TableProps & { readonly chess: ChessV
     <div className={style.buttons}>
       <TableButton name="chess-draw" label={`½ ${l.boardOfferDraw}`} onPress={mayAsk && ask('offerDraw')} />
       <TableButton name="chess-resign" label={l.boardResign} danger onPress={mayAsk && resign} />
-      <TableButton
-        name="chess-undo"
-        label={l.boardAskUndo}
-        icon={<UndoIcon />}
-        onPress={mayAsk && chess.san.length > 0 && ask('askUndo')}
-      />
+      {chess.takesBack && (
+        <TableButton
+          name="chess-undo"
+          label={l.boardAskUndo}
+          icon={<UndoIcon />}
+          onPress={mayAsk && chess.san.length > 0 && ask('askUndo')}
+        />
+      )}
       <TableButton name="chess-pgn" label={l.chessPgn} onPress={() => copyPgn(props, chess)} />
     </div>
   )

@@ -30,6 +30,7 @@ test('chess is played by clicks and given up after a question', async () => {
   await key('sq-e4').click()
   await expect.poll(() => view()?.chess?.san.length).toBe(2)
   await expect.element(key('board-turn')).toHaveTextContent('Your turn')
+  await expect.element(key('chess-undo')).toBeEnabled()
   await key('chess-resign').click()
   await key('confirm-yes').click()
   await expect.element(key('game-result')).toHaveTextContent('Black wins · 0-1')
@@ -40,6 +41,8 @@ test('a pawn of Black’s becomes what its player chooses, on a board seen from 
   const chess = { board: { e2: 'p', e1: 'K' }, legal: { e2: ['d1', 'e3'] }, whiteToMove: false, drawOffered: true }
   const asked = show({ you: 2, chess: ChessView.read(chess) })
   await expect.element(key('board-panel')).toHaveTextContent('Ada offers a draw.')
+  // a table that takes no moves back doesn't offer to
+  await expect.element(key('chess-undo')).not.toBeInTheDocument()
   const squares = page.getByRole('button', { name: /^[a-h][1-8], / })
   await expect.element(squares.first()).toHaveAttribute('data-key', 'sq-h1')
   await key('sq-e2').click()
