@@ -12,6 +12,9 @@ const server = createServer((request, response) => {
     case '/circle':
       response.writeHead(302, { location: '/circle' }).end()
       break
+    case '/inwards':
+      response.writeHead(302, { location: `http://localhost:${port}/page` }).end()
+      break
     case '/to-file':
       response.writeHead(302, { location: 'file:///etc/passwd' }).end()
       break
@@ -49,6 +52,8 @@ test('nothing is fetched from private addresses, however they are written', asyn
     const wanted = fetchFromWeb(`http://${host}:${port}/page`, { ...limits, admitsPrivate: false })
     await expect(wanted, host).rejects.toThrow('no public address')
   }
+  // an address that is admitted leads to no other
+  await expect(fetchFromWeb(at('/inwards'), limits)).rejects.toThrow('no public address')
   const refused = [
     '10.1.2.3',
     '169.254.169.254',
