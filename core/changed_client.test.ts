@@ -6,6 +6,7 @@ import { Stranger } from '../tests/stranger'
 import { callSignal } from './features/voice/model'
 import { randomBytes } from './model/keys'
 import { channelScope } from './model/kind'
+import { reactionContent } from './model/opened_message'
 import { type Device, withContent } from './model/profile'
 import { Content, reaction, reply, textContent } from './model/rows'
 import { findProfile, passSignals, write } from './protocol/node_operations'
@@ -42,7 +43,8 @@ test('what means nothing stops nobody', async () => {
   await eve.links.call(node.address, passSignals, { signals: [nothing, types] })
   await expect.poll(() => ben.events).toContain(`typing:${signal.scope}`)
   const answered = await room.say(anna, 'still here')
-  await eve.write(await eve.seal(room, randomBytes(200), { kind: reaction.number, belongsTo: answered }))
+  for (const content of [randomBytes(200), reactionContent('Buy gold')])
+    await eve.write(await eve.seal(room, content, { kind: reaction.number, belongsTo: answered }))
   expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])
 })
 
