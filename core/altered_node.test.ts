@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { decode, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
 import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
@@ -17,6 +18,7 @@ import {
   sealedKey,
   textContent,
 } from './model/rows'
+import { openDatabase } from './node/database'
 
 let node: TestNode
 let anna: Person
@@ -132,4 +134,21 @@ test('what was changed or deleted stays so, and nobody’s words or reactions ar
     await anna.ask(core.sync)
     expect(await room.lines(ben)).toMatchObject(isRight)
   }
+})
+
+test('nobody’s portrait is exchanged', async () => {
+  const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
+  const room = await Room.create(clara)
+  await room.bring(clara, dan)
+  const [hers, forged] = [noisyPng(60, 60), noisyPng(80, 80)]
+  await clara.ask(core.setAvatar, { picture: hers })
+  clara.close()
+  await node.kill()
+  const database = openDatabase(node.folder)
+  const exchange = database.prepare('UPDATE files SET content = ?, size = ? WHERE community = ?')
+  expect(exchange.run(forged, forged.length, clara.id).changes).toBe(1)
+  database.close()
+  await node.start()
+  await dan.ask(core.sync)
+  await expect(dan.ask(core.avatar, { userId: clara.id })).rejects.toThrow('no such picture')
 })
