@@ -346,6 +346,14 @@ test('a changed page whose device is called like another’s misleads nobody and
     expect(listed).toMatchObject({ hostName: 'Ada', players: 3, joined: true })
   }
   expect(await hands()).toEqual(before)
+
+  // however often it comes, others still find a place
+  const visits = Array.from({ length: 1000 }, (_, at) =>
+    encode(toTable.codec, { number: 1, id: table, visit: `${at}`, box: new Uint8Array() }),
+  )
+  await Promise.all(visits.map((visit) => likeBen.signal(place, toTable, visit, adasDevice)))
+  await cleo.person.ask(core.gameLeave, { ...place, tableId: table })
+  await cleo.sit(table)
   refused.mockRestore()
   lines.mockRestore()
 })

@@ -43,7 +43,7 @@ export const betweenTellingMs = 50
 /** Ten such messages fit into one request. */
 const mostBytes = 64 * 1024
 const toldAtOnce = 10
-/** Every reload of somebody's page is a visit. */
+/** Every reload of somebody's page is a visit. Each person has their own, so that nobody uses up those of others. */
 const mostVisits = 1000
 const mostPeople = 1000
 
@@ -76,6 +76,8 @@ export class HostedTable extends Owner {
   readonly #table: GameTable
   readonly #people: string[]
   readonly #visitors = new Map<string, Visitor>()
+  /** How many there were, by account. */
+  readonly #visits = new Map<string, number>()
   readonly #pictures: TablePictures
   #changes = 0
   #isKept = true
@@ -226,7 +228,9 @@ export class HostedTable extends Owner {
   #visitor(accountId: string, deviceId: string, visit: string) {
     const name = `${deviceId} ${visit}`
     const known = this.#visitors.get(name)
-    if (known || this.#visitors.size >= mostVisits) return known
+    if (known) return known
+    const visits = this.#visits.get(accountId) ?? 0
+    if (visits >= mostVisits) return undefined
     const { scope, id, run } = this
     const place = this.session.community(placeOf(scope).communityId)
     const line = TableLine.to(this.session.account, place, accountId, deviceId, {
@@ -248,6 +252,7 @@ export class HostedTable extends Owner {
       isNew: true,
     }
     this.#visitors.set(name, visitor)
+    this.#visits.set(accountId, visits + 1)
     return visitor
   }
 
