@@ -9,7 +9,7 @@ import { channelScope } from './model/kind'
 import { reactionContent } from './model/opened_message'
 import { type Device, withContent } from './model/profile'
 import { Content, reaction, reply, textContent } from './model/rows'
-import { findProfile, passSignals, write } from './protocol/node_operations'
+import { findProfile, news, passSignals, write } from './protocol/node_operations'
 import { typing } from './protocol/signals'
 
 let node: TestNode
@@ -46,6 +46,21 @@ test('what means nothing stops nobody', async () => {
   for (const content of [randomBytes(200), reactionContent('Buy gold')])
     await eve.write(await eve.seal(room, content, { kind: reaction.number, belongsTo: answered }))
   expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])
+})
+
+test('no page is told that somebody invisible comes or goes', async () => {
+  const eve = await liar()
+  await ben.ask(core.setStatus, { status: 'invisible' })
+  ben.close()
+  await eve.look()
+  await ben.open()
+  await ben.ask(core.sync)
+  await anna.ask(core.setStatus, { status: 'dnd' })
+  const told: { readonly userId: string; readonly status: string }[] = []
+  const isLast = ({ userId, status }: (typeof told)[number]) => userId === anna.id && status === 'dnd'
+  while (!told.some(isLast)) told.push(...(await eve.links.call(node.address, news, { start: undefined })).statuses)
+  expect(told.filter(({ userId, status }) => userId === ben.id && status !== '')).toEqual([])
+  for (const person of [anna, ben]) await person.ask(core.setStatus, { status: 'online' })
 })
 
 test('however much somebody writes, the others get it in small answers and in order', async () => {
