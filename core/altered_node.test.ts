@@ -152,3 +152,13 @@ test('nobody’s portrait is exchanged', async () => {
   await dan.ask(core.sync)
   await expect(dan.ask(core.avatar, { userId: clara.id })).rejects.toThrow('no such picture')
 })
+
+test('what was deleted in an open channel is in no file of the node', async () => {
+  const room = await Room.create(anna, { encrypted: false })
+  const messageId = await room.say(anna, 'Quittengelee '.repeat(300))
+  expect(node.files).toContain('Quittengelee')
+  await anna.ask(core.deleteMessage, { ...room, messageId })
+  // the log of changes is taken in
+  await node.alter(() => {})
+  expect(node.files).not.toContain('Quittengelee')
+})
