@@ -65,10 +65,10 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await talk(ben)
   await cem.key('fold-channels').click()
   await talk(cem)
-  await cem.page.keyboard.press('Escape')
+  // beside the channels
+  await cem.page.mouse.click(380, 400)
 
   await ben.key('camera-button').click()
-  await cem.key('call-more').click()
   await cem.key('camera-button').click()
   // each camera fills the window of those who talk there
   await expect.poll(() => ada.page.locator('[data-key^=camera-texture]').count(), patience).toBe(2)
