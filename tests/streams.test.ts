@@ -46,6 +46,17 @@ const goLive = (audio: core.StreamSound) =>
     return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: false, ...quality })
   }, audio)
 
+/** The badge leads to a stream that the page knows of; in the first moment it opens the person's menu. */
+const watch = (person: Person) => {
+  const begun = async () => {
+    await person.page.keyboard.press('Escape')
+    await person.page.getByText('LIVE').first().click()
+    const stage = person.key('stream-stage').waitFor({ timeout: 2000 })
+    return stage.then(() => true).catch(() => false)
+  }
+  return expect.poll(begun, patience).toBe(true)
+}
+
 /** Whether the stream in the middle of somebody's window is as blue as the picture for tests. */
 const seesBlue = ({ page }: Person) =>
   page.evaluate(() => {
@@ -75,15 +86,14 @@ test('four people watch a screen with sound beside two cameras, one of them come
 
   await goLive('desktop')
   await ada.key('stream-live-strip').waitFor()
-  const badge = (person: Person) => person.page.getByText('LIVE').first()
-  await badge(ben).click()
+  await watch(ben)
   await expect.poll(() => seesBlue(ben), patience).toBe(true)
   await expect.poll(heard, patience).toContain(900)
   await cem.page.locator('[data-key^=call-tile]').getByText('LIVE').click()
   await expect.poll(() => seesBlue(cem), patience).toBe(true)
 
   await talk(dee)
-  await badge(dee).click()
+  await watch(dee)
   await expect.poll(() => seesBlue(dee), patience).toBe(true)
   await expect.poll(() => ada.key('stream-viewers').textContent(), patience).toContain('3')
 
@@ -117,7 +127,7 @@ test('a stream goes on when its way was lost for a moment, and ends when it stay
   await talk(ada)
   await talk(ben)
   await goLive('off')
-  await ben.page.getByText('LIVE').first().click()
+  await watch(ben)
   await expect.poll(() => seesBlue(ben), patience).toBe(true)
 
   const pictures = () =>
