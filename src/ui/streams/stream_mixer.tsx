@@ -1,16 +1,15 @@
 /** The sounds of the person's own stream, each with its level, volume and a way to silence it. */
 import SilentIcon from '@mui/icons-material/VolumeOffRounded'
 import LoudIcon from '@mui/icons-material/VolumeUpRounded'
-import Slider from '@mui/material/Slider'
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { useState } from 'react'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import { IconAction } from '../parts/icon_action'
+import { LoudnessSlider } from './loudness_slider'
 import style from './stream_mixer.module.css'
 
 const levelsEvery = 66
@@ -59,11 +58,8 @@ const lowestDb = -60
 
 const MixerRow = ({ row: { rowId, levelDb, volume, muted }, set }: RowProps) => {
   const l = useL()
-  /** While the slider moves. */
-  const [pending, setPending] = useState<number>()
   const name = rowId === 'mic' ? l.streamMicrophone : l.streamSharedSound
   const level = muted ? 0 : Math.min(1, Math.max(0, (levelDb - lowestDb) / -lowestDb))
-  const percent = (volume: number) => l.percentValue(Math.round(volume * 100))
   return (
     <div className={style.row}>
       <span className={style.name}>{name}</span>
@@ -80,23 +76,12 @@ const MixerRow = ({ row: { rowId, levelDb, volume, muted }, set }: RowProps) => 
       >
         <div className={style.level} style={{ width: `${level * 100}%` }} />
       </div>
-      <Slider
+      <LoudnessSlider
         data-key={`stream-mixer-volume-${rowId}`}
         className={style.volume}
-        size="small"
-        min={0}
-        max={1}
-        step={0.05}
-        value={pending ?? volume}
-        valueLabelDisplay="auto"
-        valueLabelFormat={percent}
-        aria-label={l.voicePersonVolume(name)}
-        getAriaValueText={percent}
-        onChange={(_event, volume) => setPending(Number(volume))}
-        onChangeCommitted={(_event, volume) => {
-          set(Number(volume), muted)
-          setPending(undefined)
-        }}
+        name={name}
+        volume={volume}
+        set={(volume) => set(volume, muted)}
       />
       <IconAction
         data-key={`stream-mixer-mute-${rowId}`}
