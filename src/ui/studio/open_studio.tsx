@@ -1,0 +1,29 @@
+/** Opens the studio: one at most, whose window comes to the front when somebody wants it again. */
+import { tr } from '../../l10n/locales'
+import { showDialog } from '../../toolkit/launchers'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { SecondWindow } from '../parts/second_window'
+import { StudioPage } from './studio_page'
+
+let opened: SecondWindow | undefined
+
+export const openStudio = async (home: HomeScreenState) => {
+  if (opened) return opened.focus()
+  const close = () => opened?.close()
+  // whoever signs out takes it along
+  const forget = home.own(close)
+  opened = SecondWindow.open(<StudioPage home={home} close={close} ownWindow />, {
+    width: 1280,
+    height: 800,
+    onClosed: () => {
+      opened = undefined
+      forget()
+    },
+  })
+  if (opened) return
+  forget()
+  await showDialog<void>((close) => <StudioPage home={home} close={() => close()} ownWindow={false} />, {
+    full: true,
+    label: tr.studioTitle,
+  })
+}

@@ -1,0 +1,86 @@
+/** The studio: what the person streams is put together here, live or not, and the picture is what viewers see. */
+import { compareStructural, observableRef, runInAction } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { createTexture, releaseTexture } from '../../platform/textures'
+import { attempt } from '../../toolkit/attempt'
+import { ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { FramingState } from './framing_state'
+import { HotkeysState } from './hotkeys_state'
+import { WebcamState } from './webcam_state'
+
+const statusEvery = 66
+
+/** Without what changes with every picture and nobody sees. */
+const seen = (status: core.StudioStatusView | undefined) =>
+  status && { ...status, pictureCount: Math.min(1, status.pictureCount) }
+
+export class StudioState extends ViewState {
+  /** What is kept of the studio; nothing until it has been read. */
+  @observableRef accessor studio: core.StudioView | undefined = undefined
+  /** How the picture is now. */
+  @observableRef accessor status: core.StudioStatusView | undefined = undefined
+  @observableRef accessor cameras: readonly core.CameraView[] = []
+  /** Shows what viewers see. */
+  readonly texture = createTexture()
+  readonly webcam = new WebcamState(this)
+  readonly framing = new FramingState(this)
+  readonly hotkeys = new HotkeysState(this)
+
+  constructor(
+    private readonly home: HomeScreenState,
+    readonly close: () => void,
+  ) {
+    super()
+  }
+
+  /** The call's streams, the person's own among them. */
+  get share() {
+    return this.home.share
+  }
+
+  override start() {
+    for (const part of [this.webcam, this.framing, this.hotkeys]) this.own(() => part.dispose())
+    this.reload()
+    this.#preview()
+    this.every(statusEvery, () => this.#readStatus())
+  }
+
+  /** Makes a change that the person asked for; a failure is told, and the page follows the core. */
+  async run(action: () => Promise<unknown>) {
+    const worked = await attempt(action)
+    if (!this.ended) await this.reload()
+    await this.share.refresh()
+    return worked
+  }
+
+  async reload() {
+    await attempt(async () => {
+      const [studio, cameras] = await Promise.all([core.studioLoad(), core.studioCameras()])
+      if (this.ended) return
+      runInAction(() => {
+        this.studio = studio
+        this.cameras = cameras
+      })
+    })
+  }
+
+  /** The core has accepted a place for the webcam, and nothing else has changed. */
+  takePlace(place: core.PlaceView) {
+    if (this.studio) this.studio = { ...this.studio, place }
+  }
+
+  async #preview() {
+    const engineHandle = this.texture
+    this.own(() => {
+      core.studioClosePreview({ engineHandle })
+      releaseTexture(engineHandle)
+    })
+    await core.studioPreview({ engineHandle })
+  }
+
+  #readStatus() {
+    const status = core.studioStatus({ engineHandle: this.texture })
+    if (!compareStructural(seen(this.status), seen(status))) this.status = status
+  }
+}
