@@ -150,3 +150,29 @@ test('what comes while somebody reads further up is read when they come back to 
   list().scrollTop = list().scrollHeight
   await expect.poll(() => fake.asked('markRead').length).toBeGreaterThan(read)
 })
+
+/** Whatever of a message's text lies under the bar of actions over it. */
+const coveredText = () => {
+  const bar = page.getByRole('toolbar').element().getBoundingClientRect()
+  const text = document.createRange()
+  return [...list().querySelectorAll('article p')].flatMap((paragraph) => {
+    text.selectNodeContents(paragraph)
+    return [...text.getClientRects()].filter(
+      ({ left, right, top, bottom }) =>
+        left < bar.right && right > bar.left && top < bar.bottom - 1 && bottom > bar.top + 1,
+    )
+  })
+}
+
+test.each(['long words in a line ', 'מילים ארוכות בשורה '])('the bar of actions covers no text: %s', async (words) => {
+  startChat([line('m1'), line('m2', 1, { text: words.repeat(40) }), line('m3', 2, { text: words.repeat(40) })])
+  for (const width of ['1200px', '640px', '380px']) {
+    for (const direction of ['ltr', 'rtl']) {
+      Object.assign(document.body.style, { width, direction })
+      await userEvent.hover(page.getByRole('article').last())
+      await expect.poll(() => page.getByRole('toolbar').elements()).toHaveLength(1)
+      expect(coveredText()).toEqual([])
+    }
+  }
+  document.body.removeAttribute('style')
+})
