@@ -1,5 +1,4 @@
 /** What to share in the call and how; while something is shared, what to share instead. */
-import Chip from '@mui/material/Chip'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import MenuItem from '@mui/material/MenuItem'
 import Radio from '@mui/material/Radio'
@@ -18,6 +17,7 @@ import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { ChoiceChip } from '../parts/choice_chip'
 import { SwitchRow } from '../parts/switch_row'
 import { voicePlace } from '../voice/voice_place'
 import style from './share_sheet.module.css'
@@ -175,7 +175,7 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
         <Section title={l.phoneShareQuality}>
           <div className={style.chips}>
             {heights.map((height) => (
-              <Choice
+              <ChoiceChip
                 key={height}
                 label={`${height}p`}
                 chosen={height === state.height}
@@ -184,7 +184,12 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
             ))}
             <span className={style.gap} />
             {rates.map((fps) => (
-              <Choice key={fps} label={l.streamFps(fps)} chosen={fps === state.fps} choose={() => (state.fps = fps)} />
+              <ChoiceChip
+                key={fps}
+                label={l.streamFps(fps)}
+                chosen={fps === state.fps}
+                choose={() => (state.fps = fps)}
+              />
             ))}
           </div>
           <span className={style.note}>{l.phoneShareStillPicture}</span>
@@ -225,22 +230,6 @@ const Section = ({ title, children }: { readonly title: string; readonly childre
     <h3 className={dialog.heading}>{title}</h3>
     {children}
   </section>
-)
-
-interface ChoiceProps {
-  readonly label: string
-  readonly chosen: boolean
-  readonly choose: () => void
-}
-
-const Choice = ({ label, chosen, choose }: ChoiceProps) => (
-  <Chip
-    label={label}
-    aria-pressed={chosen}
-    color={chosen ? 'primary' : 'default'}
-    variant={chosen ? 'filled' : 'outlined'}
-    onClick={choose}
-  />
 )
 
 export const showShareSheet = (home: HomeScreenState) =>
