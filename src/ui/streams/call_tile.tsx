@@ -14,6 +14,7 @@ import type { TileRef } from './call_view'
 import { LiveMark } from './live_mark'
 import { MovingPicture } from './moving_picture'
 import type { ScreenShare } from './screen_share'
+import { useStreamTexture } from './use_stream_texture'
 
 interface CallTileProps {
   readonly tile: TileRef
@@ -81,13 +82,8 @@ interface PictureProps {
 
 const CameraPicture = observer(({ id, share, big }: PictureProps & { readonly id: number }) => {
   const l = useL()
-  useEffect(() => {
-    // why there is no picture stands in the stream's own note
-    share.acquire(id).catch(() => {})
-    return () => share.release(id)
-  }, [share, id])
   const stream = share.streamById(id)
-  const texture = share.textures.get(id)
+  const texture = useStreamTexture(share, id)
   if (stream?.problem) return <span className={style.note}>{errorText(stream.problem)}</span>
   if (texture === undefined || !stream?.pictureCount)
     return <span className={style.note}>{l.callWaitingForPicture}</span>

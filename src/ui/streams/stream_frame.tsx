@@ -1,0 +1,163 @@
+/**
+ * A screen that somebody shares, with the controls of whoever watches it. Where there is nothing else they lie over the
+ * picture and hide themselves. It may stand in a second window.
+ */
+import LeaveFullIcon from '@mui/icons-material/FullscreenExitRounded'
+import FullIcon from '@mui/icons-material/FullscreenRounded'
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import type { ReactNode } from 'react'
+import type { StreamView } from '../../core_bridge/core'
+import { errorText } from '../../l10n/errors'
+import { useL } from '../../l10n/use_l'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import { IconAction } from '../parts/icon_action'
+import { LiveMark } from './live_mark'
+import { MovingPicture } from './moving_picture'
+import { Viewers } from './own_strips'
+import type { ScreenShare } from './screen_share'
+import style from './stream_frame.module.css'
+import { StreamVolume } from './stream_volume'
+
+/** Long enough to reach for what one has seen. */
+const controlsFor = 4000
+
+class FrameState extends ViewState {
+  @observable accessor isFull = false
+  @observable accessor controlsShown = true
+  #cancelHiding = () => {}
+  element: HTMLElement | null = null
+
+  constructor(private readonly onFull: (isFull: boolean) => void) {
+    super()
+  }
+
+  override start() {
+    const page = this.element?.ownerDocument ?? document
+    this.listen(page, 'fullscreenchange', () => {
+      this.#setFull(page.fullscreenElement === this.element)
+      this.showControls()
+    })
+    this.listen(page, 'keydown', (event) => this.#onKey(event, page))
+    this.own(() => {
+      if (this.isFull) void page.exitFullscreen()
+      this.#setFull(false)
+    })
+    this.showControls()
+  }
+
+  showControls() {
+    this.controlsShown = true
+    this.#cancelHiding()
+    this.#cancelHiding = this.after(controlsFor, () => {
+      this.controlsShown = false
+    })
+  }
+
+  toggleControls() {
+    if (this.controlsShown) this.controlsShown = false
+    else this.showControls()
+  }
+
+  /** The browser may refuse; then it stays as it is. */
+  toggleFull() {
+    const change = this.isFull ? this.element?.ownerDocument.exitFullscreen() : this.element?.requestFullscreen()
+    change?.catch(() => {})
+  }
+
+  #setFull(isFull: boolean) {
+    this.isFull = isFull
+    this.onFull(isFull)
+  }
+
+  #onKey(event: KeyboardEvent, page: Document) {
+    const { key, target, ctrlKey, metaKey, altKey } = event
+    if (key.toLowerCase() !== 'f' || ctrlKey || metaKey || altKey || event.repeat) return
+    // beside a chat, what is typed without a focus goes there
+    const isAlone = this.isFull || page !== document
+    const isForFrame = this.element && event.composedPath().includes(this.element)
+    if (!isForFrame && !(isAlone && target === page.body)) return
+    event.preventDefault()
+    this.toggleFull()
+  }
+}
+
+interface FrameProps {
+  readonly stream: StreamView
+  readonly share: ScreenShare
+  readonly 'data-key': string
+  readonly className?: string
+  /** Nothing else is shown, though it doesn't have the whole screen. */
+  readonly isAlone?: boolean
+  readonly onFull?: (isFull: boolean) => void
+  /** Further controls. */
+  readonly children?: ReactNode
+}
+
+export const StreamFrame = observer(({ stream, share, className, isAlone, onFull, children, ...rest }: FrameProps) => {
+  const state = useViewState(() => new FrameState(onFull ?? (() => {})))
+  const l = useL()
+  const { isFull } = state
+  const floats = isFull || isAlone
+  return (
+    <section
+      {...rest}
+      ref={(element) => {
+        state.element = element
+      }}
+      aria-label={stream.name}
+      className={[style.frame, floats && style.alone, className].filter(Boolean).join(' ')}
+      onPointerMove={() => floats && state.showControls()}
+    >
+      <StreamPicture stream={stream} texture={share.textures.get(stream.id)} onTap={() => state.toggleControls()} />
+      {(!floats || state.controlsShown) && (
+        <div className={style.controls}>
+          <LiveMark />
+          <span className={style.name}>{l.screenShareOf(stream.name)}</span>
+          <Viewers count={stream.viewers} />
+          <StreamVolume stream={stream} share={share} />
+          <IconAction
+            data-key="stream-full-screen"
+            label={isFull ? l.streamLeaveFullScreen : l.streamFullScreen}
+            onClick={() => state.toggleFull()}
+          >
+            {isFull ? <LeaveFullIcon /> : <FullIcon />}
+          </IconAction>
+          {children}
+        </div>
+      )}
+    </section>
+  )
+})
+
+interface PictureProps {
+  readonly stream: StreamView
+  readonly texture: number | undefined
+  readonly onTap: () => void
+}
+
+const StreamPicture = ({ stream, texture, onTap }: PictureProps) => {
+  const l = useL()
+  const { name, problem, pictureCount, decoder, decoderDetail, hardwareDecoded } = stream
+  if (problem) {
+    return (
+      <p data-key="stream-note" className={style.note}>
+        {errorText(problem)}
+      </p>
+    )
+  }
+  if (texture === undefined || pictureCount === 0) return <p className={style.note}>{l.streamWaitingForPicture}</p>
+  const engine = hardwareDecoded ? l.streamDecoderHardware(decoderDetail) : l.streamDecoderSoftware(decoderDetail)
+  return (
+    <button
+      type="button"
+      data-key="stream-decoder"
+      aria-label={l.streamControlsToggle}
+      title={decoderDetail ? `${decoder} · ${engine}` : undefined}
+      className={style.picture}
+      onClick={onTap}
+    >
+      <MovingPicture texture={texture} data-key="stream-texture" label={l.streamSharedScreenOf(name)} />
+    </button>
+  )
+}
