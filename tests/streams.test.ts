@@ -57,8 +57,8 @@ const watch = (person: Person) => {
   return expect.poll(begun, patience).toBe(true)
 }
 
-/** Whether the stream in the middle of somebody's window is as blue as the picture for tests. */
-const seesBlue = ({ page }: Person) =>
+/** Whether the stream in somebody's window is as blue as the picture for tests. */
+const seesBlue = ({ page }: Pick<Person, 'page'>) =>
   page.evaluate(() => {
     const video = document.querySelector<HTMLVideoElement>('[data-key=stream-texture]')
     const context = new OffscreenCanvas(1, 1).getContext('2d')
@@ -97,8 +97,17 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await expect.poll(() => seesBlue(dee), patience).toBe(true)
   await expect.poll(() => ada.key('stream-viewers').textContent(), patience).toContain('3')
 
+  const [ownWindow] = await Promise.all([ben.page.waitForEvent('popup'), ben.key('stream-own-window').click()])
+  await expect.poll(() => seesBlue({ page: ownWindow }), patience).toBe(true)
+  expect(await ownWindow.title()).toBe("Ada's screen – Velwyn")
+  // the middle of the first one is free again
+  await ben.key('stream-stage').waitFor({ state: 'detached' })
+  await ownWindow.keyboard.press('f')
+  await ownWindow.locator('[data-key=stream-window-picture]:fullscreen').waitFor()
+
   await ada.key('stream-stop').click()
-  for (const person of [ben, cem, dee]) await person.key('stream-stage').waitFor({ state: 'detached' })
+  await ownWindow.getByText('That stream has ended.').waitFor()
+  for (const person of [cem, dee]) await person.key('stream-stage').waitFor({ state: 'detached' })
   await expect.poll(heard, patience).not.toContain(900)
   expect([ada, ben, cem, dee].flatMap(({ faults }) => faults)).toEqual([])
   for (const person of [ada, ben]) await person.key('voice-leave').click()

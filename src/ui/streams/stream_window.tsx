@@ -55,7 +55,7 @@ const StreamWindowPage = observer(({ share, shown: { id } }: PageProps) => {
     <main data-key="stream-window" className={style.window}>
       <title>{stream ? l.streamWindowTitle(l.screenShareOf(stream.name)) : 'Velwyn'}</title>
       {stream && canWatch && texture !== undefined ? (
-        <StreamFrame stream={stream} share={share} data-key="stream-window-picture" />
+        <StreamFrame stream={stream} share={share} data-key="stream-window-picture" className={style.stream} />
       ) : (
         <p className={style.gone}>{share.status ? l.errStreamEnded : l.streamJoinToWatch}</p>
       )}

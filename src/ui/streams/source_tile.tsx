@@ -1,0 +1,19 @@
+/** A screen or window that can be shared, as it looks now. */
+import { SizedPicture } from '../parts/sized_picture'
+import style from './source_tile.module.css'
+
+interface SourceTileProps {
+  readonly 'data-key': string
+  readonly label: string
+  readonly thumbnail: Uint8Array | undefined
+  /** It is what is shared now. */
+  readonly selected: boolean
+  readonly onTap: () => void
+}
+
+export const SourceTile = ({ label, thumbnail, selected, onTap, ...rest }: SourceTileProps) => (
+  <button type="button" {...rest} aria-pressed={selected} className={style.tile} onClick={onTap}>
+    <span className={style.picture}>{thumbnail && <SizedPicture bytes={thumbnail} fit="contain" />}</span>
+    <span className={style.label}>{label}</span>
+  </button>
+)
