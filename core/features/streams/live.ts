@@ -22,6 +22,7 @@ import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
 import { connectionLost, mayShareIn } from './model'
 import { Scene } from './scene'
+import type { Arranger, ShownPicture } from './shown_picture'
 
 const choiceKey = 'streams:choice'
 const atFirst: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop', withMicrophone: false }
@@ -35,7 +36,7 @@ interface Live {
   readonly filming: Filming
   readonly mixer: Mixer | undefined
   readonly startedAt: number
-  scene: Scene
+  shown: ShownPicture
 }
 
 class OwnStream {
@@ -47,6 +48,8 @@ class OwnStream {
   #notice = ''
   /** Of which only one program's sound is shared. */
   program: PlayingProgramView = { programId: 0, name: '' }
+  /** Arranges what the stream shows. */
+  arranger: Arranger | undefined
 
   constructor(private readonly session: Session) {
     this.#loading = this.#load()
@@ -62,45 +65,56 @@ class OwnStream {
     if (!pictures) throw new CoreError("Screen sharing isn't available in this call.")
     const start = ++this.#starts
     this.#notice = ''
-    const scene = await Scene.open(sourceId || 'screen', choice, choice.audio !== 'off')
-    if (!scene) return
-    if (start !== this.#starts || pictures.ended) return scene.dispose()
+    const shown = await this.#open(sourceId, choice)
+    if (!shown) return
+    if (start !== this.#starts || pictures.ended) return shown.release()
     try {
-      const filming = await pictures.share(false, scene.track, choice, choice.withMicrophone)
+      const filming = await pictures.share(false, shown.track, choice, choice.withMicrophone)
       if (start !== this.#starts) {
         filming.dispose()
-        return scene.dispose()
+        return shown.release()
       }
       const mixer = this.#openMixer(filming, pictures.sendSound)
-      const live = { filming, mixer, startedAt: performance.now(), scene }
-      this.#live?.filming.dispose()
+      const live = { filming, mixer, startedAt: performance.now(), shown }
+      const before = this.#live
       this.#live = live
+      before?.filming.dispose()
       filming.own(() => this.#end(live))
       // without a fault it was "Stop sharing" in the browser's bar
       filming.onEnded = (isLost) => {
         filming.dispose()
         this.#notice = isLost ? connectionLost : ''
       }
-      this.#show(live)
+      this.#follow(live)
     } catch (error) {
-      scene.dispose()
+      shown.release()
       throw error
     }
     await this.#keep(choice)
-    await this.#mix()
+    await this.mix()
   }
 
   async changeSource(sourceId: string) {
+    if (this.arranger) {
+      await this.arranger.choose(sourceId)
+      return this.mix()
+    }
     const live = this.#present
-    const scene = await Scene.open(sourceId, this.#choice, this.#choice.audio !== 'off')
-    if (!scene) return
-    if (live !== this.#live) return scene.dispose()
-    const before = live.scene
-    live.scene = scene
-    live.filming.use(scene.track)
-    this.#show(live)
-    before.dispose()
-    await this.#mix()
+    const shown = await this.#open(sourceId, this.#choice)
+    if (!shown) return
+    if (live !== this.#live) return shown.release()
+    await this.show(shown)
+  }
+
+  /** Goes on with another picture. */
+  async show(shown: ShownPicture) {
+    const live = this.#present
+    const before = live.shown
+    live.shown = shown
+    live.filming.use(shown.track)
+    this.#follow(live)
+    before.release()
+    await this.mix()
   }
 
   async setAudio(audio: StreamSound, withMicrophone: boolean) {
@@ -108,12 +122,12 @@ class OwnStream {
     await this.#keep({ ...this.#choice, audio, withMicrophone })
     if (!this.#live) return
     await picturesOf(this.session)?.tell(false, withMicrophone)
-    await this.#mix()
+    await this.mix()
   }
 
   setProgram(program: PlayingProgramView) {
     this.program = program
-    if (this.#live && this.#choice.audio === 'app') void this.#mix()
+    if (this.#live && this.#choice.audio === 'app') void this.mix()
   }
 
   stop() {
@@ -126,13 +140,18 @@ class OwnStream {
     return this.#live?.mixer
   }
 
+  get shown() {
+    return this.#live?.shown
+  }
+
+  /** Nothing while the studio arranges the picture. */
   get scene() {
-    return this.#live?.scene
+    return this.shown instanceof Scene ? this.shown : undefined
   }
 
   get pip() {
     const { width, height } = this.#live?.filming.size ?? {}
-    return this.#live?.scene.view(width ?? 0, height ?? 0)
+    return this.scene?.view(width ?? 0, height ?? 0)
   }
 
   get status(): StreamStatusView {
@@ -151,11 +170,11 @@ class OwnStream {
       viewers: pictures?.viewersOf(false) ?? 0,
       fps,
       height,
-      sourceId: live?.scene.source ?? '',
+      sourceId: live?.shown.source ?? '',
       encoder: filming?.encoder?.codec ?? '',
       encoderDetail: filming?.encoder?.engine ?? '',
       streams: pictures?.streams.map((stream) => pictures.viewOf(stream)) ?? [],
-      notice: filming?.problem || this.#notice,
+      notice: filming?.problem || live?.shown.problem || this.#notice,
       unused14: false,
       audio: this.#choice.audio,
       withMicrophone: this.#choice.withMicrophone,
@@ -174,11 +193,15 @@ class OwnStream {
     return this.#live
   }
 
-  #show({ scene, filming }: Live) {
-    showOwn('stream', scene.track)
-    scene.onChange = () => {
-      filming.use(scene.track)
-      showOwn('stream', scene.track)
+  async #open(sourceId: string, choice: StreamChoiceView): Promise<ShownPicture | undefined> {
+    return this.arranger?.show(sourceId) ?? Scene.open(sourceId || 'screen', choice, choice.audio !== 'off')
+  }
+
+  #follow({ shown, filming }: Live) {
+    showOwn('stream', shown.track)
+    shown.onChange = () => {
+      filming.use(shown.track)
+      showOwn('stream', shown.track)
     }
   }
 
@@ -198,29 +221,32 @@ class OwnStream {
   }
 
   /** Takes in what is to be heard now. */
-  async #mix() {
+  async mix() {
     const live = this.#live
     if (!live?.mixer) return
     const mix = ++this.#mixes
     const { audio, withMicrophone } = this.#choice
     live.mixer.put('mic', withMicrophone ? voiceOf(this.session).stay?.talking?.track : undefined)
-    const sound = audio === 'off' ? undefined : await this.#sharedSound(live.scene, audio)
+    const sound = audio === 'off' ? undefined : await this.#sharedSound(live.shown, audio)
     if (mix !== this.#mixes || live !== this.#live) return sound?.stop()
     live.mixer.put('sound', sound)
     this.#notice = audio !== 'off' && !sound ? noSound : ''
   }
 
   /** A copy that whoever mixes it can end: what the browser gives with a screen, or what this system's programs play. */
-  async #sharedSound({ sound }: Scene, audio: StreamSound) {
-    if (audio === 'app' && this.program.programId) return recordPrograms(this.program.programId)
-    return sound?.clone() ?? recordPrograms()
+  async #sharedSound({ sound, source }: ShownPicture, audio: StreamSound) {
+    if (audio === 'desktop') return sound?.clone() ?? recordPrograms()
+    if (this.program.programId) return recordPrograms(this.program.programId)
+    // a screen has everything in it
+    return source.startsWith('screen') ? undefined : sound?.clone()
   }
 
   #end(live: Live) {
-    live.scene.dispose()
-    if (this.#live !== live) return
-    this.#live = undefined
-    showOwn('stream', undefined)
+    if (this.#live === live) {
+      this.#live = undefined
+      showOwn('stream', undefined)
+    }
+    live.shown.release()
   }
 
   async #keep(choice: StreamChoiceView) {

@@ -3,8 +3,10 @@ import type { PipView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
 import { chooseScreen, type Facing, filmWithCamera, testPicture } from '../../page/media/capture'
-import { Composer } from '../../page/media/composer'
+import { Composer, layer } from '../../page/media/composer'
+import { whole } from '../../page/media/framing'
 import type { Quality } from '../../page/media/pace'
+import type { ShownPicture } from './shown_picture'
 
 type Mode = PipView['mode']
 
@@ -21,10 +23,11 @@ const pictureOf = (media: MediaStream) => {
   return track
 }
 
-export class Scene extends Owner {
+export class Scene extends Owner implements ShownPicture {
   facing: Facing = 'front'
   /** The pictures are others now. */
   onChange: () => void = () => {}
+  readonly problem = ''
   readonly mode: Mode
   #composer: Composer | undefined
   #small: 'screen' | 'front' | 'back' | '' = ''
@@ -61,8 +64,13 @@ export class Scene extends Owner {
     return this.#track
   }
 
-  /** What the shared screen plays, where the browser knows it. */
   sound: MediaStreamTrack | undefined
+  /** The lowest picture by itself. */
+  ground: MediaStream | undefined
+
+  release() {
+    this.dispose()
+  }
 
   view(width: number, height: number): PipView {
     const { left, top, width: smallWidth, height: smallHeight } = this.#smallPlace
@@ -124,6 +132,7 @@ export class Scene extends Owner {
       this.sound = screen.getAudioTracks()[0]
     }
     const first = screen ?? (await this.#film(mode === 'cameras' ? 'back' : 'front'))
+    this.ground = first
     if (mode === 'screen' || mode === 'camera') {
       this.#track = pictureOf(first)
       return true
@@ -160,10 +169,10 @@ export class Scene extends Owner {
   }
 
   #arrange() {
-    const whole = { left: 0, top: 0, width: 1, height: 1, isMirrored: false }
     const [large, small] = this.#isSwapped ? ['camera', 'ground'] : ['ground', 'camera']
-    const layers = [{ ...whole, name: large ?? '' }]
-    if (!this.#smallHidden) layers.push({ ...this.#smallPlace, name: small ?? '', isMirrored: false })
-    this.#composer?.arrange(layers)
+    const { left, top, width, height } = this.#smallPlace
+    const layers = [layer(large ?? '', whole)]
+    if (!this.#smallHidden) layers.push(layer(small ?? '', { x: left, y: top, w: width, h: height }))
+    this.#composer?.arrange({ layers })
   }
 }

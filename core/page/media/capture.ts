@@ -1,5 +1,6 @@
 /** What a person shows: a camera, a screen that they choose, or a picture for trying things out. */
 import { CoreError } from '../../../src/core_bridge/native_core'
+import type { Size } from './framing'
 import type { Quality } from './pace'
 
 /** Cameras in the order of the system: the first is in front, the second at the back. */
@@ -8,24 +9,36 @@ export type Facing = 'front' | 'back'
 export const cameras = async () =>
   (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput')
 
+const openCamera = (video: MediaTrackConstraints) =>
+  navigator.mediaDevices.getUserMedia({ video }).catch(() => {
+    throw new CoreError("The camera can't be used. It may be in use by another program.")
+  })
+
 export const filmWithCamera = async (facing: Facing, { height, fps }: Quality) => {
   const all = await cameras()
   const camera = (facing === 'back' && all[1]) || all[0]
-  const video = {
+  return openCamera({
     ...(camera?.deviceId && { deviceId: camera.deviceId }),
     height: { ideal: height },
     width: { ideal: Math.round((height * 16) / 9) },
     frameRate: { ideal: fps },
-  }
-  return navigator.mediaDevices.getUserMedia({ video }).catch(() => {
-    throw new CoreError("The camera can't be used. It may be in use by another program.")
   })
 }
 
+/** With the camera of that name and no other, since its id is another one at each start. */
+export const filmWithNamed = async (name: string, { width, height }: Size) => {
+  const camera = (await cameras()).find(({ label }) => label === name)
+  const deviceId = { exact: camera?.deviceId || 'none' }
+  return openCamera({ deviceId, width: { ideal: width }, height: { ideal: height } })
+}
+
+/** Of all that the picker of the browser offers, it shows these first. */
+type Surface = 'monitor' | 'window'
+
 /** Nothing when the person closes the browser's picker, which isn't a fault. */
-export const chooseScreen = async ({ fps }: Quality, withSound: boolean) => {
+export const chooseScreen = async ({ fps }: Quality, withSound: boolean, displaySurface: Surface = 'monitor') => {
   const options = {
-    video: { frameRate: { max: fps } },
+    video: { frameRate: { max: fps }, displaySurface },
     audio: withSound && { echoCancellation: false, noiseSuppression: false, autoGainControl: false },
     systemAudio: withSound ? 'include' : 'exclude',
     surfaceSwitching: 'include',

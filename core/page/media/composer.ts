@@ -1,9 +1,24 @@
 /** Several pictures as one track: a worker draws them. */
 import { Owner } from '../../../src/platform/owner'
-import type { ComposingOrder, Layer } from './composing_worker'
+import type { Arrangement, ComposingOrder, Ground, Layer } from './composing_worker'
+import { type Area, filling } from './framing'
+
+/** A picture that fills its room. */
+export const layer = (name: string, room: Area): Layer => ({
+  name,
+  room,
+  framing: filling,
+  isMirrored: false,
+  rounding: 0,
+  border: '',
+})
 
 export class Composer extends Owner {
   readonly track = new MediaStreamTrackGenerator({ kind: 'video' })
+  /** The picture of the lowest layer, once there is one. */
+  ground: Ground | undefined
+  /** The worker has ended: the track gives nothing more. */
+  onFault: () => void = () => {}
   readonly #worker = new Worker(new URL('./composing_worker.ts', import.meta.url), { type: 'module' })
 
   constructor(fps: number) {
@@ -14,6 +29,10 @@ export class Composer extends Owner {
       this.#worker.terminate()
       this.track.stop()
     })
+    this.#worker.onmessage = ({ data }: MessageEvent<Ground>) => {
+      this.ground = data
+    }
+    this.#worker.onerror = () => this.onFault()
   }
 
   /** The pictures of a layer; it goes on where it was. */
@@ -22,9 +41,8 @@ export class Composer extends Owner {
     this.#order({ kind: 'film', name, pictures: readable }, readable)
   }
 
-  /** The lowest first. */
-  arrange(layers: readonly Layer[]) {
-    this.#order({ kind: 'arrange', layers })
+  arrange(arrangement: Arrangement) {
+    this.#order({ kind: 'arrange', ...arrangement })
   }
 
   #order(order: ComposingOrder, ...handedOver: readonly Transferable[]) {

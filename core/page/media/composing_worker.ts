@@ -1,84 +1,213 @@
 /** Draws several pictures into one, away from the page: a camera in the corner of a screen mustn't slow down typing. */
+import { BlackEdges } from './black_edges'
+import { type Area, type Framing, frame, type Size, whole } from './framing'
 
-/** A picture and where it lies, in parts of the whole. It fills its place; what is too much is cut off. */
 export interface Layer {
   readonly name: string
-  readonly left: number
-  readonly top: number
-  readonly width: number
-  readonly height: number
+  /** Its place in the whole picture. */
+  readonly room: Area
+  readonly framing: Framing
   readonly isMirrored: boolean
+  /** The radius of its corners, in parts of its width. */
+  readonly rounding: number
+  /** The colour of its border; empty: it has none. */
+  readonly border: string
+}
+
+/** The lowest layer first. Without a size the whole is as large as that one. */
+export interface Arrangement {
+  readonly layers: readonly Layer[]
+  readonly size?: Size
 }
 
 export type ComposingOrder =
   | { readonly kind: 'begin'; readonly out: WritableStream<VideoFrame>; readonly fps: number }
   | { readonly kind: 'film'; readonly name: string; readonly pictures: ReadableStream<VideoFrame> }
-  /** What is drawn, the lowest first; that one gives the whole its size. */
-  | { readonly kind: 'arrange'; readonly layers: readonly Layer[] }
+  | ({ readonly kind: 'arrange' } & Arrangement)
 
-const latest = new Map<string, VideoFrame>()
-const readers = new Map<string, ReadableStreamDefaultReader<VideoFrame>>()
-let layers: readonly Layer[] = []
-let isChanged = false
+/** The lowest layer's picture, as far as there is one; told when it is another. */
+export interface Ground extends Size {
+  /** What isn't black of it. */
+  readonly content: Area
+}
 
-const film = async (name: string, pictures: ReadableStream<VideoFrame>) => {
-  void readers.get(name)?.cancel()
-  const reader = pictures.getReader()
-  readers.set(name, reader)
-  for (;;) {
-    const { value: frame } = await reader.read()
-    if (readers.get(name) !== reader) return frame?.close()
-    if (!frame) return
-    latest.get(name)?.close()
-    latest.set(name, frame)
-    isChanged = true
+/** Whoever watches sees no seam when something else is shown. */
+const fadeMs = 300
+const lookForEdgesMs = 500
+const borderWidth = 0.004
+
+class Film {
+  latest: VideoFrame | undefined
+  edges = new BlackEdges()
+  #lookedAt = Number.NEGATIVE_INFINITY
+  #isEnded = false
+  readonly #reader: ReadableStreamDefaultReader<VideoFrame>
+
+  /** The last picture of the one before it is seen until there is a new one. */
+  constructor(pictures: ReadableStream<VideoFrame>, before: Film | undefined) {
+    this.#reader = pictures.getReader()
+    this.latest = before?.latest?.clone()
+    before?.end()
+  }
+
+  /** The last picture stays when there are no more. */
+  async run() {
+    for (;;) {
+      const { value: picture } = await this.#reader.read()
+      if (!picture) return
+      if (this.#isEnded) return picture.close()
+      const { displayWidth, displayHeight } = this.latest ?? picture
+      if (displayWidth !== picture.displayWidth || displayHeight !== picture.displayHeight) this.edges = new BlackEdges()
+      this.latest?.close()
+      this.latest = picture
+      isChanged = true
+    }
+  }
+
+  lookForEdges(now: number) {
+    if (!this.latest || now - this.#lookedAt < lookForEdgesMs) return
+    this.#lookedAt = now
+    this.edges.look(this.latest)
+  }
+
+  end() {
+    this.#isEnded = true
+    void this.#reader.cancel()
+    this.latest?.close()
+    this.latest = undefined
   }
 }
+
+const films = new Map<string, Film>()
+let arranged: Arrangement = { layers: [] }
+/** The ground that gives way to another one; since when, once that has a picture. */
+let leaving: { readonly layer: Layer; since?: number } | undefined
+let isChanged = false
+let told = ''
 
 const canvas = new OffscreenCanvas(2, 2)
 const context = canvas.getContext('2d', { alpha: false })
 
-const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, frame: VideoFrame) => {
-  const [width, height] = [layer.width * canvas.width, layer.height * canvas.height]
-  const scale = Math.max(width / frame.displayWidth, height / frame.displayHeight)
-  const [cutWidth, cutHeight] = [width / scale, height / scale]
-  const [cutLeft, cutTop] = [(frame.displayWidth - cutWidth) / 2, (frame.displayHeight - cutHeight) / 2]
+const outline = (context: OffscreenCanvasRenderingContext2D, { rounding }: Layer, { width, height }: Size) => {
+  context.beginPath()
+  context.roundRect(0, 0, width, height, rounding * width)
+}
+
+const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges, latest }: Film) => {
+  if (!latest) return
+  const { room, framing, isMirrored, border } = layer
+  const size = { width: room.w * canvas.width, height: room.h * canvas.height }
+  const { displayWidth, displayHeight } = latest
+  const { crop, place } = frame({ width: displayWidth, height: displayHeight }, edges.content, framing, size)
   context.save()
-  context.translate(layer.left * canvas.width, layer.top * canvas.height)
-  if (layer.isMirrored) {
-    context.translate(width, 0)
+  context.translate(room.x * canvas.width, room.y * canvas.height)
+  outline(context, layer, size)
+  context.clip()
+  context.save()
+  if (isMirrored) {
+    context.translate(size.width, 0)
     context.scale(-1, 1)
   }
-  context.drawImage(frame, cutLeft, cutTop, cutWidth, cutHeight, 0, 0, width, height)
+  context.drawImage(
+    latest,
+    crop.x * displayWidth,
+    crop.y * displayHeight,
+    crop.w * displayWidth,
+    crop.h * displayHeight,
+    place.x * size.width,
+    place.y * size.height,
+    place.w * size.width,
+    place.h * size.height,
+  )
+  context.restore()
+  if (border) {
+    outline(context, layer, size)
+    context.strokeStyle = border
+    // half of it lies outside and isn't seen
+    context.lineWidth = 2 * Math.max(2, borderWidth * canvas.width)
+    context.stroke()
+  }
   context.restore()
 }
 
+/** How much of the lowest layer is seen while it fades in above the one before it. */
+const fade = (now: number) => {
+  if (!leaving) return 1
+  const [ground] = arranged.layers
+  const { name } = leaving.layer
+  if (!ground || films.get(ground.name)?.latest) leaving.since ??= now
+  const shown = leaving.since === undefined ? 0 : (now - leaving.since) / fadeMs
+  if (shown < 1) return shown
+  leaving = undefined
+  if (!arranged.layers.some((layer) => layer.name === name)) {
+    films.get(name)?.end()
+    films.delete(name)
+  }
+  return 1
+}
+
+const drawAll = (context: OffscreenCanvasRenderingContext2D, now: number) => {
+  const cover = () => context.fillRect(0, 0, canvas.width, canvas.height)
+  const show = (layer: Layer) => {
+    const film = films.get(layer.name)
+    if (film) draw(context, layer, film)
+  }
+  const [ground, ...above] = arranged.layers
+  const shown = fade(now)
+  context.fillStyle = 'black'
+  cover()
+  if (leaving) show(leaving.layer)
+  context.globalAlpha = shown
+  cover()
+  if (ground) show(ground)
+  context.globalAlpha = 1
+  for (const layer of above) show(layer)
+}
+
+const tellGround = (film: Film | undefined) => {
+  const { displayWidth: width = 0, displayHeight: height = 0 } = film?.latest ?? {}
+  const ground: Ground = { width, height, content: film?.edges.content ?? whole }
+  const telling = JSON.stringify(ground)
+  if (telling === told) return
+  told = telling
+  postMessage(ground)
+}
+
 const compose = (sink: WritableStreamDefaultWriter<VideoFrame>) => {
+  const { layers, size } = arranged
   const [lowest] = layers
-  const ground = lowest && latest.get(lowest.name)
-  if (!isChanged || !ground || !context) return
+  const ground = lowest && films.get(lowest.name)
+  const now = performance.now()
+  if (lowest?.framing.fit === 'auto') ground?.lookForEdges(now)
+  const hasPicture = leaving !== undefined || layers.some(({ name }) => films.get(name)?.latest)
+  const width = size?.width ?? ground?.latest?.displayWidth
+  const height = size?.height ?? ground?.latest?.displayHeight
+  if (!(isChanged || leaving) || !hasPicture || !context || !width || !height) return
   isChanged = false
-  const { displayWidth, displayHeight } = ground
-  if (canvas.width !== displayWidth || canvas.height !== displayHeight) {
-    canvas.width = displayWidth
-    canvas.height = displayHeight
+  if (canvas.width !== width || canvas.height !== height) {
+    canvas.width = width
+    canvas.height = height
   }
-  for (const layer of layers) {
-    const frame = latest.get(layer.name)
-    if (frame) draw(context, layer, frame)
-  }
-  const whole = new VideoFrame(canvas, { timestamp: Math.round(performance.now() * 1000) })
+  drawAll(context, now)
+  tellGround(ground)
+  const picture = new VideoFrame(canvas, { timestamp: Math.round(now * 1000) })
   // a track that has ended takes nothing more
-  sink.write(whole).catch(() => whole.close())
+  sink.write(picture).catch(() => picture.close())
 }
 
 addEventListener('message', ({ data: order }: MessageEvent<ComposingOrder>) => {
   if (order.kind === 'begin') {
     const sink = order.out.getWriter()
     setInterval(() => compose(sink), 1000 / order.fps)
-  } else if (order.kind === 'film') film(order.name, order.pictures)
-  else {
-    layers = order.layers
+  } else if (order.kind === 'film') {
+    const film = new Film(order.pictures, films.get(order.name))
+    films.set(order.name, film)
+    void film.run()
+  } else {
+    const [before] = arranged.layers
+    const [after] = order.layers
+    if (before && before.name !== after?.name && films.get(before.name)?.latest) leaving = { layer: before }
+    arranged = order
     isChanged = true
   }
 })

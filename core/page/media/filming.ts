@@ -41,6 +41,9 @@ export class Filming extends Owner {
   #watchers = 0
   #wantsKey = false
   #keyAt = Number.NEGATIVE_INFINITY
+  #bytes = 0
+  /** In the last second. */
+  kbitASecond = 0
   #problem = ''
 
   constructor(
@@ -57,6 +60,10 @@ export class Filming extends Owner {
       if (this.#encoder?.state !== 'closed') this.#encoder?.close()
     })
     this.every(stillMs, () => this.#repeat())
+    this.every(1000, () => {
+      this.kbitASecond = Math.round((this.#bytes * 8) / 1000)
+      this.#bytes = 0
+    })
     // the first who watches doesn't wait for that
     this.#choosing = chooseEncoder({ width: 1280, height: 720 })
   }
@@ -170,6 +177,7 @@ export class Filming extends Owner {
   #encoded(chunk: EncodedVideoChunk, { codec }: EncoderChoice, size: PictureSize) {
     const data = new Uint8Array(chunk.byteLength)
     chunk.copyTo(data)
+    this.#bytes += data.length
     const isKey = chunk.type === 'key'
     if (isKey) this.#keyAt = performance.now()
     this.way.send(new Uint8Array(encode(PictureChunk, { codec, isKey, ...size, data })), isKey)

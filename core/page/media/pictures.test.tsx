@@ -3,8 +3,9 @@ import { encode } from '../../../src/core_bridge/wire'
 import { createTexture, releaseTexture, showOwn, showTexture } from '../../../src/platform/textures'
 import type { Bytes } from '../../model/keys'
 import { testPicture } from './capture'
-import { Composer } from './composer'
+import { Composer, layer } from './composer'
 import { Filming } from './filming'
+import { whole } from './framing'
 import { PictureChunk } from './picture_format'
 import { ShownPictures } from './shown_pictures'
 
@@ -106,18 +107,11 @@ test('a screen and a camera are one picture', async () => {
   ends.push(() => composer.dispose())
   composer.film('screen', pictureOf(testPicture('test:1')))
   composer.film('camera', pictureOf(testPicture('test:2')))
-  const whole = { left: 0, top: 0, width: 1, height: 1, isMirrored: false }
-  const corner = { ...whole, left: 0.7, top: 0.7, width: 0.25, height: 0.25 }
-  composer.arrange([
-    { name: 'screen', ...whole },
-    { name: 'camera', ...corner },
-  ])
+  const corner = { x: 0.7, y: 0.7, w: 0.25, h: 0.25 }
+  composer.arrange({ layers: [layer('screen', whole), layer('camera', corner)] })
   const colour = colourOf(composer.track)
   await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual(['blue', 'red'])
-  composer.arrange([
-    { name: 'camera', ...whole },
-    { name: 'screen', ...corner },
-  ])
+  composer.arrange({ layers: [layer('camera', whole), layer('screen', corner)] })
   await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual(['red', 'blue'])
 })
 

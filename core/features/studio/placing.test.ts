@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { PlaceView } from '../../../src/core_bridge/core'
+import { framed, placed } from './placing'
+
+const before: PlaceView = {
+  x: 0.5,
+  y: 0.5,
+  size: 0.2,
+  shape: 'rect',
+  border: false,
+  borderRgb: 0,
+  mirror: false,
+  visible: true,
+  corner: '',
+}
+const place = (wish: Partial<PlaceView>, snaps = false, from = before) => placed({ ...from, ...wish }, from, 16 / 9, snaps)
+
+const at = (x: number, y: number) => ({ x: expect.closeTo(x), y: expect.closeTo(y) })
+
+test('a camera that is dropped near a corner lies in it, and stays there however large it becomes', () => {
+  expect(place({ x: 0.14, y: 0.85 }, true)).toMatchObject({ corner: 'bottom-left', ...at(0.12, 0.88) })
+  expect(place({ x: 0.14, y: 0.85 })).toMatchObject({ corner: '', ...at(0.14, 0.85) })
+  expect(place({ x: 0.3, y: 0.85 }, true)).toMatchObject({ corner: '' })
+  const inCorner = place({ corner: 'top-right' })
+  expect(inCorner).toMatchObject(at(0.88, 0.12))
+  expect(place({ size: 0.4, corner: '' }, true, inCorner)).toMatchObject({ corner: 'top-right', ...at(0.78, 0.22) })
+  // a round one is as high as wide on a picture that isn't
+  expect(place({ shape: 'circle', corner: 'top-left' }).y).toBeCloseTo(0.02 + (0.2 * 16) / 9 / 2)
+})
+
+test('no wish leads out of the picture', () => {
+  expect(place({ x: 7, y: Number.NaN, size: 3 })).toMatchObject({ ...at(0.75, 0.25), size: 0.5 })
+  expect(framed({ fit: 'fit', x: 0.9, y: -1, w: 0, h: Number.NaN })).toEqual({ fit: 'fit', x: 0.8, y: 0, w: 0.2, h: 0.2 })
+})

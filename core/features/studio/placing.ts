@@ -1,0 +1,46 @@
+/** Where the camera lies in the picture and what is seen of a source, within what both may be. */
+import type { FramingView, PlaceView } from '../../../src/core_bridge/core'
+import type { Area } from '../../page/media/framing'
+
+const pictureAspect = 16 / 9
+/** Between the camera and the picture's edges, in parts of its width or height. */
+const margin = 0.02
+const snapsWithin = 0.04
+const leastCrop = 0.2
+
+/** Also what is no number at all becomes one. */
+const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value || 0))
+
+/** A camera's place in the picture: round ones are as high as wide. */
+export const roomOf = ({ x, y, size, shape }: PlaceView, cameraAspect: number): Area => {
+  const h = Math.min(1, (size * pictureAspect) / (shape === 'circle' ? 1 : cameraAspect))
+  return { x: within(x - size / 2, 0, 1 - size), y: within(y - h / 2, 0, 1 - h), w: size, h }
+}
+
+const inCorner = (corner: string, { w, h }: Area) => ({
+  x: corner.endsWith('left') ? margin + w / 2 : 1 - margin - w / 2,
+  y: corner.startsWith('top') ? margin + h / 2 : 1 - margin - h / 2,
+})
+
+const cornerNear = ({ x, y, w, h }: Area): PlaceView['corner'] => {
+  const isNear = (distance: number) => Math.abs(distance - margin) <= snapsWithin
+  const side = isNear(x) ? 'left' : isNear(1 - x - w) ? 'right' : undefined
+  const end = isNear(y) ? 'top' : isNear(1 - y - h) ? 'bottom' : undefined
+  return side && end ? `${end}-${side}` : ''
+}
+
+/** What holds of a wish. A camera stays in its corner until somebody moves it, however large it becomes. */
+export const placed = (wish: PlaceView, before: PlaceView, cameraAspect: number, snaps: boolean): PlaceView => {
+  const size = within(wish.size, 0.1, 0.5)
+  const place = { ...wish, size, x: within(wish.x, 0, 1), y: within(wish.y, 0, 1) }
+  const room = roomOf(place, cameraAspect)
+  const isMoved = wish.x !== before.x || wish.y !== before.y
+  const corner = wish.corner || (isMoved ? snaps && cornerNear(room) : before.corner) || ''
+  const middle = corner ? inCorner(corner, room) : { x: room.x + room.w / 2, y: room.y + room.h / 2 }
+  return { ...place, ...middle, corner }
+}
+
+export const framed = ({ fit, x, y, w, h }: FramingView): FramingView => {
+  const [width, height] = [within(w, leastCrop, 1), within(h, leastCrop, 1)]
+  return { fit, w: width, h: height, x: within(x, 0, 1 - width), y: within(y, 0, 1 - height) }
+}

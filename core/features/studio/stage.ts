@@ -1,0 +1,229 @@
+/** The studio's picture: a screen or window as it is framed, with a camera in it. */
+import type { PlaceView } from '../../../src/core_bridge/core'
+import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
+import { Owner } from '../../../src/platform/owner'
+import { chooseScreen, filmWithNamed, testPicture } from '../../page/media/capture'
+import { Composer, layer } from '../../page/media/composer'
+import { frame, type Size, whole } from '../../page/media/framing'
+import type { Quality } from '../../page/media/pace'
+import type { ShownPicture } from '../streams/shown_picture'
+import type { Arrangement } from './model'
+import { roomOf } from './placing'
+
+const cameraSize: Size = { width: 1280, height: 720 }
+const cameraStopped = 'The camera stopped. Choose it again or another one.'
+
+interface Source {
+  readonly id: string
+  readonly media: MediaStream
+  /** Of its layer; another source has another one, and fades in. */
+  readonly name: string
+}
+
+interface Camera {
+  readonly id: string
+  readonly wish: Size
+  readonly track: MediaStreamTrack
+}
+
+const endAll = (media: MediaStream | undefined) => {
+  for (const track of media?.getTracks() ?? []) track.stop()
+}
+
+/** The names that the application knows sources by, whatever the person chose in the browser's picker. */
+const idOf = (media: MediaStream) => {
+  const [track] = media.getVideoTracks()
+  return track?.getSettings().displaySurface === 'monitor' ? 'screen:1' : 'window:1'
+}
+
+export class Stage extends Owner implements ShownPicture {
+  onChange = () => {}
+  /** Its pictures come by another track now. */
+  onRenewed = () => {}
+  /** The person ended it in the browser's own bar. */
+  onStopped = () => {}
+  /** Empty when all is well with the camera. */
+  cameraProblem = ''
+  #composer: Composer
+  #isRenewed = false
+  #source: Source | undefined
+  /** What was captured is gone; its last picture stays. */
+  #isSourceLost = false
+  #sources = 0
+  #camera: Camera | undefined
+  /** The last wish counts, however long a camera takes to open. */
+  #wishes = 0
+
+  constructor(
+    private readonly quality: Quality,
+    private arrangement: Arrangement,
+    private readonly left: () => void,
+  ) {
+    super()
+    this.#composer = this.#compose()
+    this.own(() => {
+      this.#composer.dispose()
+      endAll(this.#source?.media)
+      this.#camera?.track.stop()
+    })
+    void this.#followCamera()
+  }
+
+  get track() {
+    return this.#composer.track
+  }
+
+  get source() {
+    return this.#isSourceLost ? '' : (this.#source?.id ?? '')
+  }
+
+  get problem() {
+    return this.#isSourceLost ? 'The shared window was closed. Choose another source.' : ''
+  }
+
+  get sound() {
+    return this.#source?.media.getAudioTracks()[0]
+  }
+
+  /** What the camera makes now. */
+  get cameraSize(): Size | undefined {
+    const { width, height } = this.#camera?.track.getSettings() ?? {}
+    return width && height ? { width, height } : undefined
+  }
+
+  get hasPicture() {
+    return this.#composer.ground !== undefined
+  }
+
+  /** What is seen of the source and where; nothing without one. */
+  get framing() {
+    const { ground } = this.#composer
+    if (!ground || !this.#source || ground.width === 0) return undefined
+    const { crop, place } = frame(ground, ground.content, this.arrangement.framing, this.#size)
+    return { crop, place, width: ground.width }
+  }
+
+  /** Has the person choose a source; false when they closed the picker. */
+  async choose(id: string) {
+    const surface = id.startsWith('window') ? 'window' : 'monitor'
+    const test = testPicture(id)
+    const media = test ?? (await chooseScreen(this.quality, true, surface))
+    if (!media) return false
+    this.show(test ? id : idOf(media), media)
+    return true
+  }
+
+  show(id: string, media: MediaStream) {
+    const [track] = media.getVideoTracks()
+    if (!track) throw new CoreError('Screen sharing failed to start.')
+    if (this.ended) return endAll(media)
+    endAll(this.#source?.media)
+    const source = { id, media, name: `source ${++this.#sources}` }
+    this.#source = source
+    this.#isSourceLost = false
+    track.addEventListener('ended', () => {
+      if (this.#source !== source) return
+      this.#isSourceLost = true
+      // a screen never ends by itself, while the window of a program does
+      if (!id.startsWith('window')) this.onStopped()
+    })
+    this.#composer.film(source.name, track)
+    this.#arrange()
+  }
+
+  arrange(arrangement: Arrangement) {
+    this.arrangement = arrangement
+    this.#arrange()
+    return this.#followCamera()
+  }
+
+  /** A small picture of what is captured. */
+  async thumbnail(id: string) {
+    const [track] = this.#source?.media.getVideoTracks() ?? []
+    if (id !== this.source || track?.readyState !== 'live') return undefined
+    const picture = await new ImageCapture(track).grabFrame()
+    const scale = 320 / picture.width
+    const canvas = new OffscreenCanvas(320, Math.max(1, Math.round(picture.height * scale)))
+    canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height)
+    picture.close()
+    const image = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.8 })
+    return new Uint8Array(await image.arrayBuffer())
+  }
+
+  release() {
+    this.left()
+  }
+
+  get #size(): Size {
+    const { height } = this.quality
+    return { width: Math.round((height * 16) / 9), height }
+  }
+
+  #compose() {
+    const composer = new Composer(this.quality.fps)
+    composer.onFault = () => this.#renew()
+    return composer
+  }
+
+  /** Once; a picture that can't be composed at all isn't tried for ever. */
+  #renew() {
+    if (this.#isRenewed || this.ended) return
+    this.#isRenewed = true
+    this.#composer.dispose()
+    this.#composer = this.#compose()
+    const [track] = this.#source?.media.getVideoTracks() ?? []
+    if (this.#source && track) this.#composer.film(this.#source.name, track)
+    if (this.#camera) this.#composer.film('camera', this.#camera.track)
+    this.#arrange()
+    this.onChange()
+    this.onRenewed()
+  }
+
+  #arrange() {
+    const { place, framing } = this.arrangement
+    const layers = this.#source ? [{ ...layer(this.#source.name, whole), framing }] : []
+    if (this.#camera && place.visible) layers.push(this.#cameraLayer(place))
+    this.#composer.arrange({ layers, size: this.#size })
+  }
+
+  #cameraLayer(place: PlaceView) {
+    const { width, height } = this.cameraSize ?? cameraSize
+    const rounding = place.shape === 'circle' ? 0.5 : place.shape === 'rounded' ? 0.06 : 0
+    const border = place.border ? `#${place.borderRgb.toString(16).padStart(6, '0')}` : ''
+    return { ...layer('camera', roomOf(place, width / height)), isMirrored: place.mirror, rounding, border }
+  }
+
+  /** Films while the camera is in the picture, and no longer. */
+  async #followCamera() {
+    const { cameraId: id, cameraWidth: width, cameraHeight: height, place } = this.arrangement
+    const before = this.#camera
+    const isWanted = id !== '' && place.visible
+    if (isWanted && before?.id === id && before.wish.width === width && before.wish.height === height) return
+    const wish = ++this.#wishes
+    // its last picture stays until the next one comes
+    before?.track.stop()
+    this.#camera = undefined
+    this.cameraProblem = ''
+    if (isWanted) {
+      try {
+        const media = await filmWithNamed(id, width && height ? { width, height } : cameraSize)
+        const [track] = media.getVideoTracks()
+        if (wish !== this.#wishes || this.ended || !track) return endAll(media)
+        const camera = { id, wish: { width, height }, track }
+        this.#camera = camera
+        this.#composer.film('camera', track)
+        track.addEventListener('ended', () => this.#loseCamera(camera))
+      } catch (error) {
+        if (wish === this.#wishes) this.cameraProblem = messageOf(error)
+      }
+    }
+    this.#arrange()
+  }
+
+  #loseCamera(camera: Camera) {
+    if (this.#camera !== camera) return
+    this.#camera = undefined
+    this.cameraProblem = cameraStopped
+    this.#arrange()
+  }
+}

@@ -1,0 +1,51 @@
+/** Finds the part of a picture that isn't black: some games draw smaller than their window. */
+import { type Area, type Size, whole } from './framing'
+
+/** Fine enough that no line of black is left that anybody sees. */
+const looked: Size = { width: 320, height: 180 }
+/** What screens and codecs make of black. */
+const darkest = 24
+/** Less than that is a dark scene, no smaller picture. */
+const least = 0.2
+
+/** The smallest rectangle that holds everything brighter than black. */
+const brightPart = (pixels: Uint8ClampedArray, { width, height }: Size): Area | undefined => {
+  let [left, top, right, bottom] = [width, height, 0, 0]
+  for (let index = 0; index < width * height; index++) {
+    const [red = 0, green = 0, blue = 0] = pixels.subarray(4 * index, 4 * index + 3)
+    if (Math.max(red, green, blue) <= darkest) continue
+    const [x, y] = [index % width, Math.floor(index / width)]
+    left = Math.min(left, x)
+    right = Math.max(right, x + 1)
+    top = Math.min(top, y)
+    bottom = Math.max(bottom, y + 1)
+  }
+  const area = { x: left / width, y: top / height, w: (right - left) / width, h: (bottom - top) / height }
+  return area.w < least || area.h < least ? undefined : area
+}
+
+/** Holds both. */
+const around = (one: Area, other: Area): Area => {
+  const [x, y] = [Math.min(one.x, other.x), Math.min(one.y, other.y)]
+  const w = Math.max(one.x + one.w, other.x + other.w) - x
+  return { x, y, w, h: Math.max(one.y + one.h, other.y + other.h) - y }
+}
+
+export class BlackEdges {
+  readonly #canvas = new OffscreenCanvas(looked.width, looked.height)
+  readonly #context = this.#canvas.getContext('2d', { willReadFrequently: true })
+  #seen: Area | undefined
+
+  /** What was ever bright; a dark moment takes nothing away. */
+  get content() {
+    return this.#seen ?? whole
+  }
+
+  look(frame: VideoFrame) {
+    const { width, height } = looked
+    this.#context?.drawImage(frame, 0, 0, width, height)
+    const pixels = this.#context?.getImageData(0, 0, width, height).data
+    const found = pixels && brightPart(pixels, looked)
+    if (found) this.#seen = this.#seen ? around(this.#seen, found) : found
+  }
+}
