@@ -45,6 +45,8 @@ import { soundboardOf } from './sounds/soundboard'
 import { serveStorage } from './storage/page'
 import { serveStreams } from './streams/page'
 import { shownOf } from './streams/shown'
+import { serveStudio } from './studio/page'
+import { studioOf } from './studio/studio'
 import { serveReading } from './threads/page'
 import { serveUpdates } from './updates/page'
 import { serveVerification } from './verification/page'
@@ -92,6 +94,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveSounds,
   serveStorage,
   serveStreams,
+  serveStudio,
   serveReading,
   serveUpdates,
   serveVerification,
@@ -108,6 +111,7 @@ const attending: readonly ((session: Session) => void)[] = [
   shownOf,
   groupNames,
   voiceOf,
+  studioOf,
   soundboardOf,
   callsOf,
   historyOf,

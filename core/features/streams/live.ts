@@ -140,6 +140,10 @@ class OwnStream {
     return this.#live?.mixer
   }
 
+  get kbitASecond() {
+    return this.#live?.filming.kbitASecond ?? 0
+  }
+
   get shown() {
     return this.#live?.shown
   }

@@ -28,6 +28,8 @@ const serveOwnStream = (table: OperationTable<Session>) => {
     ownStreamOf(session).setAudio(audio, withMicrophone),
   )
   table.serve(core.streamStop, (_args, session) => ownStreamOf(session).stop())
+  // where the system gives no sound the stream says so
+  table.serve(core.streamSoundSupported, () => true)
   table.serve(core.streamMixer, (_args, session) => ownStreamOf(session).mixer?.rows ?? [])
   table.serve(core.streamMixerSet, ({ rowId, volume, muted }, session) =>
     ownStreamOf(session).mixer?.set(rowId, volume, muted),

@@ -67,6 +67,8 @@ export class Scene extends Owner implements ShownPicture {
   sound: MediaStreamTrack | undefined
   /** The lowest picture by itself. */
   ground: MediaStream | undefined
+  /** The name of the camera beside a screen. */
+  smallCamera = ''
 
   release() {
     this.dispose()
@@ -143,7 +145,9 @@ export class Scene extends Owner implements ShownPicture {
     composer.film('ground', pictureOf(first))
     // "Stop sharing" in the browser's bar ends it all
     pictureOf(first).addEventListener('ended', () => composer.dispose())
-    composer.film('camera', pictureOf(await this.#film('front')))
+    const camera = pictureOf(await this.#film('front'))
+    composer.film('camera', camera)
+    if (screen) this.smallCamera = camera.label
     this.#small = 'front'
     this.#track = composer.track
     this.#arrange()

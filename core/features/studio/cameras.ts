@@ -19,4 +19,6 @@ const viewOf = (camera: MediaDeviceInfo): CameraView => {
 }
 
 export const studioCameras = async () =>
-  (await cameras()).filter(({ label }, at, all) => label && all.findIndex((one) => one.label === label) === at).map(viewOf)
+  (await cameras())
+    .filter(({ label }, at, all) => label && all.findIndex((one) => one.label === label) === at)
+    .map(viewOf)

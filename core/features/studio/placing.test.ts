@@ -13,7 +13,8 @@ const before: PlaceView = {
   visible: true,
   corner: '',
 }
-const place = (wish: Partial<PlaceView>, snaps = false, from = before) => placed({ ...from, ...wish }, from, 16 / 9, snaps)
+const place = (wish: Partial<PlaceView>, snaps = false, from = before) =>
+  placed({ ...from, ...wish }, from, 16 / 9, snaps)
 
 const at = (x: number, y: number) => ({ x: expect.closeTo(x), y: expect.closeTo(y) })
 
@@ -30,5 +31,11 @@ test('a camera that is dropped near a corner lies in it, and stays there however
 
 test('no wish leads out of the picture', () => {
   expect(place({ x: 7, y: Number.NaN, size: 3 })).toMatchObject({ ...at(0.75, 0.25), size: 0.5 })
-  expect(framed({ fit: 'fit', x: 0.9, y: -1, w: 0, h: Number.NaN })).toEqual({ fit: 'fit', x: 0.8, y: 0, w: 0.2, h: 0.2 })
+  expect(framed({ fit: 'fit', x: 0.9, y: -1, w: 0, h: Number.NaN })).toEqual({
+    fit: 'fit',
+    x: 0.8,
+    y: 0,
+    w: 0.2,
+    h: 0.2,
+  })
 })

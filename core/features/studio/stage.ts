@@ -30,10 +30,11 @@ const endAll = (media: MediaStream | undefined) => {
   for (const track of media?.getTracks() ?? []) track.stop()
 }
 
-/** The names that the application knows sources by, whatever the person chose in the browser's picker. */
-const idOf = (media: MediaStream) => {
-  const [track] = media.getVideoTracks()
-  return track?.getSettings().displaySurface === 'monitor' ? 'screen:1' : 'window:1'
+/** The names that the application knows sources by: of a screen or window it is what the person chose in the picker. */
+const nameOf = (source: string, track: MediaStreamTrack) => {
+  const { displaySurface } = track.getSettings()
+  if (!displaySurface) return source
+  return displaySurface === 'monitor' ? 'screen:1' : 'window:1'
 }
 
 export class Stage extends Owner implements ShownPicture {
@@ -81,6 +82,11 @@ export class Stage extends Owner implements ShownPicture {
     return this.#isSourceLost ? 'The shared window was closed. Choose another source.' : ''
   }
 
+  /** What is captured now, by which it is known again. */
+  get captured() {
+    return this.#isSourceLost ? undefined : this.#source?.media
+  }
+
   get sound() {
     return this.#source?.media.getAudioTracks()[0]
   }
@@ -104,19 +110,18 @@ export class Stage extends Owner implements ShownPicture {
   }
 
   /** Has the person choose a source; false when they closed the picker. */
-  async choose(id: string) {
-    const surface = id.startsWith('window') ? 'window' : 'monitor'
-    const test = testPicture(id)
-    const media = test ?? (await chooseScreen(this.quality, true, surface))
-    if (!media) return false
-    this.show(test ? id : idOf(media), media)
-    return true
+  async choose(source: string) {
+    const surface = source.startsWith('window') ? 'window' : 'monitor'
+    const media = testPicture(source) ?? (await chooseScreen(this.quality, true, surface))
+    if (media) this.show(source, media)
+    return media !== undefined && !this.ended
   }
 
-  show(id: string, media: MediaStream) {
+  show(name: string, media: MediaStream) {
     const [track] = media.getVideoTracks()
     if (!track) throw new CoreError('Screen sharing failed to start.')
     if (this.ended) return endAll(media)
+    const id = nameOf(name, track)
     endAll(this.#source?.media)
     const source = { id, media, name: `source ${++this.#sources}` }
     this.#source = source

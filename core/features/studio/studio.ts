@@ -1,18 +1,227 @@
-/** The studio: one picture that is seen there before anybody else sees it, and saved arrangements of it. */
+/** The studio: one picture that its owner sees before anybody else does, and that their stream shows. */
 import type { FramingView, PlaceView, StudioStatusView, StudioView } from '../../../src/core_bridge/core'
-import { CoreError } from '../../../src/core_bridge/native_core'
-import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { fillTexture } from '../../../src/platform/textures'
-import { newId } from '../../model/ids'
 import { whole } from '../../page/media/framing'
 import type { Session } from '../../page/session'
-import { put } from '../../page/store'
 import { ownStreamOf } from '../streams/live'
+import type { Scene } from '../streams/scene'
 import type { Arranger } from '../streams/shown_picture'
-import { type Arrangement, longestSetupName, mostSetups, type Setup, StudioKept } from './model'
+import { Hotkeys } from './hotkeys'
+import { Kept } from './kept'
+import type { Arrangement } from './model'
 import { framed, placed } from './placing'
+import { Setups } from './setups'
 import { Stage } from './stage'
 
-const keptKey = 'studio'
-const nothingKept = decode(StudioKept, new Uint8Array(1))
+const usualAspect = 16 / 9
+
+class Studio implements Arranger {
+  readonly #kept: Kept
+  readonly setups: Setups
+  readonly hotkeys: Hotkeys
+  #stage: Stage | undefined
+  /** The textures in which the picture is seen, while the studio is open. */
+  readonly #previews = new Set<number>()
+  /** What was captured when a setup was last in use: as long as it is, nobody is asked for it. */
+  readonly #captured = new Map<string, MediaStream | undefined>()
+
+  constructor(private readonly session: Session) {
+    this.#kept = new Kept(session.store)
+    this.setups = new Setups(this.#kept)
+    this.hotkeys = new Hotkeys(session, this.#kept, (action) => {
+      this.#act(action).catch(console.error) // the person looks at something else
+    })
+    session.own(() => this.#stage?.dispose())
+  }
+
+  async view(): Promise<StudioView> {
+    await this.#kept.loaded
+    const { arrangement, setupId } = this.#kept.present
+    const { cameraId, cameraWidth, cameraHeight, place } = arrangement
+    const size = this.#stage?.cameraSize ?? { width: cameraWidth, height: cameraHeight }
+    return {
+      setups: this.setups.view,
+      currentSetupId: setupId,
+      place,
+      cameraId,
+      unused5: '',
+      cameraWidth: size.width,
+      cameraHeight: size.height,
+      unused8: 0,
+      hotkeys: this.hotkeys.view,
+      usesDesktopShortcuts: false,
+    }
+  }
+
+  get status(): StudioStatusView {
+    const stage = this.#stage
+    const { crop, place, width } = stage?.framing ?? { crop: whole, place: whole, width: 0 }
+    return {
+      canFrame: true,
+      unused2: false,
+      sourceId: stage?.source ?? '',
+      composeProblem: '',
+      canCompose: true,
+      cameraProblem: stage?.cameraProblem ?? '',
+      unused7: false,
+      pictureCount: stage?.hasPicture ? 1 : 0,
+      unused9: 0,
+      unused10: 0,
+      unused11: 0,
+      unused12: 0,
+      unused13: 0,
+      bitrateKbit: ownStreamOf(this.session).kbitASecond,
+      framing: this.#kept.present.arrangement.framing,
+      cropX: crop.x,
+      cropY: crop.y,
+      cropWidth: crop.w,
+      cropHeight: crop.h,
+      previewCropX: place.x,
+      previewCropY: place.y,
+      previewCropWidth: place.w,
+      previewCropHeight: place.h,
+      sourceWidth: width,
+      unused25: 0,
+    }
+  }
+
+  /** Shows the picture in a texture until that is closed. */
+  async preview(texture: number) {
+    this.#previews.add(texture)
+    const stage = await this.#open()
+    if (this.#previews.has(texture)) fillTexture(texture, stage.track)
+    else this.#closeUnused()
+  }
+
+  closePreview(texture: number) {
+    this.#previews.delete(texture)
+    this.#closeUnused()
+  }
+
+  async choose(source: string) {
+    const stage = await this.#open()
+    return stage.choose(source)
+  }
+
+  async show(source: string) {
+    const stage = await this.#open()
+    if (stage.source || (await stage.choose(source))) return stage
+    this.#closeUnused()
+    return undefined
+  }
+
+  thumbnail(source: string) {
+    return this.#stage?.thumbnail(source)
+  }
+
+  /** Without a size the camera decides; without an id there is none. */
+  async setCamera(cameraId: string, cameraWidth: number, cameraHeight: number) {
+    await this.#arrange({ cameraId, cameraWidth, cameraHeight })
+    // another one may be higher, and lies in the same corner
+    await this.setPlace(this.#kept.present.arrangement.place, false)
+  }
+
+  async setPlace(wish: PlaceView, snaps: boolean) {
+    await this.#kept.loaded
+    const size = this.#stage?.cameraSize
+    const aspect = size ? size.width / size.height : usualAspect
+    const place = placed(wish, this.#kept.present.arrangement.place, aspect, snaps)
+    await this.#arrange({ place })
+    return place
+  }
+
+  async setFraming(wish: FramingView) {
+    const framing = framed(wish)
+    await this.#arrange({ framing })
+    return framing
+  }
+
+  async saveSetup(name: string) {
+    const id = await this.setups.save(name, this.#stage?.source ?? '')
+    this.#captured.set(id, this.#stage?.captured)
+    return id
+  }
+
+  async updateSetup(id: string) {
+    await this.setups.update(id, this.#stage?.source ?? '')
+    this.#captured.set(id, this.#stage?.captured)
+  }
+
+  /** Nobody but the person can open a screen or window again: they are asked, unless it is still there. */
+  async applySetup(id: string) {
+    const { source, cameraId, cameraWidth, cameraHeight, place, framing } = await this.setups.get(id)
+    const stage = this.#stage
+    if (stage && source && (!stage.captured || stage.captured !== this.#captured.get(id))) {
+      if (!(await stage.choose(source))) return
+      await ownStreamOf(this.session).mix()
+    }
+    this.#captured.set(id, stage?.captured)
+    await this.#arrange({ cameraId, cameraWidth, cameraHeight, place, framing })
+    await this.#kept.change({ setupId: id })
+  }
+
+  async #act(action: string) {
+    const stream = ownStreamOf(this.session)
+    const { setups, setupId, arrangement } = this.#kept.present
+    const { place } = arrangement
+    if (action === 'live') {
+      if (stream.shown) return stream.stop()
+      try {
+        await this.#open()
+        await stream.goLive('', await stream.choice())
+      } finally {
+        this.#closeUnused()
+      }
+      return
+    }
+    if (action === 'camera') return this.#arrange({ place: { ...place, visible: !place.visible } })
+    if (action === 'mic') {
+      const { audio, withMicrophone } = await stream.choice()
+      return stream.setAudio(audio, !withMicrophone)
+    }
+    const following = (setups.findIndex(({ id }) => id === setupId) + 1) % setups.length
+    const setup = setups[action === 'next' ? following : Number(action.replace('setup', '')) - 1]
+    if (setup) await this.applySetup(setup.id)
+  }
+
+  async #arrange(changes: Partial<Arrangement>) {
+    await this.#kept.loaded
+    const arrangement = { ...this.#kept.present.arrangement, ...changes }
+    await Promise.all([this.#kept.change({ arrangement }), this.#stage?.arrange(arrangement)])
+  }
+
+  async #open() {
+    const stream = ownStreamOf(this.session)
+    const [choice] = await Promise.all([stream.choice(), this.#kept.loaded])
+    if (this.#stage) return this.#stage
+    const stage = new Stage(choice, this.#kept.present.arrangement, () => this.#closeUnused())
+    this.#stage = stage
+    stream.arranger = this
+    stage.onStopped = () => stream.stop()
+    stage.onRenewed = () => {
+      for (const texture of this.#previews) fillTexture(texture, stage.track)
+    }
+    if (stream.scene) await this.#takeOver(stage, stream.scene)
+    return stage
+  }
+
+  /** Goes on with what a stream shows already. */
+  async #takeOver(stage: Stage, scene: Scene) {
+    if (scene.ground) stage.show(scene.source, scene.ground.clone())
+    await ownStreamOf(this.session).show(stage)
+    if (!scene.smallCamera) return
+    const { place } = this.#kept.present.arrangement
+    await this.#arrange({ cameraId: scene.smallCamera, place: { ...place, visible: true } })
+  }
+
+  #closeUnused() {
+    const stream = ownStreamOf(this.session)
+    if (this.#previews.size > 0 || !this.#stage || stream.shown === this.#stage) return
+    this.#stage.dispose()
+    this.#stage = undefined
+    stream.arranger = undefined
+  }
+}
+
+export const studioOf = part((session: Session) => new Studio(session))

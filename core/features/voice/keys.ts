@@ -1,6 +1,7 @@
 /** Keys and mouse buttons for talking and muting. */
 import type { VoiceKeyView, VoiceSettingsView } from '../../../src/core_bridge/core'
 import { hearGlobalKeys } from '../../../src/platform/global_keys'
+import { inEachWindow } from '../../../src/platform/own_windows'
 import { Owner } from '../../../src/platform/owner'
 import { part } from '../../../src/platform/part'
 import type { Session } from '../../page/session'
@@ -43,34 +44,34 @@ export const captureKey = () =>
       event.stopPropagation()
       end(key)
     }
-    window.addEventListener(
-      'keydown',
-      (event) => take(event, event.key === 'Escape' ? undefined : ofKey(event)),
-      options,
-    )
-    window.addEventListener(
-      'mousedown',
-      (event) => {
-        if (event.button !== mainButton) take(event, ofButton(event))
-      },
-      options,
-    )
+    const takeKey = (event: KeyboardEvent) => take(event, event.key === 'Escape' ? undefined : ofKey(event))
+    const takeButton = (event: MouseEvent) => {
+      if (event.button !== mainButton) take(event, ofButton(event))
+    }
+    const unfollow = inEachWindow((target) => {
+      target.addEventListener('keydown', takeKey, options)
+      target.addEventListener('mousedown', takeButton, options)
+    })
+    listening.signal.addEventListener('abort', unfollow)
   })
 
 type OnPress = (key: string, pressed: boolean) => void
 
 const hearInFront = (onPress: OnPress, keys: readonly string[]) => {
   const owner = new Owner()
-  owner.listen(window, 'keydown', (event) => {
-    if (!event.repeat) onPress(event.code, true)
-  })
-  owner.listen(window, 'keyup', (event) => onPress(event.code, false))
-  owner.listen(window, 'mousedown', (event) => onPress(ofButton(event).key, true))
-  owner.listen(window, 'mouseup', (event) => onPress(ofButton(event).key, false))
-  // nobody hears a key that is let go in another window
-  owner.listen(window, 'blur', () => {
-    for (const key of keys) onPress(key, false)
-  })
+  const listenIn = (target: Window) => {
+    owner.listen(target, 'keydown', (event) => {
+      if (!event.repeat) onPress(event.code, true)
+    })
+    owner.listen(target, 'keyup', (event) => onPress(event.code, false))
+    owner.listen(target, 'mousedown', (event) => onPress(ofButton(event).key, true))
+    owner.listen(target, 'mouseup', (event) => onPress(ofButton(event).key, false))
+    // nobody hears a key that is let go in another window
+    owner.listen(target, 'blur', () => {
+      for (const key of keys) onPress(key, false)
+    })
+  }
+  owner.own(inEachWindow(listenIn))
   return () => owner.dispose()
 }
 
@@ -81,6 +82,12 @@ interface Controlled {
   pressed: boolean
 }
 
+/** Keys for something else that people do in a call. */
+export interface MoreKeys {
+  readonly keys: readonly string[]
+  press(key: string): void
+}
+
 /** The keys that somebody bound, while they are in voice. */
 export class VoiceKeys {
   #end = () => {}
@@ -88,15 +95,16 @@ export class VoiceKeys {
   constructor(private readonly voice: Controlled) {}
 
   /** Hears the keys that are bound now: everywhere, or in front where the system allows no more. */
-  async hear({ pushToTalk, pttKey, muteKey, deafenKey }: VoiceSettingsView) {
+  async hear({ pushToTalk, pttKey, muteKey, deafenKey }: VoiceSettingsView, more?: MoreKeys) {
     this.stop()
-    const keys = [pushToTalk ? pttKey : '', muteKey, deafenKey].filter(Boolean)
+    const keys = [pushToTalk ? pttKey : '', muteKey, deafenKey, ...(more?.keys ?? [])].filter(Boolean)
     if (typeof window === 'undefined' || keys.length === 0) return
     const { voice } = this
     const onPress = (key: string, pressed: boolean) => {
       if (pushToTalk && key === pttKey) voice.pressed = pressed
       if (pressed && key === muteKey) voice.muted = !voice.muted
       if (pressed && key === deafenKey) voice.deafened = !voice.deafened
+      if (pressed && more?.keys.includes(key)) more.press(key)
     }
     const endInFront = hearInFront(onPress, keys)
     const everywhere = hearGlobalKeys(keys, onPress)

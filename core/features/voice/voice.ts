@@ -8,7 +8,7 @@ import { isAwayChannel } from '../away/model'
 import { tablesOf } from '../games/known_tables'
 import { shownOf } from '../streams/shown'
 import { equipmentOf } from './equipment'
-import { VoiceKeys } from './keys'
+import { type MoreKeys, VoiceKeys } from './keys'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded } from './model'
 import { personView, roomsOf } from './rooms'
 import { Stay } from './stay'
@@ -36,6 +36,7 @@ class VoiceState {
   #mutedBefore = false
   #present: Present | undefined
   readonly #keys = new VoiceKeys(this)
+  #moreKeys: MoreKeys | undefined
   /** Whoever leaves or goes elsewhere meanwhile isn't brought to where they were going. */
   #attempts = 0
   /** Where the person is, or is going. */
@@ -112,6 +113,12 @@ class VoiceState {
     const { settings } = equipmentOf(this.session)
     if (this.stay) this.#hearKeys()
     await this.stay?.talking?.use(settings.talking)
+  }
+
+  /** Those of another feature, which work in a call too. */
+  set moreKeys(keys: MoreKeys) {
+    this.#moreKeys = keys
+    if (this.stay) this.#hearKeys()
   }
 
   leave() {
@@ -204,7 +211,7 @@ class VoiceState {
   }
 
   #hearKeys() {
-    void this.#keys.hear(equipmentOf(this.session).settings.present)
+    void this.#keys.hear(equipmentOf(this.session).settings.present, this.#moreKeys)
   }
 
   #apply() {

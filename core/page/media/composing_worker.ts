@@ -57,7 +57,8 @@ class Film {
       if (!picture) return
       if (this.#isEnded) return picture.close()
       const { displayWidth, displayHeight } = this.latest ?? picture
-      if (displayWidth !== picture.displayWidth || displayHeight !== picture.displayHeight) this.edges = new BlackEdges()
+      if (displayWidth !== picture.displayWidth || displayHeight !== picture.displayHeight)
+        this.edges = new BlackEdges()
       this.latest?.close()
       this.latest = picture
       isChanged = true

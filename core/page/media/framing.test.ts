@@ -9,7 +9,15 @@ const black = { x: 0.25, y: 0.25, w: 0.5, h: 0.5 }
 
 test.each([
   ['a square is seen whole between two bars', tall, whole, 'fit', whole, whole, { x: 0.21875, y: 0, w: 0.5625, h: 1 }],
-  ['a square fills the room without its top and bottom', tall, whole, 'fill', whole, { x: 0, y: 0.21875, w: 1, h: 0.5625 }, whole],
+  [
+    'a square fills the room without its top and bottom',
+    tall,
+    whole,
+    'fill',
+    whole,
+    { x: 0, y: 0.21875, w: 1, h: 0.5625 },
+    whole,
+  ],
   ['a square would lose too much by itself', tall, whole, 'auto', whole, whole, { x: 0.21875, y: 0, w: 0.5625, h: 1 }],
   ['a little may be lost', almost, whole, 'auto', whole, { x: 0, y: 0.05, w: 1, h: 0.9 }, whole],
   ['black edges are left out', room, black, 'auto', whole, black, whole],

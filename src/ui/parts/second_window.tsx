@@ -6,6 +6,7 @@
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { IdleWatch } from '../../background/idle_watch'
+import { addWindow } from '../../platform/own_windows'
 import { Owner } from '../../platform/owner'
 import { closeLayers, Layers, openAbove } from '../../toolkit/launchers'
 import { WindowFrame } from './window_frame'
@@ -65,6 +66,7 @@ export class SecondWindow extends Owner {
       this.listen(window, sign, () => openAbove())
     }
     this.own(IdleWatch.watch(opened))
+    this.own(addWindow(opened))
     SecondWindow.#all.add(this)
     this.own(() => SecondWindow.#all.delete(this))
     this.listen(window, 'pagehide', () => this.close())

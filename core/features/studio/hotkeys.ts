@@ -1,0 +1,44 @@
+/** Keys that work the studio while the person is in a call, also with a game in front. */
+import type { HotkeyView } from '../../../src/core_bridge/core'
+import type { Session } from '../../page/session'
+import { voiceOf } from '../voice/voice'
+import type { Kept } from './kept'
+
+const always = ['live', 'next', 'camera', 'mic']
+const unbound = { key: '', label: '' }
+
+export class Hotkeys {
+  constructor(
+    private readonly session: Session,
+    private readonly kept: Kept,
+    private readonly act: (action: string) => void,
+  ) {
+    void kept.loaded.then(() => this.#listen())
+  }
+
+  /** One for each setup too, by its place in the list. */
+  get view(): readonly HotkeyView[] {
+    const { setups, hotkeys } = this.kept.present
+    const actions = [...always, ...setups.map((_, index) => `setup${index + 1}`)]
+    return actions.map((action) => hotkeys.find((one) => one.action === action) ?? { ...unbound, action })
+  }
+
+  /** A key does one thing: whatever it did before has none now. */
+  async bind(bound: HotkeyView) {
+    await this.kept.loaded
+    const others = this.kept.present.hotkeys.filter(({ action, key }) => action !== bound.action && key !== bound.key)
+    await this.kept.change({ hotkeys: bound.key ? [...others, bound] : others })
+    this.#listen()
+  }
+
+  #listen() {
+    const { hotkeys } = this.kept.present
+    voiceOf(this.session).moreKeys = {
+      keys: hotkeys.map(({ key }) => key),
+      press: (pressed) => {
+        const action = hotkeys.find(({ key }) => key === pressed)?.action
+        if (action) this.act(action)
+      },
+    }
+  }
+}

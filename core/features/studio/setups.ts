@@ -1,0 +1,75 @@
+/** Saved arrangements of the studio's picture. */
+import type { SetupView } from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { randomId } from '../../model/ids'
+import type { Kept } from './kept'
+import { mostSetups, type Setup } from './model'
+
+const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
+  setupId: id,
+  name,
+  description: '',
+  screenNumber: source.startsWith('screen') ? 1 : 0,
+  withCamera: cameraId !== '' && place.visible,
+  unused6: '',
+})
+
+export class Setups {
+  constructor(private readonly kept: Kept) {}
+
+  get view() {
+    return this.kept.present.setups.map(viewOf)
+  }
+
+  async get(id: string): Promise<Setup> {
+    await this.kept.loaded
+    const setup = this.kept.present.setups.find((one) => one.id === id)
+    if (!setup) throw new CoreError('That setup was deleted.')
+    return setup
+  }
+
+  /** The arrangement as it is now. */
+  async save(name: string, source: string) {
+    await this.kept.loaded
+    const { setups, arrangement } = this.kept.present
+    if (setups.length >= mostSetups) throw new CoreError('You have 20 setups. Delete one to save another.')
+    if (setups.some((setup) => setup.name === name)) throw new CoreError('Another setup has that name.')
+    const id = randomId()
+    await this.kept.change({ setups: [...setups, { ...arrangement, id, name, source }], setupId: id })
+    return id
+  }
+
+  /** Puts what is arranged now in its place. */
+  async update(id: string, source: string) {
+    const { name } = await this.get(id)
+    await this.#replace({ ...this.kept.present.arrangement, id, name, source })
+    await this.kept.change({ setupId: id })
+  }
+
+  /** False when another one has that name. */
+  async rename(id: string, name: string) {
+    const setup = await this.get(id)
+    if (this.kept.present.setups.some((other) => other.name === name && other !== setup)) return false
+    await this.#replace({ ...setup, name })
+    return true
+  }
+
+  async move(id: string, position: number) {
+    const setup = await this.get(id)
+    await this.kept.change({ setups: this.#without(setup).toSpliced(position, 0, setup) })
+  }
+
+  async delete(id: string) {
+    await this.kept.change({ setups: this.#without(await this.get(id)) })
+  }
+
+  #without(setup: Setup) {
+    return this.kept.present.setups.filter((other) => other !== setup)
+  }
+
+  #replace(setup: Setup) {
+    return this.kept.change({
+      setups: this.kept.present.setups.map((other) => (other.id === setup.id ? setup : other)),
+    })
+  }
+}
