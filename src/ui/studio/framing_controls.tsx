@@ -1,5 +1,52 @@
 /** How the source fills the picture. */
+import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import { ChoiceChip } from '../parts/choice_chip'
+import { SliderRow } from '../settings/slider_row'
+import style from './framing_controls.module.css'
 import type { StudioState } from './studio_state'
 
-export const FramingControls = observer((_props: { readonly state: StudioState }) => null)
+export const FramingControls = observer(({ state: { framing } }: { readonly state: StudioState }) => {
+  const l = useL()
+  const { fit, zoom, canReset } = framing
+  const fits = [
+    ['fit', l.studioFramingFit],
+    ['fill', l.studioFramingFill],
+    ['auto', l.studioFramingBlackEdges],
+  ] as const
+  return (
+    <div className={style.controls}>
+      <fieldset className={style.fits}>
+        <legend>{l.studioFramingTitle}</legend>
+        {fits.map(([value, label]) => (
+          <ChoiceChip
+            key={value}
+            data-key={`studio-fit-${value}`}
+            label={label}
+            chosen={value === fit}
+            choose={() => framing.change({ fit: value })}
+          />
+        ))}
+      </fieldset>
+      <p className={style.note}>{l.studioFramingExplain}</p>
+      <div className={style.zoom}>
+        <SliderRow
+          data-key="studio-zoom"
+          label={l.zoomLabel}
+          text={`${zoom.toFixed(2)}×`}
+          value={zoom}
+          min={1}
+          max={5}
+          step={0.25}
+          onMove={(zoom) => framing.moveZoom(zoom)}
+          onChange={(zoom) => framing.setZoom(zoom)}
+        />
+        <Button data-key="studio-crop-reset" disabled={!canReset} onClick={() => framing.reset()}>
+          {l.studioCropReset}
+        </Button>
+      </div>
+      <p className={style.note}>{l.studioCropHint}</p>
+    </div>
+  )
+})

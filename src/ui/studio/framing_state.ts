@@ -1,13 +1,147 @@
-/** Which part of the source fills the picture. */
+/** Which part of the source fills the picture. What the person does shows at once; the core follows. */
+import { observableRef } from 'mobx'
+import * as core from '../../core_bridge/core'
+import { attempt } from '../../toolkit/attempt'
 import { ViewState } from '../../toolkit/view_state'
+import { type Crop, type Handle, moveHandle, within, zoomOf, zoomTo } from './crop'
+import { PacedWrites } from './paced_writes'
 import type { StudioState } from './studio_state'
 
+/** By then the picture has followed what the core accepted. */
+const followedAfter = 250
+const zoomStep = 0.25
+const whole: Crop = { x: 0, y: 0, w: 1, h: 1 }
+
+interface Drag {
+  readonly handle: Handle
+  /** As they were when it began. */
+  readonly crop: Crop
+  readonly area: Crop
+}
+
 export class FramingState extends ViewState {
+  @observableRef accessor #changed: core.FramingView | undefined = undefined
+  @observableRef accessor #drag: Drag | undefined = undefined
+  readonly #writes = new PacedWrites(core.studioSetFraming)
+
   constructor(private readonly state: StudioState) {
     super()
   }
 
-  get framing() {
-    return this.state.status?.framing
+  get fit() {
+    return this.#framing.fit
+  }
+
+  get zoom() {
+    return within(zoomOf(this.crop), 1, 5)
+  }
+
+  /** What is seen of the source. */
+  get crop(): Crop {
+    const { status } = this.state
+    if (this.#changed || !status) return this.#changed ?? whole
+    return { x: status.cropX, y: status.cropY, w: status.cropWidth, h: status.cropHeight }
+  }
+
+  /** There is more of the source than is seen, so it can be moved. */
+  get isCropped() {
+    const { cropWidth = 1, cropHeight = 1 } = this.state.status ?? {}
+    return Math.min(cropWidth, cropHeight) < 0.999
+  }
+
+  get canReset() {
+    const { w, h } = this.#framing
+    return Math.min(w, h) < 0.999
+  }
+
+  /** Where that part lies on the preview, in shares of the preview. An edge that is dragged stays under the pointer. */
+  get area(): Crop {
+    if (!this.#drag || this.#drag.handle === 'pan') return this.#areaNow
+    const { crop: from, area } = this.#drag
+    const to = this.crop
+    const left = within(area.x + ((to.x - from.x) * area.w) / from.w, 0, 1)
+    const top = within(area.y + ((to.y - from.y) * area.h) / from.h, 0, 1)
+    const right = within(area.x + ((to.x + to.w - from.x) * area.w) / from.w, 0, 1)
+    const bottom = within(area.y + ((to.y + to.h - from.y) * area.h) / from.h, 0, 1)
+    return { x: left, y: top, w: right - left, h: bottom - top }
+  }
+
+  get #areaNow(): Crop {
+    const { status } = this.state
+    if (!status) return whole
+    return {
+      x: status.previewCropX,
+      y: status.previewCropY,
+      w: status.previewCropWidth,
+      h: status.previewCropHeight,
+    }
+  }
+
+  get #framing(): core.FramingView {
+    return this.#changed ?? this.state.status?.framing ?? { fit: 'fit', ...whole }
+  }
+
+  async change(change: Partial<core.FramingView>) {
+    const framing = this.#show(change)
+    const worked = await attempt(() => this.#writes.send({ framing }))
+    const forget = () => {
+      if (this.#changed === framing) this.#changed = undefined
+    }
+    if (worked) this.after(followedAfter, forget)
+    else forget()
+  }
+
+  /** The hand is still at it. */
+  #pass(crop: Crop) {
+    this.#writes.pass({ framing: this.#show(crop) })
+  }
+
+  #show(change: Partial<core.FramingView>) {
+    const framing = { ...this.#framing, ...change }
+    this.#changed = framing
+    return framing
+  }
+
+  moveZoom(zoom: number) {
+    this.#pass(zoomTo(this.crop, zoom))
+  }
+
+  setZoom(zoom: number) {
+    return this.change(zoomTo(this.crop, zoom))
+  }
+
+  /** For keys: in or out. */
+  stepZoom(way: 1 | -1) {
+    return this.setZoom(Math.max(1, zoomOf(this.crop) + way * zoomStep))
+  }
+
+  reset() {
+    return this.change(whole)
+  }
+
+  /** For keys: an edge by a hundredth of the source, the whole by two. */
+  nudge(handle: Handle, dx: number, dy: number) {
+    const step = handle === 'pan' ? 0.02 : 0.01
+    return this.change(moveHandle(handle, this.crop, dx * step, dy * step))
+  }
+
+  /** Answers whether there is anything to drag. */
+  grab(handle: Handle) {
+    if (handle === 'pan' && !this.isCropped) return false
+    this.#drag = { handle, crop: this.crop, area: this.area }
+    return true
+  }
+
+  /** How far the pointer has come, in shares of the preview. The picture goes along with it: what is seen of it goes back. */
+  drag(dx: number, dy: number) {
+    if (!this.#drag) return
+    const { handle, crop, area } = this.#drag
+    const way = handle === 'pan' ? -1 : 1
+    this.#pass(moveHandle(handle, crop, (way * dx * crop.w) / area.w, (way * dy * crop.h) / area.h))
+  }
+
+  drop() {
+    this.#drag = undefined
+    return this.change({})
   }
 }

@@ -2,12 +2,21 @@
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { attempt } from '../../toolkit/attempt'
+import type { Point } from '../../toolkit/point'
 import { ViewState } from '../../toolkit/view_state'
+import { within } from './crop'
+import { PacedWrites } from './paced_writes'
 import type { StudioState } from './studio_state'
+
+const pictureShape = 16 / 9
 
 export class WebcamState extends ViewState {
   /** What the person is changing, until the core has accepted it. */
   @observableRef accessor #changed: core.PlaceView | undefined = undefined
+  /** Its middle while it is dragged. It stands apart, so that nothing but the box on the preview follows every move. */
+  @observableRef accessor #dragged: Point | undefined = undefined
+  #grabbedAt: Point = { x: 0, y: 0 }
+  readonly #writes = new PacedWrites(core.studioSetPlace)
 
   constructor(private readonly state: StudioState) {
     super()
@@ -21,6 +30,18 @@ export class WebcamState extends ViewState {
   get camera() {
     const { studio, cameras } = this.state
     return cameras.find(({ cameraId }) => cameraId === studio?.cameraId)
+  }
+
+  /** Where it lies in the picture, in shares of the picture: never half outside. */
+  get box() {
+    const { place } = this
+    if (!place) return undefined
+    const { cameraWidth = 0, cameraHeight = 0 } = this.state.studio ?? {}
+    const cameraShape = cameraWidth > 0 && cameraHeight > 0 ? cameraWidth / cameraHeight : pictureShape
+    const width = place.size
+    const height = (width * pictureShape) / (place.shape === 'circle' ? 1 : cameraShape)
+    const { x, y } = this.#dragged ?? place
+    return { x: within(x - width / 2, 0, 1 - width), y: within(y - height / 2, 0, 1 - height), width, height }
   }
 
   /** Without a size the camera decides; without an id there is no webcam. */
@@ -39,8 +60,43 @@ export class WebcamState extends ViewState {
     const place = this.#changed
     if (!place) return
     await attempt(async () => {
-      this.state.takePlace(await core.studioSetPlace({ place, snapsToCorner: snaps }))
-      this.#changed = undefined
+      const accepted = await this.#writes.send({ place, snapsToCorner: snaps })
+      this.state.takePlace(accepted)
+      // something newer may be on its way
+      if (this.#changed === place) this.#changed = undefined
     })
+  }
+
+  /** For keys: by shares of the picture. */
+  nudge(dx: number, dy: number) {
+    return this.change(this.#from(this.#middle, dx, dy))
+  }
+
+  readonly grab = () => {
+    this.#grabbedAt = this.#middle
+    return true
+  }
+
+  readonly drag = (dx: number, dy: number) => {
+    const { place } = this
+    if (!place) return
+    this.#dragged = this.#from(this.#grabbedAt, dx, dy)
+    this.#writes.pass({ place: { ...place, ...this.#dragged, corner: '' }, snapsToCorner: false })
+  }
+
+  readonly drop = async () => {
+    const changed = this.change({ ...this.#dragged }, true)
+    this.#dragged = undefined
+    await changed
+  }
+
+  /** Of the box as it shows. */
+  get #middle(): Point {
+    const { x, y, width, height } = this.box ?? { x: 0, y: 0, width: 0, height: 0 }
+    return { x: x + width / 2, y: y + height / 2 }
+  }
+
+  #from({ x, y }: Point, dx: number, dy: number): Point {
+    return { x: within(x + dx, 0, 1), y: within(y + dy, 0, 1) }
   }
 }

@@ -1,0 +1,55 @@
+/** The part of the source that fills the picture, in shares of the source's width and height. */
+import type { FramingView } from '../../core_bridge/core'
+
+export type Crop = Pick<FramingView, 'x' | 'y' | 'w' | 'h'>
+
+/** What can be dragged: an edge, or the whole of it. */
+export type Handle = 'left' | 'right' | 'top' | 'bottom' | 'pan'
+
+const smallest = 0.2
+
+/** Where both ends can't be kept, the least wins. */
+export const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value))
+
+export const zoomOf = ({ w, h }: Crop) => 1 / Math.max(w, h)
+
+/** Keeps the middle and the shape. */
+export const zoomTo = (crop: Crop, zoom: number): Crop => {
+  const { x, y, w, h } = crop
+  const factor = zoomOf(crop) / zoom
+  const width = within(w * factor, smallest, 1)
+  const height = within(h * factor, smallest, 1)
+  return {
+    x: within(x + (w - width) / 2, 0, 1 - width),
+    y: within(y + (h - height) / 2, 0, 1 - height),
+    w: width,
+    h: height,
+  }
+}
+
+/** An edge that comes too close to the other one pushes it along. */
+export const framingFromEdges = (left: number, top: number, right: number, bottom: number): Crop => {
+  const x = within(left, 0, 1 - smallest)
+  const y = within(top, 0, 1 - smallest)
+  return { x, y, w: within(right, x + smallest, 1) - x, h: within(bottom, y + smallest, 1) - y }
+}
+
+export const panBy = ({ x, y, w, h }: Crop, dx: number, dy: number): Crop => ({
+  x: within(x + dx, 0, 1 - w),
+  y: within(y + dy, 0, 1 - h),
+  w,
+  h,
+})
+
+/** An edge goes along, and the whole of it wherever it is told. */
+export const moveHandle = (handle: Handle, crop: Crop, dx: number, dy: number): Crop => {
+  if (handle === 'pan') return panBy(crop, dx, dy)
+  const { x, y, w, h } = crop
+  const moved = (edge: Handle, way: number) => (edge === handle ? way : 0)
+  return framingFromEdges(
+    x + moved('left', dx),
+    y + moved('top', dy),
+    x + w + moved('right', dx),
+    y + h + moved('bottom', dy),
+  )
+}
