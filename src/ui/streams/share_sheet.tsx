@@ -1,9 +1,7 @@
 /** What to share in the call and how; while something is shared, what to share instead. */
 import FormControlLabel from '@mui/material/FormControlLabel'
-import MenuItem from '@mui/material/MenuItem'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
-import TextField from '@mui/material/TextField'
 import { observable, observableRef, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { ReactNode } from 'react'
@@ -20,13 +18,10 @@ import dialog from '../parts/app_dialog.module.css'
 import { ChoiceChip } from '../parts/choice_chip'
 import { SwitchRow } from '../parts/switch_row'
 import { voicePlace } from '../voice/voice_place'
+import { noProgram, PlayingPrograms } from './playing_programs'
 import style from './share_sheet.module.css'
 
 type Mode = core.PipView['mode']
-
-/** Whoever starts what others are to hear finds it in the list a moment later. */
-const programsEvery = 3000
-const allPrograms: core.PlayingProgramView = { programId: 0, name: '' }
 
 const heights = [720, 1080]
 const rates = [15, 20, 25, 30]
@@ -38,10 +33,8 @@ class ShareSheetState extends FormState {
   @observable accessor microphone = false
   @observable accessor sound = true
   @observable accessor cameras = 0
-  /** What plays now, where the system tells. */
-  @observableRef accessor playing: readonly core.PlayingProgramView[] = []
-  /** Which of them the others hear. */
-  @observableRef accessor program = allPrograms
+  /** The only one that the others hear. */
+  @observableRef accessor program = noProgram
   /** It changes what is shared already. */
   readonly isLive: boolean
 
@@ -54,8 +47,6 @@ class ShareSheetState extends FormState {
   }
 
   override async start() {
-    this.#listPrograms()
-    this.every(programsEvery, () => this.#listPrograms())
     const [choice, cameras] = await Promise.all([quietly(core.streamChoice()), countCameras()])
     const { sourceId } = this.home.share.status ?? {}
     runInAction(() => {
@@ -69,17 +60,6 @@ class ShareSheetState extends FormState {
       const programId = core.streamSoundProgram()
       if (choice.audio === 'app' && programId) this.program = { programId, name: '' }
     })
-  }
-
-  async #listPrograms() {
-    this.playing = await core.streamPrograms()
-  }
-
-  /** One that has fallen silent stays chosen: nobody hears more than they were meant to. */
-  get programs() {
-    const { playing, program } = this
-    const isListed = program === allPrograms || playing.some(({ programId }) => programId === program.programId)
-    return isListed ? playing : [program, ...playing]
   }
 
   get modes(): readonly Mode[] {
@@ -163,7 +143,13 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
           disabled={!state.canShareSound}
           onChange={(sound) => (state.sound = sound)}
         />
-        {state.sound && state.canShareSound && <Programs state={state} />}
+        {state.sound && state.canShareSound && (
+          <PlayingPrograms
+            chosen={state.program.programId}
+            none={l.studioAudioDesktop}
+            choose={(program) => (state.program = program)}
+          />
+        )}
         <SwitchRow
           data-key="phone-mic"
           title={l.phoneShareMicrophone}
@@ -196,32 +182,6 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
         </Section>
       )}
     </AppDialog>
-  )
-})
-
-/** One program's sound, or that of all. */
-const Programs = observer(({ state }: { readonly state: ShareSheetState }) => {
-  const l = useL()
-  const { programs, program } = state
-  if (programs.length === 0) return null
-  return (
-    <TextField
-      select
-      data-key="sound-program"
-      sx={{ marginBlock: 1 }}
-      label={l.soundProgramLabel}
-      value={program.programId}
-      onChange={({ target }) => {
-        state.program = programs.find(({ programId }) => programId === Number(target.value)) ?? allPrograms
-      }}
-    >
-      <MenuItem value={allPrograms.programId}>{l.studioAudioDesktop}</MenuItem>
-      {programs.map(({ programId, name }) => (
-        <MenuItem key={programId} value={programId}>
-          {name || l.soundProgramChoose}
-        </MenuItem>
-      ))}
-    </TextField>
   )
 })
 

@@ -1,6 +1,7 @@
 /** The keys that work the studio while something else is in front. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { ViewState } from '../../toolkit/view_state'
 import type { StudioState } from './studio_state'
 
@@ -8,8 +9,15 @@ export class HotkeysState extends ViewState {
   /** The action whose key is awaited. */
   @observable accessor capturing: string | undefined = undefined
 
+  /** This system lets no program hear them elsewhere. */
+  @observable accessor onlyInFront = false
+
   constructor(private readonly state: StudioState) {
     super()
+  }
+
+  override async start() {
+    this.onlyInFront = (await quietly(core.voiceSystemKey()))?.onlyInFront ?? false
   }
 
   async capture(action: string) {

@@ -1,14 +1,16 @@
 /** The studio, in a window of its own or, where the browser allows none, over the main one. */
-import CloseIcon from '@mui/icons-material/CloseRounded'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
 import type { KeyboardEvent } from 'react'
 import { useL } from '../../l10n/use_l'
 import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { IconAction } from '../parts/icon_action'
+import { HotkeysCard } from './hotkeys_card'
 import { PreviewCard } from './preview_card'
+import { SetupsCard } from './setups_card'
+import { SoundCard } from './sound_card'
 import { SourceCard } from './source_card'
+import { StudioHeader } from './studio_header'
 import style from './studio_page.module.css'
 import { StudioState } from './studio_state'
 
@@ -34,12 +36,7 @@ export const StudioPage = observer(({ home, close, ownWindow }: StudioPageProps)
       onKeyDown={ownWindow ? leave : undefined}
     >
       {ownWindow && <title>{l.studioWindowTitle}</title>}
-      <header className={style.header}>
-        <h1 className={style.title}>{l.studioTitle}</h1>
-        <IconAction data-key="studio-close" label={l.studioClose} onClick={close}>
-          <CloseIcon />
-        </IconAction>
-      </header>
+      <StudioHeader state={state} />
       <div className={style.body}>
         {state.studio ? (
           <div className={style.columns}>
@@ -47,8 +44,13 @@ export const StudioPage = observer(({ home, close, ownWindow }: StudioPageProps)
               <PreviewCard state={state} />
               <SourceCard state={state} />
             </div>
-            <div className={style.start} />
-            <div className={style.end} />
+            <div className={style.start}>
+              <SetupsCard state={state} />
+            </div>
+            <div className={style.end}>
+              <SoundCard state={state} />
+              <HotkeysCard state={state} />
+            </div>
           </div>
         ) : (
           <CircularProgress aria-label={l.actionLoading} className={style.waiting} />

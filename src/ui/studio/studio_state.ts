@@ -1,5 +1,5 @@
 /** The studio: what the person streams is put together here, live or not, and the picture is what viewers see. */
-import { compareStructural, observableRef, runInAction } from 'mobx'
+import { compareStructural, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { attempt } from '../../toolkit/attempt'
@@ -21,6 +21,8 @@ export class StudioState extends ViewState {
   /** How the picture is now. */
   @observableRef accessor status: core.StudioStatusView | undefined = undefined
   @observableRef accessor cameras: readonly core.CameraView[] = []
+  /** The person is choosing what to share, or the stream is on its way. */
+  @observable accessor starting = false
   /** Shows what viewers see. */
   readonly texture = createTexture()
   readonly webcam = new WebcamState(this)
@@ -39,19 +41,45 @@ export class StudioState extends ViewState {
     return this.home.share
   }
 
+  /** What is in the picture beside the webcam; empty: nothing, or nothing any more. */
+  get sourceId() {
+    return (this.status ?? this.share.status)?.sourceId ?? ''
+  }
+
   override start() {
-    for (const part of [this.webcam, this.framing, this.hotkeys]) this.own(() => part.dispose())
+    for (const part of [this.webcam, this.framing, this.hotkeys]) {
+      part.start()
+      this.own(() => part.dispose())
+    }
     this.reload()
     this.#preview()
-    this.every(statusEvery, () => this.#readStatus())
+    this.every(statusEvery, () => this.readStatus())
   }
 
   /** Makes a change that the person asked for; a failure is told, and the page follows the core. */
   async run(action: () => Promise<unknown>) {
-    const worked = await attempt(action)
+    await attempt(action)
+    await this.refresh()
+  }
+
+  async refresh() {
     if (!this.ended) await this.reload()
     await this.share.refresh()
-    return worked
+  }
+
+  async goLive() {
+    if (this.starting) return
+    this.starting = true
+    await this.run(async () => {
+      const choice = await core.streamChoice()
+      await core.streamGoLive({ ...choice, sourceId: this.sourceId })
+    })
+    this.starting = false
+  }
+
+  stop() {
+    core.streamStop()
+    this.share.refresh()
   }
 
   async reload() {
@@ -79,7 +107,7 @@ export class StudioState extends ViewState {
     await core.studioPreview({ engineHandle })
   }
 
-  #readStatus() {
+  readStatus() {
     const status = core.studioStatus({ engineHandle: this.texture })
     if (!compareStructural(seen(this.status), seen(status))) this.status = status
   }

@@ -1,0 +1,76 @@
+/** The keys that work the studio while something else is in front. */
+import RemoveIcon from '@mui/icons-material/CloseRounded'
+import Button from '@mui/material/Button'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
+import { useL } from '../../l10n/use_l'
+import dialog from '../parts/app_dialog.module.css'
+import { IconAction } from '../parts/icon_action'
+import { keyLabel } from '../voice/key_label'
+import style from './hotkeys_card.module.css'
+import { StudioCard } from './studio_card'
+import type { StudioState } from './studio_state'
+
+export const hotkeyLabel = (l: L, action: string) => {
+  const names: Readonly<Record<string, string>> = {
+    live: l.hotkeyGoLive,
+    next: l.hotkeyNextSetup,
+    camera: l.hotkeyWebcam,
+    mic: l.hotkeyMuteMicrophone,
+  }
+  return names[action] ?? l.hotkeySetup(Number(/^setup(\d+)$/.exec(action)?.[1] ?? 1))
+}
+
+export const HotkeysCard = observer(({ state }: { readonly state: StudioState }) => {
+  const l = useL()
+  const { hotkeys = [], usesDesktopShortcuts } = state.studio ?? {}
+  return (
+    <StudioCard title={l.hotkeysTitle}>
+      <p className={dialog.note}>{state.hotkeys.onlyInFront ? l.pttNoGlobalShortcuts : l.hotkeysExplain}</p>
+      {usesDesktopShortcuts ? (
+        <Button variant="outlined" onClick={() => state.run(() => core.studioDesktopShortcuts())}>
+          {l.hotkeyChooseInDesktop}
+        </Button>
+      ) : (
+        <div>
+          {hotkeys.map((hotkey) => (
+            <HotkeyRow key={hotkey.action} state={state} hotkey={hotkey} />
+          ))}
+        </div>
+      )}
+    </StudioCard>
+  )
+})
+
+interface RowProps {
+  readonly state: StudioState
+  readonly hotkey: core.HotkeyView
+}
+
+const HotkeyRow = observer(({ state, hotkey: { action, key, label } }: RowProps) => {
+  const l = useL()
+  const { hotkeys } = state
+  const name = hotkeyLabel(l, action)
+  const isSet = key !== ''
+  const text = hotkeys.capturing === action ? l.hotkeyPressKey : isSet ? keyLabel(l, label) : l.hotkeySet
+  return (
+    <div className={style.row}>
+      <span className={style.name}>{name}</span>
+      <Button
+        size="small"
+        data-key={`studio-hotkey-${action}`}
+        aria-label={`${name}: ${text}`}
+        disabled={hotkeys.capturing !== undefined}
+        onClick={() => hotkeys.capture(action)}
+      >
+        {text}
+      </Button>
+      {isSet && (
+        <IconAction label={l.hotkeyRemove(name)} onClick={() => hotkeys.clear(action)}>
+          <RemoveIcon />
+        </IconAction>
+      )}
+    </div>
+  )
+})

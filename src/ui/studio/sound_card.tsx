@@ -1,0 +1,77 @@
+/** What viewers hear beside the picture. */
+import { observer } from 'mobx-react-lite'
+import { useState } from 'react'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import dialog from '../parts/app_dialog.module.css'
+import { ChoiceChip } from '../parts/choice_chip'
+import { SwitchRow } from '../parts/switch_row'
+import { PlayingPrograms } from '../streams/playing_programs'
+import { StreamMixer } from '../streams/stream_mixer'
+import style from './sound_card.module.css'
+import { StudioCard } from './studio_card'
+import type { StudioState } from './studio_state'
+
+/** What is shared may have a sound of its own. */
+const isProgram = (sourceId: string) => /^(window:|portal:|test:2$)/.test(sourceId)
+
+export const SoundCard = observer(({ state }: { readonly state: StudioState }) => {
+  const l = useL()
+  return (
+    <StudioCard title={l.studioSoundTitle}>
+      {core.streamSoundSupported() && <Choices state={state} />}
+      {state.share.status?.live && <StreamMixer compact />}
+      <p className={dialog.note}>{l.studioSoundExplain}</p>
+    </StudioCard>
+  )
+})
+
+const Choices = observer(({ state }: { readonly state: StudioState }) => {
+  const l = useL()
+  const { audio = 'off', withMicrophone = false } = state.share.status ?? {}
+  const sounds = [
+    ['off', l.studioAudioOff],
+    ['app', l.studioAudioAppOnly],
+    ['desktop', l.studioAudioDesktop],
+  ] as const
+  return (
+    <>
+      <div className={style.chips}>
+        {sounds.map(([sound, label]) => (
+          <ChoiceChip
+            key={sound}
+            data-key={`studio-sound-${sound}`}
+            label={label}
+            chosen={sound === audio}
+            disabled={sound === 'app' && !isProgram(state.sourceId)}
+            choose={() => state.run(() => core.streamSetAudio({ audio: sound, withMicrophone }))}
+          />
+        ))}
+      </div>
+      {audio === 'app' && <OneProgram />}
+      <SwitchRow
+        data-key="studio-include-mic"
+        title={l.studioIncludeMicrophone}
+        checked={withMicrophone}
+        onChange={(withMicrophone) => state.run(() => core.streamSetAudio({ audio, withMicrophone }))}
+      />
+    </>
+  )
+})
+
+const OneProgram = () => {
+  const l = useL()
+  const [chosen, setChosen] = useState(() => core.streamSoundProgram())
+  const choose = (program: core.PlayingProgramView) => {
+    core.streamSetProgram(program)
+    setChosen(program.programId)
+  }
+  return (
+    <PlayingPrograms
+      chosen={chosen}
+      none={l.soundProgramChoose}
+      explanation={l.soundProgramUnknownForWindow}
+      choose={choose}
+    />
+  )
+}
