@@ -22,6 +22,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
+import { openStudio } from '../studio/open_studio'
 import { formatLiveTime } from './live_time'
 import style from './live_view.module.css'
 import { MovingPicture } from './moving_picture'
@@ -82,6 +83,14 @@ class LiveViewState extends ViewState {
     }
   }
 
+  /** What the studio shares is changed there. */
+  #changeSource() {
+    const { home } = this
+    if (!home.share.status?.sourceId.includes(':')) return showShareSheet(home)
+    this.close()
+    return openStudio(home)
+  }
+
   get actions(): readonly Action[] {
     const { pip, home } = this
     const { audio = 'off', withMicrophone = false } = home.share.status ?? {}
@@ -116,7 +125,7 @@ class LiveViewState extends ViewState {
           await home.share.refresh()
         },
       },
-      { key: 'phone-change', label: tr.phoneLiveChange, icon: <ChangeIcon />, run: () => showShareSheet(home) },
+      { key: 'phone-change', label: tr.phoneLiveChange, icon: <ChangeIcon />, run: () => this.#changeSource() },
       {
         key: 'phone-end',
         label: tr.phoneLiveEnd,

@@ -2,7 +2,6 @@
 
 import MixerIcon from '@mui/icons-material/TuneRounded'
 import CameraIcon from '@mui/icons-material/VideocamRounded'
-import ViewersIcon from '@mui/icons-material/VisibilityOutlined'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import { useEffect, useState } from 'react'
@@ -11,12 +10,15 @@ import { errorText } from '../../l10n/errors'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { countCameras } from '../../platform/cameras'
+import { layout } from '../../toolkit/layout'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
+import { openStudio } from '../studio/open_studio'
 import { flipCallCamera, toggleCallCamera } from './camera_action'
 import { LiveMark } from './live_mark'
 import { formatLiveTime } from './live_time'
 import style from './own_strips.module.css'
+import { Viewers } from './viewers'
 
 interface StripProps {
   readonly home: HomeScreenState
@@ -110,6 +112,11 @@ export const LiveStrip = observer(({ home }: StripProps) => {
         <IconAction data-key="stream-mixer-button" label={l.streamSoundMixer} onClick={mix}>
           <MixerIcon />
         </IconAction>
+        {!layout.isNarrow && (
+          <Button size="small" data-key="stream-open-studio" onClick={() => openStudio(home)}>
+            {l.studioTitle}
+          </Button>
+        )}
         <Button size="small" data-key="phone-open-live" onClick={open}>
           {l.streamOpen}
         </Button>
@@ -120,10 +127,3 @@ export const LiveStrip = observer(({ home }: StripProps) => {
     </section>
   )
 })
-
-export const Viewers = ({ count }: { readonly count: number }) => (
-  <span className={style.viewers}>
-    <ViewersIcon />
-    {useL().liveWatchers(count)}
-  </span>
-)

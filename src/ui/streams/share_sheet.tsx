@@ -1,4 +1,6 @@
 /** What to share in the call and how; while something is shared, what to share instead. */
+import OpenIcon from '@mui/icons-material/ChevronRightRounded'
+import StudioIcon from '@mui/icons-material/VideoSettingsRounded'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
@@ -11,12 +13,14 @@ import { useL } from '../../l10n/use_l'
 import { countCameras } from '../../platform/cameras'
 import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
 import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { ChoiceChip } from '../parts/choice_chip'
 import { SwitchRow } from '../parts/switch_row'
+import { openStudio } from '../studio/open_studio'
 import { voicePlace } from '../voice/voice_place'
 import { noProgram, PlayingPrograms } from './playing_programs'
 import style from './share_sheet.module.css'
@@ -72,6 +76,11 @@ class ShareSheetState extends FormState {
     return this.mode.startsWith('screen')
   }
 
+  openStudio() {
+    this.close(false)
+    openStudio(this.home)
+  }
+
   share() {
     return this.run(async () => {
       const { mode: sourceId, height, fps, microphone: withMicrophone } = this
@@ -113,6 +122,16 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
       {...state.progress}
     >
       <p className={dialog.note}>{l.phoneShareAudience}</p>
+      {!layout.isNarrow && (
+        <button type="button" data-key="share-studio" className={style.studio} onClick={() => state.openStudio()}>
+          <StudioIcon />
+          <span className={style.label}>
+            {l.studioTitle}
+            <span className={style.note}>{l.studioExplain}</span>
+          </span>
+          <OpenIcon />
+        </button>
+      )}
       <Section title={l.phoneSharePicture}>
         <RadioGroup aria-label={l.phoneSharePicture}>
           {state.modes.map((mode) => {

@@ -1,4 +1,5 @@
 /** A screen or window that can be shared, as it looks now. */
+import type { ReactNode } from 'react'
 import { SizedPicture } from '../parts/sized_picture'
 import style from './source_tile.module.css'
 
@@ -6,14 +7,16 @@ interface SourceTileProps {
   readonly 'data-key': string
   readonly label: string
   readonly thumbnail: Uint8Array | undefined
+  /** Stands for the picture of what hasn't been picked yet. */
+  readonly icon: ReactNode
   /** It is what is shared now. */
   readonly selected: boolean
   readonly onTap: () => void
 }
 
-export const SourceTile = ({ label, thumbnail, selected, onTap, ...rest }: SourceTileProps) => (
+export const SourceTile = ({ label, thumbnail, icon, selected, onTap, ...rest }: SourceTileProps) => (
   <button type="button" {...rest} aria-pressed={selected} className={style.tile} onClick={onTap}>
-    <span className={style.picture}>{thumbnail && <SizedPicture bytes={thumbnail} fit="contain" />}</span>
+    <span className={style.picture}>{thumbnail ? <SizedPicture bytes={thumbnail} fit="contain" /> : icon}</span>
     <span className={style.label}>{label}</span>
   </button>
 )

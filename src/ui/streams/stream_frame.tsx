@@ -14,10 +14,10 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import { IconAction } from '../parts/icon_action'
 import { LiveMark } from './live_mark'
 import { MovingPicture } from './moving_picture'
-import { Viewers } from './own_strips'
 import type { ScreenShare } from './screen_share'
 import style from './stream_frame.module.css'
 import { StreamVolume } from './stream_volume'
+import { Viewers } from './viewers'
 
 /** Long enough to reach for what one has seen. */
 const controlsFor = 4000

@@ -3,11 +3,11 @@ import { tr } from '../../l10n/locales'
 import { showDialog } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { SecondWindow } from '../parts/second_window'
-import { StudioPage } from './studio_page'
 
 let opened: SecondWindow | undefined
 
 export const openStudio = async (home: HomeScreenState) => {
+  const { StudioPage } = await import('./studio_page')
   if (opened) return opened.focus()
   const close = () => opened?.close()
   // whoever signs out takes it along

@@ -7,7 +7,7 @@ import { useL } from '../../l10n/use_l'
 import { IconAction } from '../parts/icon_action'
 import { LiveMark } from '../streams/live_mark'
 import { formatLiveTime } from '../streams/live_time'
-import { Viewers } from '../streams/own_strips'
+import { Viewers } from '../streams/viewers'
 import style from './studio_header.module.css'
 import type { StudioState } from './studio_state'
 
@@ -19,7 +19,7 @@ export const StudioHeader = observer(({ state }: { readonly state: StudioState }
       <h1 className={style.title}>{l.studioTitle}</h1>
       {live ? <LiveFacts state={state} /> : <span className={style.grows}>{l.studioNotLiveYet}</span>}
       {live ? (
-        <Button data-key="studio-stop" color="error" onClick={() => state.stop()}>
+        <Button data-key="studio-stop" variant="contained" color="error" onClick={() => state.stop()}>
           {l.studioStopSharing}
         </Button>
       ) : (

@@ -15,8 +15,8 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
-import { SizedPicture } from '../parts/sized_picture'
 import { WhenFetched } from '../parts/when_fetched'
+import { SourceTile } from '../streams/source_tile'
 import { sharedBy } from './setups_card'
 import type { StudioState } from './studio_state'
 import style from './switch_dialog.module.css'
@@ -99,7 +99,7 @@ const SwitchDialog = observer(({ studio, close }: SwitchDialogProps) => {
   const l = useL()
   return (
     <AppDialog title={l.switchTitle} width={640} closeLabel={l.actionCancel} {...state.progress}>
-      <p className={dialog.text}>{l.switchExplain}</p>
+      {studio.share.status?.live && <p className={dialog.text}>{l.switchExplain}</p>}
       <Tabs
         variant="scrollable"
         allowScrollButtonsMobile
@@ -133,11 +133,12 @@ const Sources = observer(({ state, group }: { readonly state: SwitchDialogState;
             {sources.map((source) => (
               <SourceTile
                 key={source.sourceId}
-                source={source}
-                picture={state.thumbnails.get(source.sourceId)}
-                current={source.sourceId === state.studio.sourceId}
-                disabled={state.busy}
-                choose={() => state.chooseSource(source.sourceId)}
+                data-key={`switch-source-${source.sourceId}`}
+                label={sourceName(l, source)}
+                thumbnail={state.thumbnails.get(source.sourceId)}
+                icon={source.kind === 'screen' ? <ScreenIcon /> : <WindowIcon />}
+                selected={source.sourceId === state.studio.sourceId}
+                onTap={() => state.chooseSource(source.sourceId)}
               />
             ))}
           </div>
@@ -153,36 +154,6 @@ const sourceName = (l: L, { kind, title, screenNumber, width, height }: core.Str
   if (width === 0) return l.phoneShareScreen
   return l.switchScreenEntry({ screenNumber, screenWidth: width, screenHeight: height })
 }
-
-interface SourceTileProps {
-  readonly source: core.StreamSourceView
-  readonly picture: Uint8Array | undefined
-  readonly current: boolean
-  readonly disabled: boolean
-  readonly choose: () => void
-}
-
-const SourceTile = ({ source, picture, current, disabled, choose }: SourceTileProps) => (
-  <button
-    type="button"
-    data-key={`switch-source-${source.sourceId}`}
-    aria-current={current || undefined}
-    disabled={disabled}
-    className={style.source}
-    onClick={choose}
-  >
-    <span className={style.picture}>
-      {picture ? (
-        <SizedPicture bytes={picture} fit="contain" />
-      ) : source.kind === 'screen' ? (
-        <ScreenIcon />
-      ) : (
-        <WindowIcon />
-      )}
-    </span>
-    {sourceName(useL(), source)}
-  </button>
-)
 
 const Setups = observer(({ state }: { readonly state: SwitchDialogState }) => {
   const l = useL()
