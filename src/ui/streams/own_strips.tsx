@@ -76,7 +76,8 @@ export const LiveStrip = observer(({ home }: StripProps) => {
   const l = useL()
   const { status } = home.share
   if (!status?.live) return null
-  const { liveMs, viewers, encoder, encoderDetail, notice, audio, withMicrophone, soundPassedOn } = status
+  const { liveMs, viewers, encoder, encoderDetail, notice, audio, withMicrophone, soundPassedOn, sourceId } = status
+  const isFromStudio = sourceId.includes(':')
   const engine = encoder
     ? l.shareSubjectOnPlace({ subject: encoder, place: encoderLabel(l, encoderDetail) })
     : undefined
@@ -112,14 +113,15 @@ export const LiveStrip = observer(({ home }: StripProps) => {
         <IconAction data-key="stream-mixer-button" label={l.streamSoundMixer} onClick={mix}>
           <MixerIcon />
         </IconAction>
-        {!layout.isNarrow && (
+        {isFromStudio && !layout.isNarrow ? (
           <Button size="small" data-key="stream-open-studio" onClick={() => openStudio(home)}>
             {l.studioTitle}
           </Button>
+        ) : (
+          <Button size="small" data-key="phone-open-live" onClick={open}>
+            {l.streamOpen}
+          </Button>
         )}
-        <Button size="small" data-key="phone-open-live" onClick={open}>
-          {l.streamOpen}
-        </Button>
         <Button size="small" color="error" variant="contained" data-key="stream-stop" onClick={stop}>
           {l.streamStopSharing}
         </Button>

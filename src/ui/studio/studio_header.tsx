@@ -50,9 +50,12 @@ const LiveFacts = observer(({ state }: { readonly state: StudioState }) => {
         {formatLiveTime(liveMs)}
       </span>
       <Viewers count={viewers} />
-      <span className={style.figures}>
-        {l.streamStatistics({ picture: `${height}p`, frameRate: fps, codec: encoder, bitRate })}
-      </span>
+      {/* nothing is encoded for nobody */}
+      {encoder && (
+        <span className={style.figures}>
+          {l.streamStatistics({ picture: `${height}p`, frameRate: fps, codec: encoder, bitRate })}
+        </span>
+      )}
     </div>
   )
 })
