@@ -46,8 +46,33 @@ const colourAt = (x: number, y: number) =>
     [x, y] as const,
   )
 
-test('a camera lies in the corner of what is streamed, and the source changes without a gap', async () => {
-  const texture = 4711
+/** Every strongest colour that Ben sees there from now on; the answer ends it. */
+const watchColours = async () => {
+  await ben.page.evaluate(() => {
+    const video = document.querySelector<HTMLVideoElement>('[data-key=stream-texture]')
+    const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
+    const seen: string[] = []
+    const look = () => {
+      if (!video?.isConnected || !context) return
+      context.drawImage(video, 0.3 * video.videoWidth, 0.3 * video.videoHeight, 1, 1, 0, 0, 1, 1)
+      const [red = 0, green = 0, blue = 0] = context.getImageData(0, 0, 1, 1).data
+      seen.push(Math.max(red, green, blue) < 100 ? 'black' : red > blue ? 'red' : 'blue')
+      video.requestVideoFrameCallback(look)
+    }
+    look()
+    Object.assign(window, { seen })
+  })
+  return () => ben.page.evaluate(() => [...new Set((window as unknown as { seen: string[] }).seen)])
+}
+
+/** Where the studio's own view would show the picture. */
+const engineHandle = 4711
+
+const status = () => ada.page.evaluate((engineHandle) => velwyn.core.studioStatus({ engineHandle }), engineHandle)
+
+const live = async () => (await ada.page.evaluate(() => velwyn.core.streamStatus())).live
+
+test('viewers see the camera in the corner, the part that was chosen, and no seam when the source changes', async () => {
   await ada.page.evaluate(async (engineHandle) => {
     const { core } = velwyn
     await core.studioPreview({ engineHandle })
@@ -55,11 +80,71 @@ test('a camera lies in the corner of what is streamed, and the source changes wi
     await core.studioSetCamera({ cameraId: camera?.cameraId ?? '', width: 0, height: 0 })
     const quality = { fps: 15, height: 720, encoder: '' }
     await core.streamGoLive({ sourceId: 'test:1', audio: 'off', withMicrophone: false, ...quality })
-  }, texture)
+  }, engineHandle)
   await ben.page.getByText('LIVE').first().click()
   await expect.poll(() => Promise.all([colourAt(0.3, 0.3), colourAt(0.87, 0.87)]), patience).toEqual(['blue', 'green'])
-  await ben.page.screenshot({ path: '/tmp/studio1.png' })
+
+  const seen = await watchColours()
   await ada.page.evaluate(() => velwyn.core.streamChangeSource({ sourceId: 'test:2' }))
   await expect.poll(() => colourAt(0.3, 0.3), patience).toBe('red')
-  await ben.page.screenshot({ path: '/tmp/studio2.png' })
+  expect(await seen()).toEqual(['blue', 'red'])
+
+  const half = { fit: 'fit', x: 0, y: 0, w: 0.5, h: 1 } as const
+  await ada.page.evaluate((framing) => velwyn.core.studioSetFraming({ framing }), half)
+  await expect.poll(() => Promise.all([colourAt(0.1, 0.3), colourAt(0.3, 0.3)]), patience).toEqual(['black', 'red'])
+  expect(await status()).toMatchObject({ cropWidth: 0.5, previewCropX: 0.25, sourceWidth: 1280, cameraProblem: '' })
+})
+
+test('the stream goes on when the window that it shows is closed, and when the camera is pulled out', async () => {
+  await ada.page.evaluate(async () => {
+    const canvas = document.createElement('canvas')
+    canvas.getContext('2d')?.fillRect(0, 0, 1, 1)
+    const media = canvas.captureStream(10)
+    const [track] = media.getVideoTracks()
+    if (track) track.getSettings = () => ({ displaySurface: 'window' })
+    navigator.mediaDevices.getDisplayMedia = async () => media
+    const films = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getUserMedia = async (wish) => {
+      const media = await films(wish)
+      window.addEventListener('pull out', () => media.getVideoTracks()[0]?.dispatchEvent(new Event('ended')))
+      return media
+    }
+    window.addEventListener('close window', () => track?.dispatchEvent(new Event('ended')))
+    const { core } = velwyn
+    await core.streamChangeSource({ sourceId: 'screen:1' })
+    const { cameraId } = await core.studioLoad()
+    await core.studioSetCamera({ cameraId, width: 640, height: 480 })
+  })
+  // what the person chose in the picker counts
+  expect(await status()).toMatchObject({ sourceId: 'window:1', cameraProblem: '' })
+
+  await ada.page.evaluate(() => ['close window', 'pull out'].map((name) => window.dispatchEvent(new Event(name))))
+  const cameraProblem = 'The camera stopped. Choose it again or another one.'
+  expect(await status()).toMatchObject({ sourceId: '', cameraProblem })
+  expect(await live()).toBe(true)
+  await ada.page.getByText('The shared window was closed. Choose another source.').waitFor()
+})
+
+test('the next day a setup brings back the camera and its place', async () => {
+  await ada.page.evaluate(async () => {
+    const { core } = velwyn
+    const { place } = await core.studioLoad()
+    await core.studioSetPlace({ place: { ...place, shape: 'circle', corner: 'top-left' }, snapsToCorner: false })
+    await core.studioSaveSetup({ name: 'Talk' })
+    await core.studioSetCamera({ cameraId: '', width: 0, height: 0 })
+  })
+  await ada.close()
+  await ada.open()
+  await ada.key('home').waitFor()
+  const found = await ada.page.evaluate(async () => {
+    const { core } = velwyn
+    const { setups } = await core.studioLoad()
+    await core.studioApplySetup({ setupId: setups[0]?.setupId ?? '' })
+    return core.studioLoad()
+  })
+  expect(found).toMatchObject({
+    setups: [{ name: 'Talk', withCamera: true }],
+    cameraId: 'fake_device_0',
+    place: { shape: 'circle', corner: 'top-left' },
+  })
 })

@@ -178,7 +178,7 @@ class OwnStream {
       encoder: filming?.encoder?.codec ?? '',
       encoderDetail: filming?.encoder?.engine ?? '',
       streams: pictures?.streams.map((stream) => pictures.viewOf(stream)) ?? [],
-      notice: filming?.problem || live?.shown.problem || this.#notice,
+      notice: live?.shown.problem || filming?.problem || this.#notice,
       unused14: false,
       audio: this.#choice.audio,
       withMicrophone: this.#choice.withMicrophone,
