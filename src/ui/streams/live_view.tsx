@@ -86,7 +86,7 @@ class LiveViewState extends ViewState {
   /** What the studio shares is changed there. */
   #changeSource() {
     const { home } = this
-    if (!home.share.status?.sourceId.includes(':')) return showShareSheet(home)
+    if (!home.share.isFromStudio) return showShareSheet(home)
     this.close()
     return openStudio(home)
   }

@@ -76,8 +76,7 @@ export const LiveStrip = observer(({ home }: StripProps) => {
   const l = useL()
   const { status } = home.share
   if (!status?.live) return null
-  const { liveMs, viewers, encoder, encoderDetail, notice, audio, withMicrophone, soundPassedOn, sourceId } = status
-  const isFromStudio = sourceId.includes(':')
+  const { liveMs, viewers, encoder, encoderDetail, notice, audio, withMicrophone, soundPassedOn } = status
   const engine = encoder
     ? l.shareSubjectOnPlace({ subject: encoder, place: encoderLabel(l, encoderDetail) })
     : undefined
@@ -113,7 +112,7 @@ export const LiveStrip = observer(({ home }: StripProps) => {
         <IconAction data-key="stream-mixer-button" label={l.streamSoundMixer} onClick={mix}>
           <MixerIcon />
         </IconAction>
-        {isFromStudio && !layout.isNarrow ? (
+        {home.share.isFromStudio && !layout.isNarrow ? (
           <Button size="small" data-key="stream-open-studio" onClick={() => openStudio(home)}>
             {l.studioTitle}
           </Button>

@@ -74,6 +74,12 @@ export class ScreenShare extends HomePart {
     return this.watchableStreams.find((stream) => stream.userId === userId)
   }
 
+  /** The studio makes the person's stream, also while it has lost what it showed. */
+  get isFromStudio() {
+    const { live, sourceId = '' } = this.status ?? {}
+    return live === true && (sourceId === '' || sourceId.includes(':'))
+  }
+
   /** Why the camera can't be turned on; empty when it can. */
   get cameraRefusal() {
     const { camera, status } = this

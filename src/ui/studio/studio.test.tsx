@@ -1,0 +1,180 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { homeProps } from '../../../tests/home'
+import { connectQuietCore } from '../../../tests/quiet_core'
+import { draw, key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import type { Answers } from '../../core_bridge/fake_core'
+import { make } from '../../core_bridge/wire'
+import { HomeScreenState } from '../home/home_screen_state'
+import { StudioPage } from './studio_page'
+
+const choice = { fps: 30, height: 1080, encoder: '', audio: 'desktop', withMicrophone: true } as const
+const camera = { cameraId: 'desk', name: 'Desk camera', modes: [{ width: 1280, height: 720, fps: 30, label: '' }] }
+const setup = (name: string) => make(core.SetupView, { setupId: name, name })
+const place = make(core.PlaceView, { size: 0.25, visible: true })
+
+interface Shown {
+  readonly studio?: Partial<core.StudioView>
+  readonly sourceId?: string
+  readonly stream?: Partial<core.StreamStatusView>
+  readonly answers?: Answers
+}
+
+const showStudio = ({ studio = {}, sourceId = '', stream, answers }: Shown = {}) => {
+  const shown = { sourceId }
+  const { fake } = connectQuietCore({
+    studioLoad: make(core.StudioView, { place, ...studio }),
+    studioCameras: [camera],
+    studioPreview: 1,
+    studioClosePreview: undefined,
+    studioStatus: () => make(core.StudioStatusView, { canCompose: true, canFrame: true, ...shown }),
+    streamChoice: choice,
+    streamStatus: make(core.StreamStatusView, {}),
+    cameraState: make(core.CallCameraView, {}),
+    streamSoundSupported: true,
+    streamRestoreLimited: true,
+    streamMixer: [],
+    voiceSystemKey: make(core.VoiceSystemKeyView, {}),
+    ...answers,
+  })
+  const home = new HomeScreenState(homeProps)
+  if (stream) home.share.status = make(core.StreamStatusView, stream)
+  const close = vi.fn()
+  draw(<StudioPage home={home} close={close} ownWindow />)
+  return { fake, close, shown }
+}
+
+const refuse = () => {
+  throw new Error('That setup was deleted.')
+}
+
+test('whoever has never streamed is told what to do, and one click goes live', async () => {
+  const { fake } = showStudio({ answers: { streamGoLive: undefined } })
+  await expect.element(page.getByText('Not live yet. Arrange the picture, then go live.')).toBeVisible()
+  await expect.element(key('studio').getByText('Choose a screen or window to share.').first()).toBeVisible()
+  await key('studio-go-live').click()
+  await expect.poll(() => fake.asked('streamGoLive')).toEqual([{ sourceId: '', ...choice }])
+})
+
+test('a webcam that was pulled out has no controls', async () => {
+  showStudio({ studio: { cameraId: 'pulled out' } })
+  await expect.element(key('studio-camera')).toHaveTextContent('No webcam')
+  await expect.element(key('studio-webcam-size')).not.toBeInTheDocument()
+})
+
+test('setups move by one place, and what the core refuses is told', async () => {
+  const { fake } = showStudio({
+    studio: { setups: ['Game', 'Work', 'Talk'].map(setup), currentSetupId: 'Work' },
+    answers: { studioMoveSetup: undefined, studioDeleteSetup: refuse, studioRenameSetup: false },
+  })
+  const choose = async (name: string, entry: string) => {
+    await key(`studio-setup-menu-${name}`).click()
+    await key(entry).click()
+  }
+  await expect.element(key('studio-setup-Work')).toHaveAttribute('aria-current', 'true')
+  await choose('Talk', 'up')
+  await choose('Game', 'down')
+  await expect
+    .poll(() => fake.asked('studioMoveSetup'))
+    .toEqual([
+      { setupId: 'Talk', position: 1 },
+      { setupId: 'Game', position: 1 },
+    ])
+  await key('studio-setup-menu-Game').click()
+  await expect.element(key('up')).not.toBeInTheDocument()
+  await key('delete').click()
+  await expect.element(page.getByText('That setup was deleted.')).toBeVisible()
+  await choose('Game', 'rename')
+  await key('name').getByRole('textbox').fill('Work')
+  await key('name-save').click()
+  await expect.element(page.getByText('Another setup has that name.')).toBeVisible()
+})
+
+test('Escape goes to what is innermost, the studio last', async () => {
+  const { close } = showStudio({ answers: { streamSources: [] } })
+  const isOpen = (role: 'listbox' | 'dialog') => page.getByRole(role).elements().length > 0
+  await key('studio-camera').getByRole('combobox').click()
+  await expect.poll(() => isOpen('listbox')).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => isOpen('listbox')).toBe(false)
+  await key('studio-switch').click()
+  await expect.poll(() => isOpen('dialog')).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => isOpen('dialog')).toBe(false)
+  expect(close).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  expect(close).toHaveBeenCalledOnce()
+})
+
+test('one key is awaited at a time, and none binds nothing', async () => {
+  let press = (_key: core.VoiceKeyView | undefined) => {}
+  const { fake } = showStudio({
+    studio: { hotkeys: ['live', 'setup2'].map((action) => ({ action, key: 'F9', label: 'F9' })) },
+    answers: {
+      voiceCaptureKey: () => new Promise((resolve) => (press = resolve)),
+      studioSetHotkey: undefined,
+    },
+  })
+  const live = key('studio-hotkey-live')
+  await live.click()
+  await expect.element(live).toHaveTextContent('Press a key…')
+  await expect.element(key('studio-hotkey-setup2')).toBeDisabled()
+  press(undefined)
+  await expect.element(live).toHaveTextContent('F9')
+  await page.getByRole('button', { name: 'Remove the key for Setup 2' }).click()
+  await expect.poll(() => fake.asked('studioSetHotkey')).toEqual([{ action: 'setup2', key: '', label: '' }])
+})
+
+test.each([
+  ['screen:1', false],
+  ['window:1', true],
+  ['test:2', true],
+  ['', false],
+])('the sound of one program can be chosen with %j: %s', async (sourceId, can) => {
+  showStudio({ sourceId })
+  const chip = expect.element(key('studio-sound-app'))
+  await (can ? chip.not : chip).toHaveAttribute('aria-disabled', 'true')
+})
+
+test('one of the programs that play is heard alone', async () => {
+  const { fake } = showStudio({
+    sourceId: 'window:1',
+    stream: { live: true, audio: 'app' },
+    answers: {
+      streamPrograms: [{ programId: 7, name: 'Space game' }],
+      streamSoundProgram: 0,
+      streamSetProgram: undefined,
+    },
+  })
+  await key('sound-program').getByRole('combobox').click()
+  await page.getByRole('option', { name: 'Space game' }).click()
+  await expect.element(key('sound-program')).toHaveTextContent('Space game')
+  expect(fake.asked('streamSetProgram')).toEqual([{ programId: 7, name: 'Space game' }])
+})
+
+test('the source is chosen again after the picker was closed without a choice', async () => {
+  const any = (kind: 'screen' | 'window') => make(core.StreamSourceView, { sourceId: `${kind}:1`, kind })
+  let picked = ''
+  const { shown } = showStudio({
+    sourceId: 'screen:1',
+    answers: {
+      streamSources: [any('window'), any('screen')],
+      streamThumbnail: undefined,
+      streamChangeSource: () => {
+        shown.sourceId = picked || shown.sourceId
+      },
+    },
+  })
+  await key('studio-switch').click()
+  await expect.element(key('switch-source-screen:1')).toHaveAttribute('aria-pressed', 'true')
+  await key('switch-tab-games').click()
+  await expect.element(page.getByText('No game found.')).toBeVisible()
+  await key('switch-tab-windows').click()
+  await key('switch-source-window:1').click()
+  await expect.element(key('switch-source-window:1')).toBeEnabled()
+  picked = 'window:1'
+  await key('switch-source-window:1').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(page.getByText('Shared: a window')).toBeVisible()
+})
