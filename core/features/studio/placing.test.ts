@@ -20,7 +20,9 @@ const at = (x: number, y: number) => ({ x: expect.closeTo(x), y: expect.closeTo(
 
 test('a camera that is dropped near a corner lies in it, and stays there however large it becomes', () => {
   expect(place({ x: 0.14, y: 0.85 }, true)).toMatchObject({ corner: 'bottom-left', ...at(0.12, 0.88) })
-  expect(place({ x: 0.14, y: 0.85 })).toMatchObject({ corner: '', ...at(0.14, 0.85) })
+  const onTheWay = place({ x: 0.14, y: 0.85 })
+  expect(onTheWay).toMatchObject({ corner: '', ...at(0.14, 0.85) })
+  expect(place({}, true, onTheWay)).toMatchObject({ corner: 'bottom-left' })
   expect(place({ x: 0.3, y: 0.85 }, true)).toMatchObject({ corner: '' })
   const inCorner = place({ corner: 'top-right' })
   expect(inCorner).toMatchObject(at(0.88, 0.12))

@@ -35,7 +35,7 @@ export const placed = (wish: PlaceView, before: PlaceView, cameraAspect: number,
   const place = { ...wish, size, x: within(wish.x, 0, 1), y: within(wish.y, 0, 1) }
   const room = roomOf(place, cameraAspect)
   const isMoved = wish.x !== before.x || wish.y !== before.y
-  const corner = wish.corner || (isMoved ? snaps && cornerNear(room) : before.corner) || ''
+  const corner = wish.corner || (!isMoved && before.corner) || (snaps && cornerNear(room)) || ''
   const middle = corner ? inCorner(corner, room) : { x: room.x + room.w / 2, y: room.y + room.h / 2 }
   return { ...place, ...middle, corner }
 }

@@ -20,7 +20,7 @@ interface LayerProps {
 
 export const CropLayer = observer(({ framing }: LayerProps) => {
   const l = useL()
-  const { area, crop, isCropped } = framing
+  const { area, crop, isCropped, isEdgeDragged } = framing
   const left = part(area.x)
   const top = part(area.y)
   const width = part(area.w)
@@ -51,7 +51,7 @@ export const CropLayer = observer(({ framing }: LayerProps) => {
       <Movable
         data-key="studio-crop-pan"
         aria-label={l.studioPictureLabel}
-        className={`${style.whole} ${isCropped ? style.movable : ''}`}
+        className={[style.whole, isCropped && style.movable, isEdgeDragged && style.changing].filter(Boolean).join(' ')}
         style={{ left, top, width, height }}
         keys={{ ...across('pan'), ...upAndDown('pan'), '+': zoomIn, '=': zoomIn, '-': zoomOut }}
         draggable={draggable('pan')}

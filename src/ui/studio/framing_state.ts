@@ -7,8 +7,6 @@ import { type Crop, type Handle, moveHandle, within, zoomOf, zoomTo } from './cr
 import { PacedWrites } from './paced_writes'
 import type { StudioState } from './studio_state'
 
-/** By then the picture has followed what the core accepted. */
-const followedAfter = 250
 const zoomStep = 0.25
 const whole: Crop = { x: 0, y: 0, w: 1, h: 1 }
 
@@ -54,9 +52,13 @@ export class FramingState extends ViewState {
     return Math.min(w, h) < 0.999
   }
 
+  get isEdgeDragged() {
+    return this.#drag !== undefined && this.#drag.handle !== 'pan'
+  }
+
   /** Where that part lies on the preview, in shares of the preview. An edge that is dragged stays under the pointer. */
   get area(): Crop {
-    if (!this.#drag || this.#drag.handle === 'pan') return this.#areaNow
+    if (!this.#drag || !this.isEdgeDragged) return this.#areaNow
     const { crop: from, area } = this.#drag
     const to = this.crop
     const left = within(area.x + ((to.x - from.x) * area.w) / from.w, 0, 1)
@@ -83,12 +85,11 @@ export class FramingState extends ViewState {
 
   async change(change: Partial<core.FramingView>) {
     const framing = this.#show(change)
-    const worked = await attempt(() => this.#writes.send({ framing }))
-    const forget = () => {
-      if (this.#changed === framing) this.#changed = undefined
-    }
-    if (worked) this.after(followedAfter, forget)
-    else forget()
+    await attempt(() => this.#writes.send({ framing }))
+    // something newer may be on its way
+    if (this.ended || this.#changed !== framing) return
+    this.state.readStatus()
+    this.#changed = undefined
   }
 
   /** The hand is still at it. */
@@ -132,16 +133,22 @@ export class FramingState extends ViewState {
     return true
   }
 
-  /** How far the pointer has come, in shares of the preview. The picture goes along with it: what is seen of it goes back. */
+  /**
+   * How far the pointer has come, in shares of the preview. The whole goes along with it, so what is seen goes back. An edge
+   * is moved over a picture that stays as it is until it is let go: viewers see one change.
+   */
   drag(dx: number, dy: number) {
     if (!this.#drag) return
     const { handle, crop, area } = this.#drag
     const way = handle === 'pan' ? -1 : 1
-    this.#pass(moveHandle(handle, crop, (way * dx * crop.w) / area.w, (way * dy * crop.h) / area.h))
+    const dragged = moveHandle(handle, crop, (way * dx * crop.w) / area.w, (way * dy * crop.h) / area.h)
+    if (handle === 'pan') this.#pass(dragged)
+    else this.#show(dragged)
   }
 
-  drop() {
-    this.#drag = undefined
-    return this.change({})
+  async drop() {
+    const drag = this.#drag
+    await this.change({})
+    if (this.#drag === drag) this.#drag = undefined
   }
 }

@@ -39,7 +39,7 @@ export class WebcamState extends ViewState {
     const { cameraWidth = 0, cameraHeight = 0 } = this.state.studio ?? {}
     const cameraShape = cameraWidth > 0 && cameraHeight > 0 ? cameraWidth / cameraHeight : pictureShape
     const width = place.size
-    const height = (width * pictureShape) / (place.shape === 'circle' ? 1 : cameraShape)
+    const height = Math.min(1, (width * pictureShape) / (place.shape === 'circle' ? 1 : cameraShape))
     const { x, y } = this.#dragged ?? place
     return { x: within(x - width / 2, 0, 1 - width), y: within(y - height / 2, 0, 1 - height), width, height }
   }
