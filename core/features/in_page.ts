@@ -27,7 +27,7 @@ import { serveFriends } from './friends/page'
 import { attendGames, serveGames } from './games/page'
 import { serveGifs } from './gifs/page'
 import { serveInbox } from './inbox/page'
-import { serveInvitations } from './invitations/page'
+import { attendInvitations, serveInvitations } from './invitations/page'
 import { serveMembers } from './members/page'
 import { serveSending } from './messages/page'
 import { serveModeration } from './moderation/page'
@@ -116,6 +116,7 @@ const attending: readonly ((session: Session) => void)[] = [
   callsOf,
   historyOf,
   friendshipsOf,
+  attendInvitations,
   calendarOf,
   attendGames,
 ]

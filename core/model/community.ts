@@ -215,9 +215,12 @@ export const managesMessages = (community: Community, userId: string) =>
 
 const applied = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'>) => (bits & ~deny) | allow
 
+/** The people of a conversation of two, also while one of them isn't there. */
+export const theTwo = ({ about }: Community) => (about?.kind === 'direct' ? about.seed.split(' ') : [])
+
 /** A conversation of two stays one, whoever else a node says is there. */
-const belongs = ({ about }: Community, userId: string) =>
-  about !== undefined && (about.kind !== 'direct' || about.seed.split(' ').includes(userId))
+const belongs = (community: Community, userId: string) =>
+  community.about !== undefined && (community.about.kind !== 'direct' || theTwo(community).includes(userId))
 
 /** Whatever such a member reads, whoever runs the node can read too. */
 const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
@@ -329,10 +332,13 @@ export const isPrivate = ({ overwrites }: Channel) =>
     ({ kind, targetId, deny }) => kind === 'role' && targetId === everyoneRow && (deny & ChannelRight.view) !== 0,
   )
 
-/** Those who read a channel; in a conversation also those who were asked in and haven't answered. */
+/**
+ * Those who read a channel; in a conversation also those who were asked in and haven't answered, and who left one of two: they
+ * are asked back.
+ */
 export const peopleReading = (community: Community, channelId: string): ReadonlySet<string> => {
   const asked = community.about?.kind === 'community' ? [] : community.all(invited).keys()
-  return new Set([...community.readers(channelId).map(({ userId }) => userId), ...asked])
+  return new Set([...community.readers(channelId).map(({ userId }) => userId), ...asked, ...theTwo(community)])
 }
 
 /** What is said there is for the people who are there: nobody else reads it without its author's word. */

@@ -8,7 +8,7 @@ import { CoreError, isRefusal, messageOf, type Refusal } from '../../src/core_br
 import { bool, encode, list, optional, text, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import { filesIn } from '../model/attached'
-import { type Community, peopleReading } from '../model/community'
+import { type Community, peopleReading, theTwo } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { Content, invited, message, mostNewcomers, textContent } from '../model/rows'
@@ -47,6 +47,8 @@ export class Outbox {
   /** In the order in which they were written. */
   readonly #queued = new Map<string, Queued>()
   readonly #sending = new Map<string, Promise<unknown>>()
+  /** Asks somebody back into the conversation of two that they left. */
+  askBack: (userId: string) => Promise<void> = async () => {}
 
   constructor(private readonly session: Session) {}
 
@@ -153,7 +155,7 @@ export class Outbox {
   }
 
   async #write({ communityId, channelId, localId, content, readers }: Queued, { node, community }: ChannelPlace) {
-    this.#demandSomebody(community, channelId)
+    await this.#demandSomebody(community, channelId)
     const place = { community, channelId, id: localId, belongsTo: '' }
     const files = filesIn(content)
     await this.session.files.upload(node, communityId, channelId, files)
@@ -170,11 +172,15 @@ export class Outbox {
   }
 
   /** Whoever accepts a conversation reads from then on: what is written before waits for the first who does. */
-  #demandSomebody(community: Community, channelId: string) {
+  async #demandSomebody(community: Community, channelId: string) {
+    const { me } = this.session
+    if (community.about?.kind === 'community') return
+    if (community.readers(channelId).some(({ userId }) => userId !== me)) return
     const asked = [...community.all(invited).keys()]
-    const others = community.readers(channelId).some(({ userId }) => userId !== this.session.me)
-    if (community.about?.kind === 'community' || others || asked.length === 0) return
-    const [first = ''] = asked
+    const partner = theTwo(community).find((userId) => userId !== me)
+    const [first = partner] = asked
+    if (first === undefined) return
+    if (asked.length === 0) await this.askBack(first)
     throw new Waits(
       community.about?.kind === 'direct'
         ? `Not sent yet: it goes by itself when ${nameIn(community, first)} accepts the conversation.`

@@ -13,6 +13,7 @@ import {
   mayReadLog,
   presentRights,
   serverCanRead,
+  theTwo,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { raidPauseSeconds } from '../../model/protection'
@@ -66,8 +67,10 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
 }
 
 /** The people of a conversation but the user, those who came before those who were only asked. */
-const others = (community: Community, me: string) =>
-  [...community.all(member).keys(), ...community.all(invited).keys()].filter((userId) => userId !== me)
+const others = (community: Community, me: string) => {
+  const people = [...community.all(member).keys(), ...community.all(invited).keys(), ...theTwo(community)]
+  return [...new Set(people)].filter((userId) => userId !== me)
+}
 
 /** Whom the user waits for. In a group that is whoever asked them, and not for ever. */
 const pendingNames = (session: Session, community: Community) => {

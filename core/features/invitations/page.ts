@@ -65,6 +65,13 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   return { conversationId, unused2: '' }
 }
 
+/** Whoever left a conversation of two is asked back when the other one writes. */
+export const attendInvitations = (session: Session) => {
+  session.outbox.askBack = async (userId) => {
+    await openDirect(session, acquaintance(session, userId))
+  }
+}
+
 /** The code in an invite link, and the node that it is for. A short link has a name, of which its node knows the code. */
 const readLink = async (typed: string, session: Session) => {
   const link = URL.canParse(typed.trim()) ? new URL(typed.trim()) : undefined

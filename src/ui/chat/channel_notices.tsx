@@ -2,6 +2,7 @@
 import AnnouncementIcon from '@mui/icons-material/CampaignRounded'
 import PendingIcon from '@mui/icons-material/HourglassTopRounded'
 import OpenIcon from '@mui/icons-material/InfoOutlined'
+import LeftIcon from '@mui/icons-material/LogoutRounded'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import { useL } from '../../l10n/use_l'
 import { DeclinedNotice } from '../bots/declined_notice'
@@ -17,6 +18,7 @@ export const ChannelNotices = (context: ChannelContext) => (
     <OngoingCallBar {...context} />
     <OpenNotice {...context} />
     <WaitingNotice {...context} />
+    <LeftNotice {...context} />
     <DeclinedNotice {...context} />
     <KeysNotice {...context} />
     <AnnouncementNotice {...context} />
@@ -38,6 +40,14 @@ const WaitingNotice = ({ community: { pendingNames } }: ChannelContext) => {
   const text =
     others.length === 0 ? l.conversationWaitingForPerson(name) : l.conversationWaitingForPeople(pendingNames.join(', '))
   return <Banner icon={<WaitingIcon />} color="var(--warning)" text={text} />
+}
+
+/** The other one of two has gone. */
+const LeftNotice = ({ community }: ChannelContext) => {
+  const l = useL()
+  const { kind, name, memberCount, pendingNames, declined } = community
+  if (kind !== 'direct' || memberCount > 1 || pendingNames.length > 0 || declined.length > 0) return null
+  return <Banner icon={<LeftIcon />} color="var(--warning)" text={l.conversationLeft(name)} />
 }
 
 const KeysNotice = ({ channel: { encrypted, hasKeys } }: ChannelContext) => {

@@ -13,7 +13,7 @@ import { eventsAction } from '../events/open_events'
 import { followsAction } from '../follows/open_follows'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
-import { leaveConversationAction } from '../people/leave_conversation'
+import { closeConversationAction, leaveConversationAction } from '../people/leave_conversation'
 import { partnerAction } from '../people/open_profile'
 import { rolesAction } from '../roles/roles_action'
 import { afkAction } from '../voice/afk_action'
@@ -48,6 +48,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     storageAction(community),
     moveAction(home, community),
     leaveAction(home, community),
+    closeConversationAction(home, community),
     leaveConversationAction(home, community),
     deleteAction(home, community),
   )

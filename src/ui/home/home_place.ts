@@ -129,10 +129,11 @@ export class HomePlace extends HomePart {
       })
       return
     }
+    const listed = communities.filter(({ communityId }) => !this.home.closed.has(communityId))
     const community =
       communities.find(({ communityId }) => communityId === this.community) ??
-      communities.find(({ kind }) => (kind !== 'community') === this.inDirect) ??
-      communities[0]
+      listed.find(({ kind }) => (kind !== 'community') === this.inDirect) ??
+      listed[0]
     this.#known = community
     runInAction(() => {
       this.#go(community?.communityId, entranceOf(community, this.channel))

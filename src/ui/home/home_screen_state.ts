@@ -18,6 +18,7 @@ import { HomeComposer } from '../composer/home_composer'
 import { HomeOutbox } from '../composer/home_outbox'
 import { HomeEvents } from '../events/home_events'
 import { GameHub } from '../games/game_hub'
+import { ClosedConversations } from '../people/closed_conversations'
 import { HomeFriends } from '../people/home_friends'
 import { OwnName } from '../people/own_name'
 import { ScreenShare } from '../streams/screen_share'
@@ -55,6 +56,7 @@ export class HomeScreenState extends ViewState {
   readonly panels = this.#part(new HomePanels(this))
   readonly notices = this.#part(new HomeNotices(this))
   readonly friends = this.#part(new HomeFriends(this))
+  readonly closed = this.#part(new ClosedConversations(this))
   readonly sync = this.#part(new HomeSync(this))
   readonly composer = this.#part(new HomeComposer(this))
   readonly outbox = this.#part(new HomeOutbox(this))

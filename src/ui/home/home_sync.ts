@@ -148,7 +148,7 @@ export class HomeSync extends HomePart {
   }
 
   async #prepare() {
-    await Promise.all([loadNotifyPrefs(), loadMutes(), Sounds.load()])
+    await Promise.all([loadNotifyPrefs(), loadMutes(), Sounds.load(), this.home.closed.load()])
     await applyDelivery()
   }
 

@@ -26,7 +26,9 @@ interface ListProps {
 
 export const ConversationList = observer(({ home }: ListProps) => {
   const l = useL()
-  const conversations = conversationsOf(home.data.communities)
+  const conversations = conversationsOf(
+    home.data.communities.filter(({ communityId }) => !home.closed.has(communityId)),
+  )
   return (
     <>
       <header className={list.header}>

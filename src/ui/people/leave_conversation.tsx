@@ -1,29 +1,44 @@
-/** The way out of a conversation: it is closed while nobody else has come, and a group can be left. */
+/** The ways out of a conversation: it is put away until something new comes, or left. */
+import CloseIcon from '@mui/icons-material/CloseRounded'
 import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { leave } from '../community/leave_community'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { confirm } from '../parts/confirmation'
 
-const close = (home: HomeScreenState, conversationId: string) =>
-  home.place.leave(conversationId, () =>
-    home.change(() => core.closeConversation({ conversationId }), tr.conversationCloseFailed, tr.conversationClosed),
-  )
-
-export const leaveConversationAction = (home: HomeScreenState, community: core.CommunityView): Action | false => {
-  const { communityId, kind, memberCount, isOwner } = community
-  if (kind === 'community') return false
-  const about = { icon: <LeaveIcon />, danger: true, startsGroup: true }
-  if (memberCount === 1 && isOwner) {
-    return { ...about, key: 'close-conversation', label: tr.conversationClose, run: () => close(home, communityId) }
+export const closeConversationAction = (
+  { closed }: HomeScreenState,
+  { communityId, kind }: core.CommunityView,
+): Action | false =>
+  kind !== 'community' && {
+    key: 'close-conversation',
+    label: tr.conversationClose,
+    icon: <CloseIcon />,
+    run: () => closed.close(communityId),
+    startsGroup: true,
   }
-  return (
-    kind === 'group' && {
-      ...about,
-      key: 'leave-group',
-      label: tr.actionLeave,
-      run: () => leave(home, community, tr.actionLeave),
-    }
+
+const leaveDirect = async (home: HomeScreenState, { communityId, name, memberCount }: core.CommunityView) => {
+  const isOtherThere = memberCount > 1
+  const sure = await confirm({
+    title: tr.conversationLeaveConfirm(name),
+    explanation: isOtherThere ? tr.conversationLeaveExplain(name) : undefined,
+    yes: tr.actionLeave,
+    danger: true,
+  })
+  if (!sure) return
+  await home.place.leave(communityId, () =>
+    home.change(() => core.leaveCommunity({ communityId }), tr.conversationCloseFailed, tr.conversationClosed),
   )
 }
+
+export const leaveConversationAction = (home: HomeScreenState, community: core.CommunityView): Action | false =>
+  community.kind !== 'community' && {
+    key: 'leave-conversation',
+    label: tr.actionLeave,
+    icon: <LeaveIcon />,
+    run: () => (community.kind === 'direct' ? leaveDirect(home, community) : leave(home, community, tr.actionLeave)),
+    danger: true,
+  }

@@ -1,0 +1,54 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+const openWith = async (person: Person, other: Person) => {
+  const address = `${other.id}::${other.account.serverAddress}`
+  const { conversationId } = await person.ask(core.startConversation, { addresses: [address], name: '' })
+  const channels = (await person.community(conversationId))?.channels ?? []
+  return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
+}
+
+test('one of two leaves their conversation; the other sees it, and either begins anew', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await openWith(anna, ben)
+  await openWith(ben, anna)
+  await room.say(anna, 'Hello Ben')
+  expect(await room.texts(ben)).toEqual(['Hello Ben'])
+
+  await ben.ask(core.leaveCommunity, room)
+  expect(await ben.communities()).toEqual([])
+  expect(await anna.community(room.communityId)).toMatchObject({
+    name: 'Ben',
+    userIds: [ben.id],
+    memberCount: 1,
+    pendingNames: [],
+  })
+  expect(await room.texts(anna)).toEqual(['Hello Ben'])
+
+  // what Anna writes asks him back, and waits for him
+  await expect(room.say(anna, 'Come back')).rejects.toThrow('it goes by itself when Ben accepts the conversation')
+  expect(await anna.community(room.communityId)).toMatchObject({ pendingNames: ['Ben'] })
+  await ben.ask(core.sync)
+  const [invite] = await ben.ask(core.checkInvites)
+  await ben.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
+  await expect.poll(() => room.texts(ben)).toContain('Come back')
+
+  // whoever left writes first
+  await ben.ask(core.leaveCommunity, room)
+  expect(await openWith(ben, anna)).toEqual(room)
+  await room.say(ben, 'It is me')
+  expect(await room.texts(anna)).toEqual(['Hello Ben', 'Come back', 'It is me'])
+
+  // nothing is left of it when both have gone
+  await ben.ask(core.leaveCommunity, room)
+  await anna.ask(core.leaveCommunity, room)
+  expect(await openWith(anna, ben)).toEqual(expect.objectContaining({ communityId: room.communityId }))
+  expect(await (await openWith(anna, ben)).texts(anna)).toEqual([])
+})
