@@ -27,8 +27,8 @@ const start = async () => {
   showCalls(environmentValue('VELWYN_LOG'))
   await Promise.all([connectHost(leave), LanguageChoice.instance.load()])
   logFrames()
-  const { version, accountStored, dataDirectory } = startData()
-  NativeCore.init(openCore({ host: callHost, version, accountStored }), contentHash())
+  const { version, accountStored, dataDirectory, builtInHomeServer: homeNode } = startData()
+  NativeCore.init(openCore({ host: callHost, version, accountStored, homeNode }), contentHash())
   core.newSession()
   core.gameSetup({ dataDirectory })
   return <VelwynApp />

@@ -243,6 +243,7 @@ export class Person {
       },
       version: '0',
       accountStored: this.#store.hasAccount,
+      homeNode: this.node,
     })
     this.#core.listen(core.eventStream.number, (message) => {
       this.events.push(decode(text, message.subarray(1)))

@@ -12,6 +12,7 @@ import { readLinkText } from '../features/devices/link_code'
 import { linkingOf } from '../features/devices/linking'
 import { hintsOf } from '../features/games/hints'
 import { attend, sessionOperations } from '../features/in_page'
+import { knownNodes, nodesTimed } from '../features/moving/known_nodes'
 import { checkSignaturesBy } from '../model/keys'
 import { Account } from './account'
 import { nodeAddress } from './connections'
@@ -24,6 +25,8 @@ interface CoreSettings {
   readonly host: CallHost
   readonly version: string
   readonly accountStored: boolean
+  /** Where a new account lives unless somebody chooses. */
+  readonly homeNode: string
 }
 
 class PageCore {
@@ -45,7 +48,7 @@ class PageCore {
   /** Ends the wait for another device's yes. */
   #joining: AbortController | undefined
 
-  constructor({ host, version, accountStored }: CoreSettings) {
+  constructor({ host, version, accountStored, homeNode }: CoreSettings) {
     this.#host = host
     this.#store = new Store(host)
     this.#accountStored = accountStored
@@ -56,6 +59,10 @@ class PageCore {
     table.serve(core.setTranslations, () => {})
     table.serve(core.setLocalizedTexts, () => {})
     table.serve(core.checkNode, ({ serverAddress }) => nodeAddress(serverAddress))
+    // after an account was deleted its nodes are there to begin anew
+    table.serve(core.nodeLatencies, () =>
+      nodesTimed(this.#session ? knownNodes(this.#session) : [homeNode, ...(this.#over?.nodes.keys() ?? [])]),
+    )
     table.serve(core.hasAccount, () => this.#accountStored)
     table.serve(core.startAccount, ({ serverAddress, name }) => this.#start(serverAddress, name))
     table.serve(core.accountInfo, () => {

@@ -51,6 +51,9 @@ test('an account ends on all its nodes, also when that broke off in between, and
   await anna.ask(core.deleteAccount, end)
 
   await expect(anna.ask(core.accountInfo)).rejects.toThrow('not signed in')
+  // whoever begins anew chooses among the nodes that they know
+  const nodes = await anna.ask(core.nodeLatencies)
+  expect(new Set(nodes.map(({ address }) => address))).toEqual(new Set([home.address, away.address]))
   expect(await theirs.texts(ben)).toEqual(['Remember me'])
   await expect(laptop.ask(core.sync)).rejects.toThrow('this account was deleted')
   await laptop.ask(core.deleteAccount, end)

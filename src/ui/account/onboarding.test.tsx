@@ -72,6 +72,16 @@ test('the suggested node belongs to new accounts, a typed one to whoever typed i
   expect(restore).toHaveBeenCalledWith('https://chat.example.org', ' one two\n')
 })
 
+test('whoever has an invite link gives it for the node of those who invite', async () => {
+  const { open } = onboard()
+  await expect.element(server()).toHaveValue(nearby)
+  await page.getByText('Home node:').click()
+  await server().fill('https://chat.example.org/join#abcdefghij')
+  await name().fill('Ada')
+  await page.getByTestId('onboarding-go').click()
+  expect(open).toHaveBeenCalledWith('https://chat.example.org', 'Ada')
+})
+
 test('a code from another device goes to the home server of the account', async () => {
   const { link } = onboard()
   await page.getByTestId('onboarding-switch').click()

@@ -116,7 +116,7 @@ export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps
         <summary>{l.labelValue({ label: l.onboardHomeNode, value: serverName(state.home) })}</summary>
         <div className={style.nodeFields}>
           <HomeServerField state={state} hint={l.onboardNodeAddressHint} onBlur={() => state.checkServer()} />
-          {!haveAccount && state.nodes.length > 0 && (
+          {!haveAccount && state.nodes.length > 1 && (
             <>
               <p className={style.note}>{state.isSuggested ? l.onboardNodeFastest : l.onboardNodesTimed}</p>
               <div className={style.chips}>

@@ -55,10 +55,10 @@ export class OnboardingState extends ViewState {
     return this.home === this.suggested
   }
 
-  /** Puts the address into its normal form; nothing when it is none. */
+  /** Puts the address into its normal form; nothing when it is none. An invite link names the node of those who invite. */
   checkServer(): string | undefined {
     try {
-      this.home = core.checkNode({ serverAddress: this.home })
+      this.home = core.checkNode({ serverAddress: this.home.replace(/\/join([/#].*)?$/, '') })
       this.serverError = undefined
       return this.home
     } catch (error) {

@@ -1,0 +1,37 @@
+/** Which nodes there are to choose from, and how fast they answer. */
+import type { NodeLatencyView } from '../../../src/core_bridge/core'
+import { profile } from '../../model/rows'
+import { openLink } from '../../page/connections'
+import type { Session } from '../../page/session'
+import { hello, protocolVersion } from '../../protocol/node_operations'
+
+const mostNodes = 20
+const patienceMs = 3000
+
+/** Without signing in: a node needn't know who asks. */
+const latencyOf = async (address: string) => {
+  const link = await openLink(address)
+  const start = performance.now()
+  await link.call(hello, { version: protocolVersion }).finally(() => link.close())
+  return Math.round(performance.now() - start)
+}
+
+const timed = async (address: string): Promise<NodeLatencyView> => {
+  const late = new Promise<undefined>((resolve) => setTimeout(resolve, patienceMs))
+  return { address, latencyMs: await Promise.race([latencyOf(address).catch(() => undefined), late]) }
+}
+
+/** The fastest first, those that don't answer last. */
+export const nodesTimed = async (addresses: Iterable<string>) => {
+  const nodes = await Promise.all([...new Set(addresses)].slice(0, mostNodes).map(timed))
+  const slowness = ({ latencyMs = Number.MAX_VALUE }: NodeLatencyView) => latencyMs
+  return nodes.sort((a, b) => slowness(a) - slowness(b))
+}
+
+/** The nodes that the account deals with, and the homes of those who are in a community of its own. */
+export const knownNodes = (session: Session) => {
+  const homes = session.communities
+    .filter(({ community }) => community.isOwner(session.me))
+    .flatMap(({ community }) => [...community.all(profile).values()].map((known) => known.profile.homeServer))
+  return [...session.nodes.keys(), ...homes]
+}
