@@ -41,9 +41,9 @@ export class BlackEdges {
     return this.#seen ?? whole
   }
 
-  look(frame: VideoFrame) {
+  look(picture: OffscreenCanvas) {
     const { width, height } = looked
-    this.#context?.drawImage(frame, 0, 0, width, height)
+    this.#context?.drawImage(picture, 0, 0, width, height)
     const pixels = this.#context?.getImageData(0, 0, width, height).data
     const found = pixels && brightPart(pixels, looked)
     if (found) this.#seen = this.#seen ? around(this.#seen, found) : found

@@ -37,8 +37,12 @@ const lookForEdgesMs = 500
 const borderWidth = 0.004
 
 class Film {
-  latest: VideoFrame | undefined
   edges = new BlackEdges()
+  /** Came since the last time that it was drawn. */
+  #arrived: VideoFrame | undefined
+  /** A copy: what stays the same isn't converted for each new picture of the whole. */
+  readonly #canvas: OffscreenCanvas
+  #hasPicture = false
   #lookedAt = Number.NEGATIVE_INFINITY
   #isEnded = false
   readonly #reader: ReadableStreamDefaultReader<VideoFrame>
@@ -46,7 +50,8 @@ class Film {
   /** The last picture of the one before it is seen until there is a new one. */
   constructor(pictures: ReadableStream<VideoFrame>, before: Film | undefined) {
     this.#reader = pictures.getReader()
-    this.latest = before?.latest?.clone()
+    this.#canvas = before?.picture ?? new OffscreenCanvas(2, 2)
+    this.#hasPicture = before?.picture !== undefined
     before?.end()
   }
 
@@ -56,26 +61,37 @@ class Film {
       const { value: picture } = await this.#reader.read()
       if (!picture) return
       if (this.#isEnded) return picture.close()
-      const { displayWidth, displayHeight } = this.latest ?? picture
-      if (displayWidth !== picture.displayWidth || displayHeight !== picture.displayHeight)
-        this.edges = new BlackEdges()
-      this.latest?.close()
-      this.latest = picture
+      this.#arrived?.close()
+      this.#arrived = picture
       isChanged = true
     }
   }
 
+  get picture() {
+    const { displayWidth: width = 0, displayHeight: height = 0 } = this.#arrived ?? {}
+    if (this.#arrived) {
+      if (this.#canvas.width !== width || this.#canvas.height !== height) {
+        Object.assign(this.#canvas, { width, height })
+        this.edges = new BlackEdges()
+      }
+      this.#canvas.getContext('2d', { alpha: false })?.drawImage(this.#arrived, 0, 0)
+      this.#arrived.close()
+      this.#arrived = undefined
+      this.#hasPicture = true
+    }
+    return this.#hasPicture ? this.#canvas : undefined
+  }
+
   lookForEdges(now: number) {
-    if (!this.latest || now - this.#lookedAt < lookForEdgesMs) return
+    if (!this.picture || now - this.#lookedAt < lookForEdgesMs) return
     this.#lookedAt = now
-    this.edges.look(this.latest)
+    this.edges.look(this.picture)
   }
 
   end() {
     this.#isEnded = true
     void this.#reader.cancel()
-    this.latest?.close()
-    this.latest = undefined
+    this.#arrived?.close()
   }
 }
 
@@ -94,27 +110,29 @@ const outline = (context: OffscreenCanvasRenderingContext2D, { rounding }: Layer
   context.roundRect(0, 0, width, height, rounding * width)
 }
 
-const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges, latest }: Film) => {
-  if (!latest) return
-  const { room, framing, isMirrored, border } = layer
+const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges, picture }: Film) => {
+  if (!picture) return
+  const { room, framing, isMirrored, rounding, border } = layer
   const size = { width: room.w * canvas.width, height: room.h * canvas.height }
-  const { displayWidth, displayHeight } = latest
-  const { crop, place } = frame({ width: displayWidth, height: displayHeight }, edges.content, framing, size)
+  const { crop, place } = frame(picture, edges.content, framing, size)
   context.save()
   context.translate(room.x * canvas.width, room.y * canvas.height)
-  outline(context, layer, size)
-  context.clip()
+  // what fills the whole picture needs none, and is drawn quicker
+  if (rounding > 0 || border) {
+    outline(context, layer, size)
+    context.clip()
+  }
   context.save()
   if (isMirrored) {
     context.translate(size.width, 0)
     context.scale(-1, 1)
   }
   context.drawImage(
-    latest,
-    crop.x * displayWidth,
-    crop.y * displayHeight,
-    crop.w * displayWidth,
-    crop.h * displayHeight,
+    picture,
+    crop.x * picture.width,
+    crop.y * picture.height,
+    crop.w * picture.width,
+    crop.h * picture.height,
     place.x * size.width,
     place.y * size.height,
     place.w * size.width,
@@ -136,7 +154,7 @@ const fade = (now: number) => {
   if (!leaving) return 1
   const [ground] = arranged.layers
   const { name } = leaving.layer
-  if (!ground || films.get(ground.name)?.latest) leaving.since ??= now
+  if (!ground || films.get(ground.name)?.picture) leaving.since ??= now
   const shown = leaving.since === undefined ? 0 : (now - leaving.since) / fadeMs
   if (shown < 1) return shown
   leaving = undefined
@@ -157,16 +175,18 @@ const drawAll = (context: OffscreenCanvasRenderingContext2D, now: number) => {
   const shown = fade(now)
   context.fillStyle = 'black'
   cover()
-  if (leaving) show(leaving.layer)
-  context.globalAlpha = shown
-  cover()
+  if (leaving) {
+    show(leaving.layer)
+    context.globalAlpha = shown
+    cover()
+  }
   if (ground) show(ground)
   context.globalAlpha = 1
   for (const layer of above) show(layer)
 }
 
 const tellGround = (film: Film | undefined) => {
-  const { displayWidth: width = 0, displayHeight: height = 0 } = film?.latest ?? {}
+  const { width = 0, height = 0 } = film?.picture ?? {}
   const ground: Ground = { width, height, content: film?.edges.content ?? whole }
   const telling = JSON.stringify(ground)
   if (telling === told) return
@@ -180,10 +200,9 @@ const compose = (sink: WritableStreamDefaultWriter<VideoFrame>) => {
   const ground = lowest && films.get(lowest.name)
   const now = performance.now()
   if (lowest?.framing.fit === 'auto') ground?.lookForEdges(now)
-  const hasPicture = leaving !== undefined || layers.some(({ name }) => films.get(name)?.latest)
-  const width = size?.width ?? ground?.latest?.displayWidth
-  const height = size?.height ?? ground?.latest?.displayHeight
-  if (!(isChanged || leaving) || !hasPicture || !context || !width || !height) return
+  const hasPicture = leaving !== undefined || layers.some(({ name }) => films.get(name)?.picture)
+  const { width = 0, height = 0 } = size ?? ground?.picture ?? {}
+  if (!(isChanged || leaving) || !hasPicture || !context || width === 0) return
   isChanged = false
   if (canvas.width !== width || canvas.height !== height) {
     canvas.width = width
@@ -207,7 +226,7 @@ addEventListener('message', ({ data: order }: MessageEvent<ComposingOrder>) => {
   } else {
     const [before] = arranged.layers
     const [after] = order.layers
-    if (before && before.name !== after?.name && films.get(before.name)?.latest) leaving = { layer: before }
+    if (before && before.name !== after?.name && films.get(before.name)?.picture) leaving = { layer: before }
     arranged = order
     isChanged = true
   }

@@ -1,0 +1,77 @@
+/** Plays a picture of 1080 lines 60 times a second, and has a camera put into its corner if that is asked for. */
+import { Composer, layer } from '../../../core/page/media/composer'
+import { whole } from '../../../core/page/media/framing'
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+const play = (width: number, height: number, fps: number) => {
+  const track = new MediaStreamTrackGenerator({ kind: 'video' })
+  const sink = track.writable.getWriter()
+  const canvas = new OffscreenCanvas(width, height)
+  canvas.getContext('2d')?.fillRect(0, 0, width, height)
+  const picture = new VideoFrame(canvas, { timestamp: 0 })
+  const began = performance.now()
+  const played = { track, count: 0 }
+  const timer = setInterval(() => {
+    const due = ((performance.now() - began) * fps) / 1000
+    for (; played.count < due; played.count++) sink.write(new VideoFrame(picture, { timestamp: played.count * 16_667 }))
+  }, 4)
+  const end = () => {
+    clearInterval(timer)
+    track.stop()
+    picture.close()
+  }
+  return Object.assign(played, { end })
+}
+
+const count = (track: MediaStreamVideoTrack) => {
+  const counted = { count: 0 }
+  const reader = new MediaStreamTrackProcessor({ track }).readable.getReader()
+  const read = async () => {
+    for (;;) {
+      const { value: picture } = await reader.read()
+      if (!picture) return
+      picture.close()
+      counted.count++
+    }
+  }
+  void read()
+  return counted
+}
+
+/** The page's longest pause while it has nothing to do but that. */
+const longestPause = async (ms: number) => {
+  const until = performance.now() + ms
+  let longest = 0
+  for (let last = performance.now(); last < until; ) {
+    await wait(0)
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+  }
+  return longest
+}
+
+const compose = async (withStudio: boolean, ms: number) => {
+  const screen = play(1920, 1080, 60)
+  const camera = play(1280, 720, 30)
+  const composer = withStudio ? new Composer(60) : undefined
+  composer?.film('screen', screen.track)
+  composer?.film('camera', camera.track)
+  const corner = layer('camera', { x: 0.7, y: 0.7, w: 0.25, h: 0.25 })
+  composer?.arrange({ layers: [layer('screen', whole), corner], size: { width: 1920, height: 1080 } })
+  const out = composer && count(composer.track)
+  await wait(1000)
+  const before = { in: screen.count, out: out?.count ?? 0 }
+  const pause = await longestPause(ms)
+  const kept = ((out?.count ?? 0) - before.out) / (screen.count - before.in)
+  composer?.dispose()
+  screen.end()
+  camera.end()
+  return { kept, pause }
+}
+
+declare global {
+  var composeFor: (withStudio: boolean, ms: number) => Promise<{ readonly kept: number; readonly pause: number }>
+}
+globalThis.composeFor = compose
