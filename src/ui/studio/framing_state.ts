@@ -1,5 +1,8 @@
-/** Which part of the source fills the picture. What the person does shows at once; the core follows. */
-import { observableRef } from 'mobx'
+/**
+ * Which part of the source fills the picture. What the person does shows at once; the core follows. While an edge is dragged
+ * only what changes by that draws again.
+ */
+import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { attempt } from '../../toolkit/attempt'
 import { ViewState } from '../../toolkit/view_state'
@@ -26,11 +29,11 @@ export class FramingState extends ViewState {
     super()
   }
 
-  get fit() {
+  @computed get fit() {
     return this.#framing.fit
   }
 
-  get zoom() {
+  @computed get zoom() {
     return within(zoomOf(this.crop), 1, 5)
   }
 
@@ -42,17 +45,17 @@ export class FramingState extends ViewState {
   }
 
   /** There is more of the source than is seen, so it can be moved. */
-  get isCropped() {
+  @computed get isCropped() {
     const { cropWidth = 1, cropHeight = 1 } = this.state.status ?? {}
     return Math.min(cropWidth, cropHeight) < 0.999
   }
 
-  get canReset() {
+  @computed get canReset() {
     const { w, h } = this.#framing
     return Math.min(w, h) < 0.999
   }
 
-  get isEdgeDragged() {
+  @computed get isEdgeDragged() {
     return this.#drag !== undefined && this.#drag.handle !== 'pan'
   }
 
