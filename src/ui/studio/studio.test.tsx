@@ -45,6 +45,31 @@ const showStudio = ({ studio = {}, sourceId = '', stream, answers }: Shown = {})
   return { fake, close, shown }
 }
 
+/** A core that shows a source as wide as the preview, whole at first. */
+const framingCore = (): Answers => {
+  let framing: core.FramingView = { fit: 'fit', x: 0, y: 0, w: 1, h: 1 }
+  return {
+    studioStatus: () =>
+      make(core.StudioStatusView, {
+        canCompose: true,
+        canFrame: true,
+        sourceId: 'test:1',
+        sourceWidth: 1920,
+        framing,
+        cropX: framing.x,
+        cropY: framing.y,
+        cropWidth: framing.w,
+        cropHeight: framing.h,
+        previewCropWidth: 1,
+        previewCropHeight: 1,
+      }),
+    studioSetFraming: (change) => {
+      framing = change.framing
+      return framing
+    },
+  }
+}
+
 const refuse = () => {
   throw new Error('That setup was deleted.')
 }
@@ -177,4 +202,45 @@ test('the source is chosen again after the picker was closed without a choice', 
   await key('switch-source-window:1').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(page.getByText('Shared: a window')).toBeVisible()
+})
+
+test('the shared picture is cropped and moved by mouse and by keyboard', async () => {
+  const { fake } = showStudio({ answers: framingCore() })
+  const picture = key('studio-crop-pan')
+  const left = key('studio-crop-left')
+  const last = () => fake.asked('studioSetFraming').at(-1)
+  const leftAt = () => Number(left.element().getAttribute('aria-valuenow'))
+  await expect.element(left).toBeVisible()
+  await userEvent.dragAndDrop(picture, key('studio-go-live'), { sourcePosition: { x: 200, y: 200 } })
+  expect(last(), 'all of it is seen: there is nothing to move').toBeUndefined()
+
+  await userEvent.dragAndDrop(left, picture, { targetPosition: { x: 200, y: 200 } })
+  await expect.poll(last).toBeDefined()
+  const dragged = leftAt()
+  expect(dragged).toBeGreaterThan(10)
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}{ArrowUp}')
+  await expect.poll(leftAt).toBe(dragged + 2)
+
+  picture.element().focus()
+  await userEvent.keyboard('+{ArrowUp}')
+  await expect.poll(last).toMatchObject({ framing: { fit: 'fit', h: 0.8, y: expect.closeTo(0.08) } })
+  await key('studio-crop-reset').click()
+  await expect.poll(last).toEqual({ framing: { fit: 'fit', x: 0, y: 0, w: 1, h: 1 } })
+})
+
+test('the webcam is dragged to where the core puts it, and moved with keys', async () => {
+  const corner = make(core.PlaceView, { ...place, x: 0.15, y: 0.15, corner: 'top-left' })
+  const { fake } = showStudio({
+    studio: { cameraId: 'desk', place: { ...place, x: 0.8, y: 0.8 } },
+    answers: { ...framingCore(), studioSetPlace: ({ place, snapsToCorner }) => (snapsToCorner ? corner : place) },
+  })
+  const webcam = key('studio-webcam-frame')
+  const left = () => Number.parseFloat(webcam.element().style.left)
+  await webcam.click()
+  expect(fake.asked('studioSetPlace')).toEqual([])
+  await userEvent.dragAndDrop(webcam, key('studio-crop-pan'), { targetPosition: { x: 130, y: 90 } })
+  await expect.poll(left).toBeCloseTo(2.5)
+  await expect.element(key('studio-corner-top-left')).toHaveAttribute('aria-pressed', 'true')
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}')
+  await expect.poll(left).toBeCloseTo(6.5)
 })

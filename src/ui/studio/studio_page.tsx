@@ -14,6 +14,9 @@ import { StudioHeader } from './studio_header'
 import style from './studio_page.module.css'
 import { StudioState } from './studio_state'
 
+/** Once: a function made anew would take it back with every drawing. */
+const takeFocus = (page: HTMLElement | null) => page?.focus()
+
 interface StudioPageProps {
   readonly home: HomeScreenState
   readonly close: () => void
@@ -32,7 +35,7 @@ export const StudioPage = observer(({ home, close, ownWindow }: StudioPageProps)
       data-key="studio"
       className={style.page}
       tabIndex={-1}
-      ref={(page) => page?.focus()}
+      ref={takeFocus}
       onKeyDown={ownWindow ? leave : undefined}
     >
       {ownWindow && <title>{l.studioWindowTitle}</title>}
