@@ -16,6 +16,18 @@ export const drawPicture = async (width: number, height: number, type = 'image/p
   return new Uint8Array(await blob.arrayBuffer())
 }
 
+/** Says that the camera was held upright, and where. */
+const photoData = new Uint8Array([
+  ...[0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0MM'), 0, 42, 0, 0, 0, 8],
+  ...[0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0],
+])
+
+/** A photo whose camera lay on its side: it is seen with its sides exchanged. */
+export const takePhoto = async (width: number, height: number) => {
+  const plain = await drawPicture(width, height, 'image/jpeg')
+  return new Uint8Array([...plain.subarray(0, 2), ...photoData, ...plain.subarray(2)])
+}
+
 const gifHead = (width: number, height: number) => [
   ...[0x47, 0x49, 0x46, 0x38, 0x39, 0x61, width & 255, width >> 8, height & 255, height >> 8],
   // two colours: red and blue

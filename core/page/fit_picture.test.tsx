@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { readPictureHeader } from '../../src/platform/picture_header'
-import { blinkingGif, drawPicture } from '../../tests/pictures'
-import { joined } from '../model/keys'
+import { blinkingGif, drawPicture, takePhoto } from '../../tests/pictures'
 import { fitPicture, type PictureNeeds, stillOf } from './fit_picture'
 
 const needs: PictureNeeds = {
@@ -13,12 +12,6 @@ const needs: PictureNeeds = {
 }
 const longest = { frames: 300, refusal: 'too many files at once' } as const
 const emoji = { ...needs, mostWidth: 128, mostHeight: 128, square: 'whole', longest } as const
-
-/** Says that the camera was held upright, and where. */
-const photoData = new Uint8Array([
-  ...[0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0MM'), 0, 42, 0, 0, 0, 8],
-  ...[0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0],
-])
 
 const framesOf = async (content: Uint8Array) => {
   const decoder = new ImageDecoder({ data: new Uint8Array(content), type: 'image/webp' })
@@ -39,8 +32,7 @@ const framesOf = async (content: Uint8Array) => {
 }
 
 test('a photo is made small and upright, and no longer tells where it was taken', async () => {
-  const plain = await drawPicture(1600, 1000, 'image/jpeg')
-  const photo = joined(plain.subarray(0, 2), photoData, plain.subarray(2))
+  const photo = await takePhoto(1600, 1000)
   const { content, width, height } = await fitPicture(photo, needs)
   expect([width, height]).toEqual([500, 800])
   expect(readPictureHeader(content)).toMatchObject({ kind: 'webp', width: 500, height: 800 })

@@ -6,11 +6,10 @@ import { assetBytes, type BuilderDoc, decodeDoc, encodeDoc } from '../../../src/
 import type { GameInfo } from '../../../src/games/model/games'
 import { readText } from '../../../src/games/model/json'
 import { part } from '../../../src/platform/part'
-import { readPictureHeader } from '../../../src/platform/picture_header'
 import { randomId } from '../../model/ids'
-import { digest, joined } from '../../model/keys'
 import type { Session } from '../../page/session'
 import { put, under } from '../../page/store'
+import { discreetPictures, largestGame, pictureName } from './game_pictures'
 
 const KeptPicture = fields({ asset: text, digest: text })
 export const KeptDoc = fields({
@@ -28,30 +27,19 @@ const GamePackage = fields({ version: u32, file: GameDocFile })
 
 const docsKey = 'games:doc:'
 const picturesKey = 'games:picture:'
-export const largestGame = 40 * 1024 ** 2
-const mostPixels = 24e6
-const mostPixelsTogether = 64e6
-
-export const pictureName = async (picture: Uint8Array) =>
-  [...(await digest(joined(picture)))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
-
-/** Refuses what would fill the memory of whoever looks at it, before anything is decoded. */
-export const checkPictures = (pictures: readonly Uint8Array[]) => {
-  let together = 0
-  for (const picture of pictures) {
-    const header = readPictureHeader(picture)
-    if (!header || header.kind === 'gif' || header.kind === 'bmp')
-      throw new CoreError('pictures must be PNG, JPEG or WebP')
-    const pixels = header.width * header.height
-    together += pixels
-    if (pixels > mostPixels || together > mostPixelsTogether) throw new CoreError('The picture is too big.')
-  }
-}
 
 const readDoc = (doc: string, assets: readonly GameAssetBytes[]) => {
-  checkPictures(assets.map((asset) => asset.bytes))
   const contents = new Map(assets.map((asset) => [asset.name, asset.bytes]))
   return readText({ read: (sent) => decodeDoc(sent, contents) }, doc)
+}
+
+/** A document that comes from outside, with its pictures. */
+const takeDoc = async (doc: string, assets: readonly GameAssetBytes[]) => {
+  const pictures = await discreetPictures(assets.map((asset) => asset.bytes))
+  return readDoc(
+    doc,
+    assets.map(({ name, bytes }, at) => ({ name, bytes: pictures[at] ?? bytes })),
+  )
 }
 
 /** The size is known to whoever stores a document, and no part of what others are given. */
@@ -95,18 +83,18 @@ class GameShelf {
 
   /** Answers the document as it is stored now. */
   async save(doc: string, assets: readonly GameAssetBytes[]) {
-    return (await this.#keep(readDoc(doc, assets), true)).doc
+    return (await this.#keep(await takeDoc(doc, assets), true)).doc
   }
 
-  pack(doc: string, assets: readonly GameAssetBytes[]) {
-    const read = readDoc(doc, assets)
+  async pack(doc: string, assets: readonly GameAssetBytes[]) {
+    const read = await takeDoc(doc, assets)
     return pack({ ...read, author: read.author || this.session.account.view.name })
   }
 
   async bringIn(packed: Uint8Array) {
     if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
     const { file } = this.#unpack(packed)
-    const { id, kept } = await this.#keep({ ...readDoc(file.doc, file.assets), id: '' }, false)
+    const { id, kept } = await this.#keep({ ...(await takeDoc(file.doc, file.assets)), id: '' }, false)
     return this.#infoOf(id, kept)
   }
 

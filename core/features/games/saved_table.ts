@@ -2,7 +2,8 @@
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bytes, decode, encode, fields, list, u32 } from '../../../src/core_bridge/wire'
 import type { Session } from '../../page/session'
-import { checkPictures, gameShelfOf, largestGame } from './game_shelf'
+import { discreetPictures, largestGame } from './game_pictures'
+import { gameShelfOf } from './game_shelf'
 import { KeptTable } from './hosted_table'
 
 const saveVersion = 1
@@ -28,8 +29,7 @@ const read = (saved: Uint8Array) => {
 export const unpackTable = async (session: Session, saved: Uint8Array): Promise<KeptTable> => {
   if (saved.length > largestGame) throw new CoreError('too large')
   const { table, pictures } = read(saved)
-  checkPictures(pictures)
-  const names = await gameShelfOf(session).keepPictures(pictures)
+  const names = await gameShelfOf(session).keepPictures(await discreetPictures(pictures))
   const named = table.game.pictures.map(({ asset }, at) => ({ asset, digest: names[at] ?? '' }))
   return { ...table, game: { ...table.game, pictures: named } }
 }

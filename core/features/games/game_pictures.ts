@@ -1,0 +1,38 @@
+/** What pictures of games may be, and what they may tell. They come from files, and from other people's pages. */
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { readPictureHeader } from '../../../src/platform/picture_header'
+import { digest, joined } from '../../model/keys'
+import { fitPicture } from '../../page/fit_picture'
+
+export const largestGame = 40 * 1024 ** 2
+const mostPixels = 24e6
+const mostPixelsTogether = 64e6
+
+const noPicture = 'pictures must be PNG, JPEG or WebP'
+const tooBig = 'The picture is too big.'
+
+/** As large as browsers draw. */
+const needs = { mostWidth: 16_000, mostHeight: 16_000, mostBytes: largestGame, unreadable: noPicture, tooBig } as const
+
+export const pictureName = async (picture: Uint8Array) =>
+  [...(await digest(joined(picture)))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+
+/** Refuses what would fill the memory of whoever looks at it, before anything is decoded. */
+export const checkPictures = (pictures: readonly Uint8Array[]) => {
+  let together = 0
+  for (const picture of pictures) {
+    const header = readPictureHeader(picture)
+    if (!header || header.kind === 'gif' || header.kind === 'bmp') throw new CoreError(noPicture)
+    const pixels = header.width * header.height
+    together += pixels
+    if (pixels > mostPixels || together > mostPixelsTogether) throw new CoreError(tooBig)
+  }
+}
+
+/** Games are given away: their photos don't tell where they were taken. One after the other, as each is large in memory. */
+export const discreetPictures = async (pictures: readonly Uint8Array[]) => {
+  checkPictures(pictures)
+  const discreet: Uint8Array[] = []
+  for (const picture of pictures) discreet.push((await fitPicture(picture, needs)).content)
+  return discreet
+}
