@@ -43,7 +43,9 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
         <DieFace sides={6} value={5} size={15} />
       </span>
       <span className={style.name} title={hostName && l.tableListHost(hostName)}>
-        {text}
+        <span className={style.game}>{game}</span>
+        {/* never cut, however long the name is */}
+        <span>{l.tableListPlaying({ game: '', count: players })}</span>
       </span>
       {joined && button('open', l.tableListOpen, false)}
       {!joined && players < maxPlayers && button('join', l.tableListJoin, false)}
