@@ -10,8 +10,8 @@ import { minuteMs } from './rates'
 import { demand, inTimeout, noChannel, refuse } from './rules'
 
 const mostAtOnce = 500
-/** Somebody who drags a piece sends twenty a second. */
-const signalsAMinute = 12_000
+/** Whose page runs a game table tells twelve people what has moved, twenty times a second. */
+const signalsAMinute = 20_000
 const bytesAMinute = 256 * 1024 ** 2
 /** The more people hear something, the less often it can be said. */
 const hearersAMinute = 600_000

@@ -334,26 +334,35 @@ test('a changed page whose device is called like another’s misleads nobody and
     await tell(liar, another)
     await tell(liar, table, another)
   }
-  // nobody hears what a device of their own name says
+  // nobody hears what a device of their own name says; whatever else it tells has a place of its own
   for (const [guest, others] of [
-    [ada, [8]],
-    [ben, [7]],
-    [cleo, [7, 8]],
+    [ada, 2],
+    [ben, 2],
+    [cleo, 4],
   ] as const) {
-    const ids = async () => (await guest.tables()).map(({ key }) => key.id)
-    await expect.poll(ids).toEqual([table, ...others])
+    const hosts = async () => (await guest.tables()).map(({ hostName }) => hostName)
+    await expect.poll(hosts).toEqual(['Ada', ...Array.from({ length: others }, () => 'Eve')])
     const [listed] = await guest.tables()
-    expect(listed).toMatchObject({ hostName: 'Ada', players: 3, joined: true })
+    expect(listed).toMatchObject({ key: { id: table }, players: 3, joined: true })
   }
   expect(await hands()).toEqual(before)
+
+  // even where it is heard first, whoever opens the page again finds their table
+  cleo.person.close()
+  await cleo.person.open()
+  await cleo.person.community(place.communityId)
+  await tell(likeBen, table)
+  await cleo.person.ask(core.gameRoomOpen, place)
+  const cleosTable = async () => (await cleo.tables()).find(({ hostName }) => hostName === 'Ada')?.key.id ?? 0
+  await expect.poll(async () => holeOf(cleo, await cleosTable())).toEqual(before[2])
 
   // however often it comes, others still find a place
   const visits = Array.from({ length: 1000 }, (_, at) =>
     encode(toTable.codec, { number: 1, id: table, visit: `${at}`, box: new Uint8Array() }),
   )
   await Promise.all(visits.map((visit) => likeBen.signal(place, toTable, visit, adasDevice)))
-  await cleo.person.ask(core.gameLeave, { ...place, tableId: table })
-  await cleo.sit(table)
+  await cleo.person.ask(core.gameLeave, { ...place, tableId: await cleosTable() })
+  await cleo.sit(await cleosTable())
   refused.mockRestore()
   lines.mockRestore()
 })

@@ -20,6 +20,7 @@ import type { Received } from '../../page/signals'
 import { put, remove } from '../../page/store'
 import { hint } from './hints'
 import { type Answer, Asked, fromTable, largestIntent, type TableBox, type TableNotice, Told } from './model'
+import { PictureTurns, sendingShareOf } from './picture_turns'
 import { TableLine } from './table_line'
 import { KeptGame, type TablePictures, tablePictures } from './table_pictures'
 import { changesOf, type Entries, entriesOf } from './view_entries'
@@ -40,6 +41,8 @@ export type KeptTable = Value<typeof KeptTable>
 export const tablesKey = 'games:table:'
 
 export const betweenTellingMs = 50
+/** The more people are there, the less often each of them hears: the node takes only so many signals a minute. */
+const forEachToldMs = 4
 /** Ten such messages fit into one request. */
 const mostBytes = 64 * 1024
 const toldAtOnce = 10
@@ -54,7 +57,6 @@ interface Visitor {
   /** What that page has of its view. */
   readonly told: Map<string, string>
   answers: Answer[]
-  pictures: { readonly picture: string; readonly part: number }[]
   isAway: boolean
   isNew: boolean
 }
@@ -64,6 +66,8 @@ interface Moment {
   readonly views: ReadonlyMap<string, Entries>
   readonly changes: number
 }
+
+const noPicture = { picture: '', part: 0, parts: 0, bytes: new Uint8Array() }
 
 const refusalOf = (error: unknown) => {
   if (!(error instanceof CoreError)) console.error(error)
@@ -79,12 +83,15 @@ export class HostedTable extends Owner {
   /** How many there were, by account. */
   readonly #visits = new Map<string, number>()
   readonly #pictures: TablePictures
+  readonly #turns: PictureTurns<Visitor>
   #changes = 0
   #isKept = true
   #isStep = false
-  #toldAt = 0
-  #telling: Promise<void> | undefined
   #isDue = false
+  /** When people may be told again. */
+  #tellsFrom = 0
+  #isSending = false
+  #wake = () => {}
   /** Called when there is something new for the channel's list. */
   onListed = () => {}
 
@@ -96,6 +103,7 @@ export class HostedTable extends Owner {
     const { kind, name, people, seats, state } = kept
     this.#people = [...people]
     this.#pictures = tablePictures(session, kept.game)
+    this.#turns = new PictureTurns(sendingShareOf(session))
     const [starter = ''] = people
     this.#table = makeTable({
       key: this.key,
@@ -247,7 +255,6 @@ export class HostedTable extends Owner {
       line,
       told: new Map(),
       answers: [],
-      pictures: [],
       isAway: true,
       isNew: true,
     }
@@ -264,8 +271,12 @@ export class HostedTable extends Owner {
     } catch (error) {
       refusal = refusalOf(error)
     }
-    if (what === 'picture') visitor.pictures.push({ picture, part })
-    if (number > 0) visitor.answers.push({ number, refusal })
+    if (what === 'picture') {
+      this.#turns.ask(visitor.accountId, { visitor, picture, part })
+      this.#sendInTurn()
+    }
+    if (number === 0) return
+    visitor.answers.push({ number, refusal })
     this.#tellSoon()
   }
 
@@ -275,6 +286,7 @@ export class HostedTable extends Owner {
       case 'sit':
       case 'watch':
       case 'look':
+        this.#endEarlierVisits(visitor)
         visitor.told.clear()
         visitor.isNew = true
         visitor.isAway = false
@@ -288,6 +300,15 @@ export class HostedTable extends Owner {
     }
   }
 
+  /** A device whose page was opened again listens to its new visit alone. */
+  #endEarlierVisits({ accountId, deviceId, line }: Visitor) {
+    for (const visitor of this.#visitors.values()) {
+      if (visitor.accountId !== accountId || visitor.deviceId !== deviceId || visitor.line === line) continue
+      visitor.isAway = true
+      visitor.told.clear()
+    }
+  }
+
   #changed() {
     this.#changes++
     if (!this.#isStep) this.#isKept = false
@@ -295,33 +316,49 @@ export class HostedTable extends Owner {
   }
 
   #tellSoon() {
-    if (this.ended) return
     this.#isDue = true
-    this.#telling ??= this.#tellInTurn().finally(() => {
-      this.#telling = undefined
-    })
+    this.#sendInTurn()
   }
 
-  async #tellInTurn() {
-    while (this.#isDue && !this.ended) {
-      const wait = this.#toldAt + betweenTellingMs - performance.now()
-      if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait))
-      this.#isDue = false
-      this.#toldAt = performance.now()
+  /** What happens at the table goes first; pictures fill the time between. */
+  async #sendInTurn() {
+    if (this.#isSending) return this.#wake()
+    this.#isSending = true
+    while (!this.ended) {
+      const untilTelling = this.#isDue ? this.#tellsFrom - performance.now() : Number.POSITIVE_INFINITY
+      const wait = Math.min(untilTelling, this.#turns.wait)
+      if (wait === Number.POSITIVE_INFINITY) break
       try {
-        while (!this.#isKept) await this.keep()
-        await this.#tell()
+        if (wait > 0) await this.#pause(wait)
+        else if (untilTelling <= 0) await this.#tell()
+        else await this.#sendPicture()
       } catch (error) {
         console.error(error)
       }
     }
+    this.#isSending = false
+  }
+
+  /** Until the time is over or there is something new to send. */
+  #pause(milliseconds: number) {
+    return new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, milliseconds)
+      this.#wake = () => {
+        clearTimeout(timer)
+        resolve()
+      }
+    })
   }
 
   /** Everybody is told of the same moment, which is stored: whatever happens meanwhile comes next time. */
   async #tell() {
+    this.#isDue = false
+    this.#tellsFrom = performance.now() + betweenTellingMs
+    while (!this.#isKept) await this.keep()
     hint(this.session, 'table', this.scope, this.id)
     this.onListed()
     const waiting = [...this.#visitors.values()].filter(({ isAway, answers }) => !isAway || answers.length > 0)
+    this.#tellsFrom += Math.max(0, waiting.length * forEachToldMs - betweenTellingMs)
     const views = new Map<string, Entries>()
     for (const { accountId } of waiting) if (!views.has(accountId)) views.set(accountId, this.#entriesFor(accountId))
     const moment = { views, changes: this.#changes }
@@ -330,35 +367,51 @@ export class HostedTable extends Owner {
   }
 
   async #tellSome(visitors: readonly Visitor[], moment: Moment) {
-    const { communityId } = placeOf(this.scope)
-    const node = this.session.nodeOf(communityId)
-    if (!node) return
-    const boxes = await Promise.all(
-      visitors.map(async (visitor) => ({ visitor, told: await this.#toldTo(visitor, moment) })),
-    )
     const sealed = await Promise.all(
-      boxes.flatMap(({ visitor, told }) =>
-        told ? visitor.line.seal(Told, told).then((box) => ({ visitor, box })) : [],
-      ),
+      visitors.flatMap((visitor) => {
+        const told = this.#toldTo(visitor, moment)
+        return told ? visitor.line.seal(Told, told).then((box) => ({ visitor, box })) : []
+      }),
     )
-    for (const { visitor, box } of sealed)
-      this.session.signals.send(node, fromTable, this.scope, box, visitor.deviceId).then((reached) => {
-        if (reached === 0) visitor.isAway = true
-      })
+    for (const { visitor, box } of sealed) this.#send(visitor, box)
   }
 
-  async #toldTo(visitor: Visitor, { views, changes }: Moment): Promise<Told | undefined> {
+  #toldTo(visitor: Visitor, { views, changes }: Moment): Told | undefined {
     const { accountId, told, isNew, isAway, answers } = visitor
     const view = views.get(accountId) ?? new Map()
     const { changed, unfinished } = isAway ? { changed: [], unfinished: false } : changesOf(told, view, mostBytes)
-    const asked = visitor.pictures.shift()
-    if (unfinished || visitor.pictures.length > 0) this.#isDue = true
-    if (changed.length === 0 && answers.length === 0 && !asked) return undefined
+    if (unfinished) this.#isDue = true
+    if (changed.length === 0 && answers.length === 0) return undefined
     visitor.answers = []
     visitor.isNew = false
-    const picture = asked && (await this.#pictures.part(asked.picture, asked.part))
-    const nothing = { picture: '', part: 0, parts: 0, bytes: new Uint8Array() }
-    return { answers, changed, unfinished, anew: isNew, changes, now: Date.now(), ...nothing, ...picture }
+    return { answers, changed, unfinished, anew: isNew, changes, now: Date.now(), ...noPicture }
+  }
+
+  async #sendPicture() {
+    const { visitor, picture, part } = this.#turns.next()
+    const found = await this.#pictures.part(picture, part)
+    const nothing = {
+      answers: [],
+      changed: [],
+      unfinished: false,
+      anew: false,
+      changes: this.#changes,
+      now: Date.now(),
+    }
+    const box = await visitor.line.seal(Told, { ...nothing, ...found })
+    this.#turns.onTheWay++
+    this.#send(visitor, box).finally(() => {
+      this.#turns.onTheWay--
+      this.#sendInTurn()
+    })
+  }
+
+  async #send(visitor: Visitor, box: TableBox) {
+    const node = this.session.nodeOf(placeOf(this.scope).communityId)
+    if (!node) return
+    sendingShareOf(this.session).spend(box.box.length)
+    const reached = await this.session.signals.send(node, fromTable, this.scope, box, visitor.deviceId)
+    if (reached === 0) visitor.isAway = true
   }
 
   #entriesFor(accountId: string) {

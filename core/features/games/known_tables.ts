@@ -9,7 +9,7 @@ export const tablesKnownIn = (session: Session, scope: string) => [
     .map(({ notice }) => ({ ...notice, starter: session.me })),
   ...tableGuestOf(session)
     .in(scope)
-    .map(({ notice, account }) => ({ ...notice, starter: account })),
+    .map(({ notice, id, account }) => ({ ...notice, id, starter: account })),
 ]
 
 /** At how many of them somebody sits or watches. */

@@ -86,3 +86,4 @@ export const longestSilenceMs = 25_000
 export const largestIntent = 64 * 1024
 /** Tables that one device runs in a channel. */
 export const mostTables = 20
+export const newTableId = () => crypto.getRandomValues(new Uint32Array(1))[0] ?? 0

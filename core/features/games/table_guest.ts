@@ -3,17 +3,17 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { encodeTableView } from '../../../src/games/model/table_view'
 import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
-import { joined } from '../../model/keys'
 import { placeOf } from '../../model/kind'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
-import { checkPictures, pictureName } from './game_shelf'
+import { checkPictures, pictureName } from './game_pictures'
 import { hint } from './hints'
 import {
   Asked,
   fromTable,
   longestSilenceMs,
   mostTables,
+  newTableId,
   signEveryMs,
   type TableBox,
   type TableNotice,
@@ -21,14 +21,14 @@ import {
   tablesHere,
   toTable,
 } from './model'
+import { PictureFetches } from './picture_fetches'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
-import { viewOf } from './view_entries'
+import { paused, viewOf } from './view_entries'
 
 const answerMs = 10_000
 /** What is on its way arrives within this time. */
 const catchUpMs = 1000
-const mostPicturesBytes = 40 * 1024 ** 2
 const mostEntries = 2000
 
 const closed = () => new CoreError('the game connection is closed')
@@ -53,15 +53,19 @@ export class GuestTable {
   /** Ready to be read, until something changes. */
   #view: string | undefined
   readonly #waiting = new Map<number, Waiting>()
-  readonly #fetching = new Map<string, (told: Told) => void>()
+  #pictures: PictureFetches
 
   constructor(
     private readonly session: Session,
     readonly scope: string,
+    /** How the table is known here. Its starter's page may know it by another one: see `TableGuest`. */
+    readonly id: number,
     readonly account: string,
     readonly device: string,
     public notice: TableNotice,
-  ) {}
+  ) {
+    this.#pictures = this.#newPictures()
+  }
 
   get isAway() {
     return this.#isAway
@@ -133,34 +137,8 @@ export class GuestTable {
   }
 
   /** A picture of this table, by its digest. */
-  fetch(picture: string): Promise<Uint8Array | undefined> {
-    return new Promise((resolve) => {
-      const parts: Uint8Array[] = []
-      const ask = (part: number) => this.#say({ what: 'picture', number: 0, intent: '', seen: 0, picture, part })
-      let stop = () => {}
-      const end = (found?: Uint8Array) => {
-        stop()
-        this.#fetching.delete(picture)
-        resolve(found)
-      }
-      const wait = () => {
-        stop()
-        stop = this.session.after(answerMs, () => end())
-      }
-      let size = 0
-      const take = ({ part, parts: all, bytes }: Told) => {
-        if (part !== parts.length) return
-        parts.push(bytes)
-        size += bytes.length
-        if (all === 0 || bytes.length === 0 || size > mostPicturesBytes) return end()
-        if (parts.length === all) return end(joined(...parts))
-        wait()
-        ask(parts.length)
-      }
-      this.#fetching.set(picture, take)
-      wait()
-      ask(0)
-    })
+  fetch(picture: string) {
+    return this.#pictures.fetch(picture)
   }
 
   take({ value }: Received<TableBox>) {
@@ -174,9 +152,17 @@ export class GuestTable {
     this.#view = undefined
   }
 
+  #newPictures() {
+    return new PictureFetches(this.session, (picture, part) =>
+      this.#say({ what: 'picture', number: 0, intent: '', seen: 0, picture, part }),
+    )
+  }
+
   #hangUp() {
     this.#line = undefined
     this.#changes = 0
+    this.#pictures.dispose()
+    this.#pictures = this.#newPictures()
     for (const { fail } of [...this.#waiting.values()]) fail(closed())
   }
 
@@ -208,15 +194,17 @@ export class GuestTable {
       if (refusal) waiting?.fail(CoreError.told(refusal))
       else waiting?.answer()
     }
-    this.#fetching.get(told.picture)?.(told)
+    this.#pictures.take(told)
   }
 
   #compose() {
     if (this.#entries.size === 0) return
     const { communityId, channelId = '' } = placeOf(this.scope)
-    const view = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
-    this.#view = JSON.stringify(encodeTableView({ ...view, hostAway: this.#isAway }))
-    hint(this.session, 'table', this.scope, this.notice.id)
+    const told = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
+    const view = this.#isAway ? paused(told, Date.now()) : told
+    const key = { ...view.key, id: this.id }
+    this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.#isAway }))
+    hint(this.session, 'table', this.scope, this.id)
   }
 
   async #say(asked: Asked) {
@@ -242,16 +230,21 @@ export class GuestTable {
   }
 }
 
+/**
+ * A table belongs to the device that tells of it. Two devices may tell of the same id, by chance or to mislead: then the second
+ * table is known by another one here.
+ */
 class TableGuest {
   readonly #tables = new Map<string, GuestTable>()
 
   constructor(private readonly session: Session) {
     session.signals.on(fromTable, (received) => {
-      const table = this.find(received.scope, received.value.id)
-      if (table?.isRunBy(received)) table.take(received)
+      this.#runBy(received, received.value.id)?.take(received)
     })
     session.signals.on(tablesHere, (received) => {
-      if (!received.value.asks) this.#hear(received, received.value.tables.slice(0, mostTables))
+      if (received.value.asks) return
+      // the tables that are run here keep their ids
+      tableHostOf(session).loaded.then(() => this.#hear(received, received.value.tables.slice(0, mostTables)))
     })
     session.every(signEveryMs / 2, () => this.#watchSilence())
   }
@@ -279,7 +272,17 @@ class TableGuest {
     table.end()
   }
 
-  /** A table belongs to the device that told of it first; what that doesn't list any more has closed. */
+  #runBy(starter: Received<unknown>, id: number) {
+    return this.in(starter.scope).find((table) => table.notice.id === id && table.isRunBy(starter))
+  }
+
+  #freeId(scope: string, wanted: number) {
+    let id = wanted
+    while (this.find(scope, id) || tableHostOf(this.session).find(scope, id)) id = newTableId()
+    return id
+  }
+
+  /** What a device doesn't list any more has closed. */
   #hear(starter: Received<unknown>, notices: readonly TableNotice[]) {
     const { scope, from, device } = starter
     const listed = () => JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
@@ -287,19 +290,18 @@ class TableGuest {
     const known = new Set(notices.map(({ id }) => id))
     for (const table of this.in(scope)) if (table.isRunBy(starter) && !known.has(table.notice.id)) this.#close(table)
     for (const notice of notices) {
-      if (tableHostOf(this.session).find(scope, notice.id)) continue
-      const table = this.find(scope, notice.id)
-      if (!table) {
-        this.#tables.set(`${scope}:${notice.id}`, new GuestTable(this.session, scope, from, device, notice))
-      } else if (table.isRunBy(starter)) table.hear(notice)
+      const table = this.#runBy(starter, notice.id)
+      const id = table?.id ?? this.#freeId(scope, notice.id)
+      if (table) table.hear(notice)
+      else this.#tables.set(`${scope}:${id}`, new GuestTable(this.session, scope, id, from, device, notice))
     }
     if (listed() !== before) hint(this.session, 'room', scope)
   }
 
   #close(table: GuestTable) {
-    const { scope, notice } = table
-    this.#tables.delete(`${scope}:${notice.id}`)
-    if (table.isJoined) hint(this.session, 'notice', scope, notice.id, closed().message)
+    const { scope, id } = table
+    this.#tables.delete(`${scope}:${id}`)
+    if (table.isJoined) hint(this.session, 'notice', scope, id, closed().message)
     table.end()
   }
 
@@ -311,8 +313,8 @@ class TableGuest {
     }
   }
 
-  #forget({ scope, notice }: GuestTable) {
-    this.#tables.delete(`${scope}:${notice.id}`)
+  #forget({ scope, id }: GuestTable) {
+    this.#tables.delete(`${scope}:${id}`)
     hint(this.session, 'room', scope)
   }
 }

@@ -10,7 +10,7 @@ import { voiceRoom } from '../voice/model'
 import { gameShelfOf, type KeptDoc } from './game_shelf'
 import { hint } from './hints'
 import { HostedTable, KeptTable, tablesKey } from './hosted_table'
-import { mostTables, signEveryMs, tablesHere, toTable } from './model'
+import { mostTables, newTableId, signEveryMs, tablesHere, toTable } from './model'
 
 class TableHost {
   readonly #tables = new Map<string, HostedTable>()
@@ -44,7 +44,7 @@ class TableHost {
     const { doc = '', pictures = [] } = kept ?? {}
     return this.#open({
       scope,
-      id: this.#newId(),
+      id: newTableId(),
       kind: kindToWire(kind),
       name,
       game: { encrypted: this.#isEncrypted(scope), doc, pictures },
@@ -57,7 +57,7 @@ class TableHost {
   /** Goes on with a saved table, as a new one. People who sat there find their seats as they left them. */
   async resume(scope: string, saved: KeptTable) {
     const game = { ...saved.game, encrypted: this.#isEncrypted(scope) }
-    const id = await this.#open({ ...saved, scope, id: this.#newId(), game })
+    const id = await this.#open({ ...saved, scope, id: newTableId(), game })
     this.find(scope, id)?.join(this.session.me, false)
     return id
   }
@@ -95,10 +95,6 @@ class TableHost {
         console.error(error)
       }
     }
-  }
-
-  #newId() {
-    return crypto.getRandomValues(new Uint32Array(1))[0] ?? 0
   }
 
   #isEncrypted(scope: string) {

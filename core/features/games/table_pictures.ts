@@ -13,7 +13,7 @@ export const KeptGame = fields({
 })
 export type KeptGame = Value<typeof KeptGame>
 
-/** Twelve people's parts fit into one request. */
+/** What happens at the table waits for some of them at most, on slow connections too. */
 const partBytes = 64 * 1024
 
 export interface TablePictures {

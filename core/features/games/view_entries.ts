@@ -43,6 +43,14 @@ export const changesOf = (told: Map<string, string>, now: Entries, mostBytes: nu
   return { changed, unfinished: false }
 }
 
+/** Clocks stand still while nobody runs the table. */
+export const paused = ({ chess, ...view }: TableView, now: number): TableView => {
+  if (!chess?.runningSince) return { ...view, chess }
+  const { whiteToMove, runningSince, whiteMs, blackMs } = chess
+  const left = Math.max(0, (whiteToMove ? whiteMs : blackMs) - (now - runningSince))
+  return { ...view, chess: { ...chess, runningSince: undefined, [whiteToMove ? 'whiteMs' : 'blackMs']: left } }
+}
+
 /** The view that such members make; throws where they make none. Its times are moved onto this page's clock. */
 export const viewOf = (room: RoomKey, entries: Entries, behindMs: number): TableView => {
   const members: string[] = []

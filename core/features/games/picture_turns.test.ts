@@ -1,0 +1,25 @@
+import { expect, test, vi } from 'vitest'
+import { PictureTurns, SendingShare } from './picture_turns'
+
+const part = 64 * 1024
+const perMinute = (mebibytes: number) => (mebibytes * 1024 ** 2) / part
+
+test('however much a changed page asks for, moves have room and others get their pictures', () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  const share = new SendingShare()
+  const turns = new PictureTurns<string>(share)
+  const sent: { readonly to: string; readonly at: number }[] = []
+  while (performance.now() < 180_000) {
+    for (let number = 0; number < 20; number++) turns.ask('liar', { visitor: `liar ${number}`, picture: 'a', part: 0 })
+    turns.ask('ben', { visitor: 'ben', picture: 'a', part: sent.length })
+    if (turns.wait === 0) {
+      sent.push({ to: turns.next().visitor, at: performance.now() })
+      share.spend(part)
+    } else vi.advanceTimersByTime(Math.ceil(turns.wait))
+  }
+  vi.useRealTimers()
+  const within = sent.map(({ at }, first) => sent.findIndex((other) => other.at > at + 60_000) - first)
+  expect(Math.max(...within)).toBeLessThan(perMinute(200))
+  expect(sent.length).toBeGreaterThan(perMinute(350))
+  expect(sent.filter(({ to }) => to === 'ben').length).toBeGreaterThan(sent.length * 0.49)
+})
