@@ -30,7 +30,7 @@ export const BoardTable = (props: TableProps) => {
         <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
       </TableHeader>
       <div className={style.area}>
-        <div className={`${style.places} ${view.backgammon ? style.oblong : ''}`}>
+        <div className={`${style.places} ${view.backgammon ? style.oblong : ''}`} inert={view.hostAway}>
           <div className={style.column}>
             <SeatRow view={view} seat={own === 0 ? 1 : 0} />
             <Board {...props} />

@@ -25,7 +25,7 @@ export const HandStrip = ({ view, actions, hand, scene }: HandStripProps) => {
     return <PlayingCard code={code} up width={width} picture={picture} />
   }
   return (
-    <section className={style.strip} data-key="hand-strip">
+    <section className={style.strip} data-key="hand-strip" inert={view.hostAway}>
       <h2 className={style.title}>{l.freeTableYourHand}</h2>
       {hand.cards.length === 0 && <p className={style.empty}>{l.freeTableHandEmpty}</p>}
       <div className={style.cards}>

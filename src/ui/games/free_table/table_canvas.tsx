@@ -60,21 +60,23 @@ export const TableCanvas = ({ view, actions, scene }: TableCanvasProps) => {
   return (
     <div className={style.canvas}>
       <Scene state={scene} size={tableSize(objects)} className={style.felt}>
-        {objects.map((object) =>
-          object.kind.t === 'hand' || object.kind.t === 'fog' ? null : (
-            <TableObject
-              key={object.id}
-              object={object}
-              hasPicture={table.picture(imageOf(object.kind) ?? '') !== undefined}
-              hasHand={hasHand}
-              scene={scene}
-              {...table}
-            />
-          ),
-        )}
+        <div inert={view.hostAway}>
+          {objects.map((object) =>
+            object.kind.t === 'hand' || object.kind.t === 'fog' ? null : (
+              <TableObject
+                key={object.id}
+                object={object}
+                hasPicture={table.picture(imageOf(object.kind) ?? '') !== undefined}
+                hasHand={hasHand}
+                scene={scene}
+                {...table}
+              />
+            ),
+          )}
+        </div>
       </Scene>
       <div className={style.tools}>
-        {dice.length > 0 && tool('roll-all', l.freeTableRollAll, DiceIcon, rollAll)}
+        {dice.length > 0 && !view.hostAway && tool('roll-all', l.freeTableRollAll, DiceIcon, rollAll)}
         {tool('zoom-out', l.freeTableZoomOut, ZoomOutIcon, () => scene.zoomBy(0.8))}
         {tool('zoom-in', l.freeTableZoomIn, ZoomInIcon, () => scene.zoomBy(1.25))}
         {tool('zoom-fit', l.freeTableFit, FitIcon, () => scene.fit())}

@@ -16,7 +16,7 @@ interface PartProps {
 }
 
 export const PokerActions = observer(({ state }: PartProps) => (
-  <div className={style.bar} data-key="poker-action-bar" data-my-turn={state.isMyTurn}>
+  <div className={style.bar} data-key="poker-action-bar" data-my-turn={state.isMyTurn} inert={state.view.hostAway}>
     {state.mySeat === undefined ? <Watching state={state} /> : <Moves state={state} />}
   </div>
 ))

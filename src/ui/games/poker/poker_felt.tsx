@@ -21,7 +21,7 @@ interface PokerFeltProps {
 export const PokerFelt = ({ view, isNarrow }: PokerFeltProps) => {
   const [measured, size] = useSize()
   return (
-    <div ref={measured} className={style.room} data-narrow={isNarrow}>
+    <div ref={measured} className={style.room} data-narrow={isNarrow} inert={view.hostAway}>
       {size && <Felt view={view} plan={planFelt(size, view.seats.length, isNarrow)} isNarrow={isNarrow} />}
     </div>
   )

@@ -63,6 +63,7 @@ export const PokerSidePanel = observer(({ state }: { readonly state: PokerTableS
           />
         )}
         <IconAction
+          data-key="table-more"
           label={l.tableMore}
           className={style.more}
           onClick={({ currentTarget }) =>

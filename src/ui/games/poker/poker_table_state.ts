@@ -111,7 +111,7 @@ export class PokerTableState extends ViewState {
   }
 
   #send(move: PokerMove, amount = 0) {
-    if (this.isMyTurn) sendIntent(this.actions, this.view, { t: 'poker', move, amount })
+    if (this.isMyTurn && !this.view.hostAway) sendIntent(this.actions, this.view, { t: 'poker', move, amount })
   }
 
   fold() {
