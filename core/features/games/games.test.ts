@@ -12,9 +12,9 @@ import { withContent } from '../../model/profile'
 import { mostSignalBytes } from '../../node/page_feed'
 import { Signals } from '../../page/signals'
 import { findProfile } from '../../protocol/node_operations'
-import { betweenTellingMs } from './hosted_table'
 import { Asked, fromTable, longestSilenceMs, Told, tablesHere, toTable } from './model'
 import { TableLine } from './table_line'
+import { betweenTellingMs } from './table_visitors'
 import { viewOf } from './view_entries'
 
 let node: TestNode

@@ -1,8 +1,5 @@
-/**
- * A table that this device runs. It is stored before anybody hears of a change, so that a page that comes back rolls no die
- * again; each person's devices are told what has changed in their own view, and never what others hold.
- */
-import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
+/** A table that this device runs. It is stored before anybody hears of a change: a page that comes back rolls no die again. */
+import { CoreError } from '../../../src/core_bridge/native_core'
 import { fields, list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { kindFromWire, type TableKey } from '../../../src/games/model/games'
 import { decodeIntent } from '../../../src/games/model/intents'
@@ -19,11 +16,10 @@ import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { put, remove } from '../../page/store'
 import { hint } from './hints'
-import { type Answer, Asked, fromTable, largestIntent, type TableBox, type TableNotice, Told } from './model'
-import { PictureTurns, sendingShareOf } from './picture_turns'
-import { TableLine } from './table_line'
+import { type Asked, largestIntent, type TableBox, type TableNotice } from './model'
 import { KeptGame, type TablePictures, tablePictures } from './table_pictures'
-import { changesOf, type Entries, entriesOf } from './view_entries'
+import { comes, TableVisitors } from './table_visitors'
+import { entriesOf } from './view_entries'
 
 export const KeptTable = fields({
   scope: text,
@@ -40,58 +36,19 @@ export type KeptTable = Value<typeof KeptTable>
 
 export const tablesKey = 'games:table:'
 
-export const betweenTellingMs = 50
-/** The more people are there, the less often each of them hears: the node takes only so many signals a minute. */
-const forEachToldMs = 4
-/** Ten such messages fit into one request. */
-const mostBytes = 64 * 1024
-const toldAtOnce = 10
-/** Every reload of somebody's page is a visit. Each person has their own, so that nobody uses up those of others. */
-const mostVisits = 1000
 const mostPeople = 1000
-
-interface Visitor {
-  readonly accountId: string
-  readonly deviceId: string
-  readonly line: TableLine
-  /** What that page has of its view. */
-  readonly told: Map<string, string>
-  answers: Answer[]
-  isAway: boolean
-  isNew: boolean
-}
-
-interface Moment {
-  /** By account. */
-  readonly views: ReadonlyMap<string, Entries>
-  readonly changes: number
-}
-
-const noPicture = { picture: '', part: 0, parts: 0, bytes: new Uint8Array() }
-
-const refusalOf = (error: unknown) => {
-  if (!(error instanceof CoreError)) console.error(error)
-  return messageOf(error)
-}
 
 export class HostedTable extends Owner {
   /** A page that takes a table up again begins new lines. */
   readonly run = randomId()
   readonly #table: GameTable
   readonly #people: string[]
-  readonly #visitors = new Map<string, Visitor>()
-  /** How many there were, by account. */
-  readonly #visits = new Map<string, number>()
   readonly #pictures: TablePictures
-  readonly #turns: PictureTurns<Visitor>
-  #changes = 0
+  readonly #visitors: TableVisitors
+  /** How many there were. */
+  changes = 0
   #isKept = true
   #isStep = false
-  #isDue = false
-  /** When people may be told again. */
-  #tellsFrom = 0
-  #isSending = false
-  #wake = () => {}
   /** Called when there is something new for the channel's list. */
   onListed = () => {}
 
@@ -103,7 +60,8 @@ export class HostedTable extends Owner {
     const { kind, name, people, seats, state } = kept
     this.#people = [...people]
     this.#pictures = tablePictures(session, kept.game)
-    this.#turns = new PictureTurns(sendingShareOf(session))
+    this.#visitors = new TableVisitors(session, this, this.#pictures)
+    this.own(() => this.#visitors.dispose())
     const [starter = ''] = people
     this.#table = makeTable({
       key: this.key,
@@ -139,7 +97,7 @@ export class HostedTable extends Owner {
     const { id, kind, name } = this.kept
     const sitting = this.#table.seats.flatMap((player) => player?.account ?? [])
     const watching = this.#table.watchers.map(({ account }) => account)
-    return { id, run: this.run, kind, name, seats: this.#table.seats.length, sitting, watching, changes: this.#changes }
+    return { id, run: this.run, kind, name, seats: this.#table.seats.length, sitting, watching, changes: this.changes }
   }
 
   get isDeserted() {
@@ -174,6 +132,26 @@ export class HostedTable extends Owner {
     }
   }
 
+  /** Does what somebody asks for, or throws why not. */
+  do(accountId: string, { what, intent, seen }: Asked) {
+    if (what === 'act') this.act(accountId, intent, seen)
+    else if (what === 'leave') this.leave(accountId)
+    // the watchers of a table that was taken up again come back by looking
+    else if (comes(what)) this.join(accountId, what !== 'sit')
+  }
+
+  /** What somebody may see. */
+  entriesFor(accountId: string) {
+    return entriesOf(this.#table.viewFor(this.#slotOf(accountId)), (reference) => this.#pictures.named(reference))
+  }
+
+  /** Stores what has changed; from then on others may hear of it. */
+  async settle() {
+    while (!this.#isKept) await this.keep()
+    hint(this.session, 'table', this.scope, this.id)
+    this.onListed()
+  }
+
   /** A save that begins anew elsewhere: who sits there is decided by who comes. */
   async save(): Promise<KeptTable> {
     return { ...this.kept, people: this.#people, state: JSON.stringify(this.#table.save()) }
@@ -185,7 +163,7 @@ export class HostedTable extends Owner {
     if (!readers) return
     for (const player of [...this.#table.seats, ...this.#table.watchers])
       if (player && !readers.has(player.account)) this.#table.leave(player.slot)
-    for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) visitor.isAway = true
+    this.#visitors.keepOnly(readers)
   }
 
   /** Keeps how much time has gone by, too. */
@@ -194,16 +172,14 @@ export class HostedTable extends Owner {
     await this.session.store.write([put(this.#storeKey, KeptTable, await this.save())])
   }
 
+  /** Takes what a device says to the table. */
+  take(received: Received<TableBox>) {
+    if (this.#readers?.has(received.from)) this.#visitors.take(received)
+  }
+
   async close() {
     this.dispose()
     await this.session.store.write([remove(this.#storeKey)])
-  }
-
-  /** Takes what a device says to the table. */
-  take({ from, device, value }: Received<TableBox>) {
-    if (!this.#readers?.has(from)) return
-    const visitor = this.#visitor(from, device, value.visit)
-    visitor?.line.open(value, Asked, (asked) => this.#answer(visitor, asked))
   }
 
   /** Nothing while the community isn't known yet. */
@@ -233,188 +209,9 @@ export class HostedTable extends Owner {
     return { slot: this.#slotOf(accountId), account: accountId, name: this.session.nameOf(communityId, accountId) }
   }
 
-  #visitor(accountId: string, deviceId: string, visit: string) {
-    const name = `${deviceId} ${visit}`
-    const known = this.#visitors.get(name)
-    if (known) return known
-    const visits = this.#visits.get(accountId) ?? 0
-    if (visits >= mostVisits) return undefined
-    const { scope, id, run } = this
-    const place = this.session.community(placeOf(scope).communityId)
-    const line = TableLine.to(this.session.account, place, accountId, deviceId, {
-      scope,
-      id,
-      run,
-      visit,
-      atTable: true,
-    })
-    if (!line) return undefined
-    const visitor: Visitor = {
-      accountId,
-      deviceId,
-      line,
-      told: new Map(),
-      answers: [],
-      isAway: true,
-      isNew: true,
-    }
-    this.#visitors.set(name, visitor)
-    this.#visits.set(accountId, visits + 1)
-    return visitor
-  }
-
-  #answer(visitor: Visitor, { what, number, intent, seen, picture, part }: Asked) {
-    if (this.ended) return
-    let refusal = ''
-    try {
-      this.#do(visitor, what, intent, seen)
-    } catch (error) {
-      refusal = refusalOf(error)
-    }
-    if (what === 'picture') {
-      this.#turns.ask(visitor.accountId, { visitor, picture, part })
-      this.#sendInTurn()
-    }
-    if (number === 0) return
-    visitor.answers.push({ number, refusal })
-    this.#tellSoon()
-  }
-
-  #do(visitor: Visitor, what: string, intent: string, seen: number) {
-    const { accountId } = visitor
-    switch (what) {
-      case 'sit':
-      case 'watch':
-      case 'look':
-        this.#endEarlierVisits(visitor)
-        visitor.told.clear()
-        visitor.isNew = true
-        visitor.isAway = false
-        // the watchers of a table that was taken up again come back by looking
-        return this.join(accountId, what !== 'sit')
-      case 'act':
-        return this.act(accountId, intent, seen)
-      case 'leave':
-        visitor.isAway = true
-        return this.leave(accountId)
-    }
-  }
-
-  /** A device whose page was opened again listens to its new visit alone. */
-  #endEarlierVisits({ accountId, deviceId, line }: Visitor) {
-    for (const visitor of this.#visitors.values()) {
-      if (visitor.accountId !== accountId || visitor.deviceId !== deviceId || visitor.line === line) continue
-      visitor.isAway = true
-      visitor.told.clear()
-    }
-  }
-
   #changed() {
-    this.#changes++
+    this.changes++
     if (!this.#isStep) this.#isKept = false
-    this.#tellSoon()
-  }
-
-  #tellSoon() {
-    this.#isDue = true
-    this.#sendInTurn()
-  }
-
-  /** What happens at the table goes first; pictures fill the time between. */
-  async #sendInTurn() {
-    if (this.#isSending) return this.#wake()
-    this.#isSending = true
-    while (!this.ended) {
-      const untilTelling = this.#isDue ? this.#tellsFrom - performance.now() : Number.POSITIVE_INFINITY
-      const wait = Math.min(untilTelling, this.#turns.wait)
-      if (wait === Number.POSITIVE_INFINITY) break
-      try {
-        if (wait > 0) await this.#pause(wait)
-        else if (untilTelling <= 0) await this.#tell()
-        else await this.#sendPicture()
-      } catch (error) {
-        console.error(error)
-      }
-    }
-    this.#isSending = false
-  }
-
-  /** Until the time is over or there is something new to send. */
-  #pause(milliseconds: number) {
-    return new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, milliseconds)
-      this.#wake = () => {
-        clearTimeout(timer)
-        resolve()
-      }
-    })
-  }
-
-  /** Everybody is told of the same moment, which is stored: whatever happens meanwhile comes next time. */
-  async #tell() {
-    this.#isDue = false
-    this.#tellsFrom = performance.now() + betweenTellingMs
-    while (!this.#isKept) await this.keep()
-    hint(this.session, 'table', this.scope, this.id)
-    this.onListed()
-    const waiting = [...this.#visitors.values()].filter(({ isAway, answers }) => !isAway || answers.length > 0)
-    this.#tellsFrom += Math.max(0, waiting.length * forEachToldMs - betweenTellingMs)
-    const views = new Map<string, Entries>()
-    for (const { accountId } of waiting) if (!views.has(accountId)) views.set(accountId, this.#entriesFor(accountId))
-    const moment = { views, changes: this.#changes }
-    for (let at = 0; at < waiting.length; at += toldAtOnce)
-      await this.#tellSome(waiting.slice(at, at + toldAtOnce), moment)
-  }
-
-  async #tellSome(visitors: readonly Visitor[], moment: Moment) {
-    const sealed = await Promise.all(
-      visitors.flatMap((visitor) => {
-        const told = this.#toldTo(visitor, moment)
-        return told ? visitor.line.seal(Told, told).then((box) => ({ visitor, box })) : []
-      }),
-    )
-    for (const { visitor, box } of sealed) this.#send(visitor, box)
-  }
-
-  #toldTo(visitor: Visitor, { views, changes }: Moment): Told | undefined {
-    const { accountId, told, isNew, isAway, answers } = visitor
-    const view = views.get(accountId) ?? new Map()
-    const { changed, unfinished } = isAway ? { changed: [], unfinished: false } : changesOf(told, view, mostBytes)
-    if (unfinished) this.#isDue = true
-    if (changed.length === 0 && answers.length === 0) return undefined
-    visitor.answers = []
-    visitor.isNew = false
-    return { answers, changed, unfinished, anew: isNew, changes, now: Date.now(), ...noPicture }
-  }
-
-  async #sendPicture() {
-    const { visitor, picture, part } = this.#turns.next()
-    const found = await this.#pictures.part(picture, part)
-    const nothing = {
-      answers: [],
-      changed: [],
-      unfinished: false,
-      anew: false,
-      changes: this.#changes,
-      now: Date.now(),
-    }
-    const box = await visitor.line.seal(Told, { ...nothing, ...found })
-    this.#turns.onTheWay++
-    this.#send(visitor, box).finally(() => {
-      this.#turns.onTheWay--
-      this.#sendInTurn()
-    })
-  }
-
-  async #send(visitor: Visitor, box: TableBox) {
-    const node = this.session.nodeOf(placeOf(this.scope).communityId)
-    if (!node) return
-    sendingShareOf(this.session).spend(box.box.length)
-    const reached = await this.session.signals.send(node, fromTable, this.scope, box, visitor.deviceId)
-    if (reached === 0) visitor.isAway = true
-  }
-
-  #entriesFor(accountId: string) {
-    return entriesOf(this.#table.viewFor(this.#slotOf(accountId)), (reference) => this.#pictures.named(reference))
+    this.#visitors.tellSoon()
   }
 }

@@ -1,0 +1,234 @@
+/**
+ * Everybody who has come to a table that this device runs. Each of their devices is told what has changed in its person's own
+ * view, and never what others hold.
+ */
+import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
+import { Owner } from '../../../src/platform/owner'
+import { placeOf } from '../../model/kind'
+import type { Session } from '../../page/session'
+import type { Received } from '../../page/signals'
+import { type Answer, Asked, fromTable, type TableBox, Told } from './model'
+import { PictureTurns, sendingShareOf } from './picture_turns'
+import { TableLine } from './table_line'
+import type { TablePictures } from './table_pictures'
+import { changesOf, type Entries } from './view_entries'
+
+export const betweenTellingMs = 50
+/** The more people are there, the less often each of them hears: the node takes only so many signals a minute. */
+const forEachToldMs = 4
+/** Ten such messages fit into one request. */
+const mostBytes = 64 * 1024
+const toldAtOnce = 10
+/** Every reload of somebody's page is a visit. Each person has their own, so that nobody uses up those of others. */
+const mostVisits = 1000
+
+interface VisitedTable {
+  readonly scope: string
+  readonly id: number
+  readonly run: string
+  /** How many there were. */
+  readonly changes: number
+  do(accountId: string, asked: Asked): void
+  settle(): Promise<void>
+  entriesFor(accountId: string): Entries
+}
+
+interface Visitor {
+  readonly accountId: string
+  readonly deviceId: string
+  readonly line: TableLine
+  /** What that page has of its view. */
+  readonly told: Map<string, string>
+  answers: Answer[]
+  isAway: boolean
+  isNew: boolean
+}
+
+interface Moment {
+  /** By account. */
+  readonly views: ReadonlyMap<string, Entries>
+  readonly changes: number
+}
+
+const nothing = { answers: [], changed: [], unfinished: false, anew: false }
+const noPicture = { picture: '', part: 0, parts: 0, bytes: new Uint8Array() }
+
+const refusalOf = (error: unknown) => {
+  if (!(error instanceof CoreError)) console.error(error)
+  return messageOf(error)
+}
+
+/** Whether somebody who asks for that wants the whole view, and every change from then on. */
+export const comes = (what: string) => what === 'sit' || what === 'watch' || what === 'look'
+
+export class TableVisitors extends Owner {
+  readonly #visitors = new Map<string, Visitor>()
+  /** How many there were, by account. */
+  readonly #visits = new Map<string, number>()
+  readonly #turns: PictureTurns<Visitor>
+  #isDue = false
+  /** When people may be told again. */
+  #tellsFrom = 0
+  #isSending = false
+  #wake = () => {}
+
+  constructor(
+    private readonly session: Session,
+    private readonly table: VisitedTable,
+    private readonly pictures: TablePictures,
+  ) {
+    super()
+    this.#turns = new PictureTurns(sendingShareOf(session))
+  }
+
+  take({ from, device, value }: Received<TableBox>) {
+    const visitor = this.#visitor(from, device, value.visit)
+    visitor?.line.open(value, Asked, (asked) => this.#answer(visitor, asked))
+  }
+
+  /** The others aren't told anything more. */
+  keepOnly(readers: ReadonlySet<string>) {
+    for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) visitor.isAway = true
+  }
+
+  tellSoon() {
+    this.#isDue = true
+    this.#sendInTurn()
+  }
+
+  #visitor(accountId: string, deviceId: string, visit: string) {
+    const name = `${deviceId} ${visit}`
+    const known = this.#visitors.get(name)
+    if (known) return known
+    const visits = this.#visits.get(accountId) ?? 0
+    if (visits >= mostVisits) return undefined
+    const { scope, id, run } = this.table
+    const place = this.session.community(placeOf(scope).communityId)
+    const ends = { scope, id, run, visit, atTable: true }
+    const line = TableLine.to(this.session.account, place, accountId, deviceId, ends)
+    if (!line) return undefined
+    const visitor = { accountId, deviceId, line, told: new Map(), answers: [], isAway: true, isNew: true }
+    this.#visitors.set(name, visitor)
+    this.#visits.set(accountId, visits + 1)
+    return visitor
+  }
+
+  #answer(visitor: Visitor, asked: Asked) {
+    if (this.ended) return
+    const { what, number, picture, part } = asked
+    if (comes(what)) this.#begin(visitor)
+    if (what === 'leave') visitor.isAway = true
+    if (what === 'picture') {
+      this.#turns.ask(visitor.accountId, { visitor, picture, part })
+      this.#sendInTurn()
+    }
+    let refusal = ''
+    try {
+      this.table.do(visitor.accountId, asked)
+    } catch (error) {
+      refusal = refusalOf(error)
+    }
+    if (number === 0) return
+    visitor.answers.push({ number, refusal })
+    this.tellSoon()
+  }
+
+  /** A device whose page was opened again listens to its new visit alone. */
+  #begin(visitor: Visitor) {
+    const { accountId, deviceId } = visitor
+    for (const earlier of this.#visitors.values()) {
+      if (earlier.accountId !== accountId || earlier.deviceId !== deviceId) continue
+      earlier.isAway = true
+      earlier.told.clear()
+    }
+    visitor.isNew = true
+    visitor.isAway = false
+  }
+
+  /** What happens at the table goes first; pictures fill the time between. */
+  async #sendInTurn() {
+    if (this.#isSending) return this.#wake()
+    this.#isSending = true
+    while (!this.ended) {
+      const untilTelling = this.#isDue ? this.#tellsFrom - performance.now() : Number.POSITIVE_INFINITY
+      const wait = Math.min(untilTelling, this.#turns.wait)
+      if (wait === Number.POSITIVE_INFINITY) break
+      try {
+        if (wait > 0) await this.#pause(wait)
+        else if (untilTelling <= 0) await this.#tell()
+        else await this.#sendPicture()
+      } catch (error) {
+        console.error(error)
+      }
+    }
+    this.#isSending = false
+  }
+
+  /** Until the time is over or there is something new to send. */
+  #pause(milliseconds: number) {
+    return new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, milliseconds)
+      this.#wake = () => {
+        clearTimeout(timer)
+        resolve()
+      }
+    })
+  }
+
+  /** Everybody is told of the same moment, which is stored: whatever happens meanwhile comes next time. */
+  async #tell() {
+    this.#isDue = false
+    const from = performance.now()
+    this.#tellsFrom = from + betweenTellingMs
+    await this.table.settle()
+    const waiting = [...this.#visitors.values()].filter(({ isAway, answers }) => !isAway || answers.length > 0)
+    this.#tellsFrom = from + Math.max(betweenTellingMs, waiting.length * forEachToldMs)
+    const views = new Map<string, Entries>()
+    for (const { accountId } of waiting)
+      if (!views.has(accountId)) views.set(accountId, this.table.entriesFor(accountId))
+    const moment = { views, changes: this.table.changes }
+    for (let at = 0; at < waiting.length; at += toldAtOnce)
+      await this.#tellSome(waiting.slice(at, at + toldAtOnce), moment)
+  }
+
+  async #tellSome(visitors: readonly Visitor[], moment: Moment) {
+    const sealed = await Promise.all(
+      visitors.flatMap((visitor) => {
+        const told = this.#toldTo(visitor, moment)
+        return told ? visitor.line.seal(Told, told).then((box) => ({ visitor, box })) : []
+      }),
+    )
+    for (const { visitor, box } of sealed) this.#send(visitor, box)
+  }
+
+  #toldTo(visitor: Visitor, { views, changes }: Moment): Told | undefined {
+    const { accountId, told, isNew, isAway, answers } = visitor
+    const view = views.get(accountId) ?? new Map()
+    const { changed, unfinished } = isAway ? nothing : changesOf(told, view, mostBytes)
+    if (unfinished) this.#isDue = true
+    if (changed.length === 0 && answers.length === 0) return undefined
+    visitor.answers = []
+    visitor.isNew = false
+    return { answers, changed, unfinished, anew: isNew, changes, now: Date.now(), ...noPicture }
+  }
+
+  async #sendPicture() {
+    const { visitor, picture, part } = this.#turns.next()
+    const found = await this.pictures.part(picture, part)
+    const told = { ...nothing, changes: this.table.changes, now: Date.now(), ...found }
+    const box = await visitor.line.seal(Told, told)
+    this.#turns.onTheWay++
+    this.#send(visitor, box).finally(() => {
+      this.#turns.onTheWay--
+      this.#sendInTurn()
+    })
+  }
+
+  async #send(visitor: Visitor, box: TableBox) {
+    const node = this.session.nodeOf(placeOf(this.table.scope).communityId)
+    if (!node) return
+    sendingShareOf(this.session).spend(box.box.length)
+    const reached = await this.session.signals.send(node, fromTable, this.table.scope, box, visitor.deviceId)
+    if (reached === 0) visitor.isAway = true
+  }
+}
