@@ -46,6 +46,8 @@ export class WebcamState extends ViewState {
 
   /** Without a size the camera decides; without an id there is no webcam. */
   choose(cameraId: string, width = 0, height = 0) {
+    // the one before may have been pulled out in the middle of a drag
+    this.#dragged = undefined
     return this.state.run(() => core.studioSetCamera({ cameraId, width, height }))
   }
 
