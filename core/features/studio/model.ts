@@ -5,7 +5,6 @@ import { field, growing } from '../../model/growing'
 import { filling } from '../../page/media/framing'
 
 export const mostSetups = 20
-export const longestSetupName = 40
 
 const placeAtFirst: PlaceView = {
   x: 1,

@@ -1,0 +1,156 @@
+/** The program in the window that it opens itself: what happens there when nobody looks at it, and when it is closed. */
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { findBrowser } from '../host/browser'
+import type * as core from '../src/core_bridge/core'
+import { canRun, openDisplay } from './machine'
+import { People } from './people'
+
+declare const velwyn: { readonly core: typeof core }
+
+let people: People
+let display: Awaited<ReturnType<typeof openDisplay>>
+let program: ChildProcess | undefined
+
+/** Speaks to a page as its own console does. A driver of browsers would keep the page awake. */
+class Console {
+  #questions = 0
+
+  private constructor(
+    private readonly socket: WebSocket,
+    private readonly list: () => Promise<readonly { readonly url: string; readonly type: string }[]>,
+  ) {}
+
+  static async open(profile: string) {
+    const port = () => {
+      try {
+        return readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')[0]
+      } catch {
+        return undefined
+      }
+    }
+    await expect.poll(port).toBeDefined()
+    const list = async () => (await fetch(`http://127.0.0.1:${port()}/json`)).json()
+    const main = async () =>
+      (await list()).find(({ url }: { url: string }) => url.startsWith('http:'))?.webSocketDebuggerUrl
+    await expect.poll(main).toBeDefined()
+    const socket = new WebSocket(await main())
+    await once(socket, 'open')
+    return new Console(socket, list)
+  }
+
+  /** How many windows there are. */
+  async pages() {
+    return (await this.list()).filter(({ type }) => type === 'page').length
+  }
+
+  /** What an expression answers. The page takes it for something that its person did. */
+  async ask(expression: string) {
+    const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
+    const { result } = await this.#send('Runtime.evaluate', params)
+    return result.result.value
+  }
+
+  async click(key: string) {
+    const found = `document.querySelector('[data-key="${key}"]')`
+    await expect.poll(() => this.ask(`${found} !== null`)).toBe(true)
+    await this.ask(`${found}.click()`)
+  }
+
+  close() {
+    return this.#send('Page.close')
+  }
+
+  async #send(method: string, params = {}) {
+    const id = ++this.#questions
+    this.socket.send(JSON.stringify({ id, method, params }))
+    for (;;) {
+      const [message] = await once(this.socket, 'message')
+      const answer = JSON.parse(String(message))
+      if (answer.id === id) return answer
+    }
+  }
+}
+
+/** Starts the program for somebody who has an account, with a browser that has an ear for the test. */
+const openWindow = async (folder: string) => {
+  const browser = join(folder, 'browser.sh')
+  writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
+  chmodSync(browser, 0o755)
+  program = spawn(process.execPath, [join(import.meta.dirname, '../dist/host/main.js')], {
+    env: {
+      ...process.env,
+      DISPLAY: display.display,
+      WAYLAND_DISPLAY: '',
+      DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere',
+      CHROME_PATH: browser,
+      VELWYN_DATA_DIR: folder,
+      VELWYN_NODE_DIR: people.nodeFolder,
+      VELWYN_LOG: 'calls',
+    },
+    stdio: 'ignore',
+  })
+  return Console.open(join(folder, 'browser'))
+}
+
+/** As a desktop does it: this one has nobody else who manages windows. */
+const minimise = () => {
+  const options = { env: { ...process.env, DISPLAY: display.display }, encoding: 'utf8' } as const
+  const windows = execFileSync('xdotool', ['search', '--onlyvisible', '--name', '.'], options)
+  for (const id of windows.trim().split('\n')) {
+    const hidden = ['-f', '_NET_WM_STATE', '32a', '-set', '_NET_WM_STATE', '_NET_WM_STATE_HIDDEN']
+    execFileSync('xprop', ['-id', id, ...hidden], options)
+  }
+}
+
+const isPossible = canRun('Xvfb', 'xdotool', 'xprop')
+
+beforeAll(async () => {
+  if (!isPossible) return
+  people = await People.gather()
+  display = await openDisplay()
+})
+
+afterAll(async () => {
+  program?.kill()
+  display?.close()
+  await people?.leave()
+})
+
+test.runIf(isPossible)('a stream goes on while the window is hidden; closed, it leaves none behind', async () => {
+  const looking = { VELWYN_LOG: 'calls' }
+  const [ada, ben] = [people.person('Ada', looking), people.person('Ben', looking)]
+  await Promise.all([ada.open(), ben.open()])
+  await Promise.all([ada.createAccount(), ben.createAccount()])
+  await ben.join(await ada.createCommunity('Engine'))
+  const channelId = await ada.page.evaluate(async () => {
+    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
+    const communityId = communities[0]?.communityId ?? ''
+    return velwyn.core.createVoiceChannel({ communityId, name: 'Lounge', isPrivate: false, roleIds: [] })
+  })
+  await ada.close()
+  const page = await openWindow(ada.folder)
+  await ben.key(`join-voice-${channelId}`).click()
+  await page.click(`join-voice-${channelId}`)
+  await page.click('phone-share-button')
+  await page.click('share-studio')
+  await expect.poll(() => page.pages()).toBe(2)
+  const choice = { sourceId: 'test:1', fps: 15, height: 720, audio: 'off', withMicrophone: false, encoder: '' }
+  await page.ask(`velwyn.core.streamGoLive(${JSON.stringify(choice)})`)
+
+  await ben.page.getByText('LIVE').first().click()
+  const pictures = () => ben.page.evaluate(async () => (await velwyn.core.streamStatus()).streams[0]?.pictureCount ?? 0)
+  await expect.poll(pictures).toBeGreaterThan(0)
+  minimise()
+  await expect.poll(() => page.ask('document.visibilityState')).toBe('hidden')
+  const before = await pictures()
+  await expect.poll(pictures).toBeGreaterThan(before + 30)
+
+  // the browser, and the program with it, go on as long as there is any window
+  await page.close()
+  await expect.poll(() => program?.exitCode).toBe(0)
+})
