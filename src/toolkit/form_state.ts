@@ -16,8 +16,8 @@ export abstract class FormState extends ViewState {
     this.error = undefined
   }
 
-  /** Does one thing at a time. Answers whether it worked. */
-  async run(work: () => Promise<unknown>) {
+  /** Does one thing at a time; `failed` words a failure. Answers whether it worked. */
+  async run(work: () => Promise<unknown>, failed = (error: string) => error) {
     if (this.busy) return false
     this.busy = true
     this.error = undefined
@@ -25,7 +25,7 @@ export abstract class FormState extends ViewState {
       await work()
       return true
     } catch (error) {
-      this.error = errorText(error)
+      this.error = failed(errorText(error))
       return false
     } finally {
       this.busy = false

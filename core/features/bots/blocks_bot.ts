@@ -146,7 +146,15 @@ export class BlocksBot extends Owner {
       const { memberId }: BotEvent = JSON.parse(later.event)
       return later.text !== '' && memberId === event.memberId
     })
-    if (waiting.length >= mostReminders) throw new CoreError(`has ${waiting.length} reminders waiting already`)
+    if (waiting.length >= mostReminders) {
+      // nobody takes silence for a yes
+      await perform(
+        this.bot,
+        { kind: 'reply', text: `You have ${waiting.length} reminders waiting already.`, buttons: [] },
+        event,
+      )
+      throw new CoreError(`has ${waiting.length} reminders waiting already`)
+    }
     await this.#keep({ at: Date.now() + minutes * minuteMs, index: 0, text: calm(text), event: JSON.stringify(event) })
   }
 

@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { templates } from './language/templates'
-import { memoryScope, pending } from './model'
+import { memoryScope, mostReminders, pending } from './model'
 
 let node: TestNode
 beforeAll(async () => {
@@ -81,6 +81,9 @@ test('a reminder comes, also when the node was killed and its time has passed', 
   expect(await direct.channel(ben)).toMatchObject({ encrypted: true, serverCanRead: true })
   await direct.say(ben, '/remind')
   await expect.poll(() => direct.texts(ben)).toHaveLength(3)
+
+  for (let i = 0; i <= mostReminders; i++) await room.say(ben, `/remind 30 Look again ${i}`)
+  await expect.poll(async () => (await room.texts(ben)).at(-1)).toBe('You have 20 reminders waiting already.')
 })
 
 test('in an encrypted channel a bot on the server reads only what is said while it may, and members see so', async () => {

@@ -116,7 +116,7 @@ test('nobody plans what they may not, or what makes no sense', async () => {
   expect(await events(anna, room.communityId)).toEqual([])
 })
 
-test('a bot hears when an event starts', async () => {
+test('a bot hears when an event starts, also when that was while the node was off', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna, { encrypted: false })
   const { communityId, channelId } = room
@@ -125,4 +125,10 @@ test('a bot hears when an event starts', async () => {
   await anna.ask(core.saveBot, { communityId, botId, rules, running: true })
   await save(anna, communityId, { start: Date.now() + 1000 })
   await expect.poll(() => room.texts(anna), { timeout: 20_000 }).toEqual(['It begins'])
+
+  await save(anna, communityId, { start: Date.now() + 1000 })
+  await node.kill()
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await node.start()
+  await expect.poll(() => room.texts(anna)).toEqual(['It begins', 'It begins'])
 })

@@ -1,26 +1,43 @@
 /** Tells a community's bots when one of its events starts. People are reminded by their own pages. */
+import { u64 } from '../../../src/core_bridge/wire'
+import { field, growing } from '../../model/growing'
+import { kind, officeScope } from '../../model/kind'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
+import { minuteMs } from '../../node/rates'
 import { bots } from '../bots/bots'
 import { ofChannel, ofCommunity } from './model'
 
 const lookEveryMs = 5000
+/** What began earlier while the node was off isn't news any more. */
+const latestMs = 60 * minuteMs
+
+/** When the node last looked. */
+const looked = kind(151, 'office', growing({ at: field(1, u64) }))
+const scope = officeScope('events')
 
 export const tellBotsOfStarts = (node: HomeNode) => {
-  let lookedAt = Date.now()
+  const { rows, changes, communities } = node
+  let kept = rows.read(scope, looked, '')?.at ?? Date.now()
+  let lookedAt = Math.max(kept, Date.now() - latestMs)
+
   nowAndAgain(lookEveryMs, () => {
     const now = Date.now()
-    const since = lookedAt
+    const { communityIds } = bots(node)
+    const begun = communityIds.flatMap((communityId) => {
+      const community = communities.find(communityId)
+      const events = community
+        ? [...community.all(ofCommunity.event).values(), ...community.all(ofChannel.event).values()]
+        : []
+      return events.flatMap(({ start, channelId }) =>
+        start > lookedAt && start <= now ? { communityId, channelId } : [],
+      )
+    })
     lookedAt = now
-    for (const communityId of bots(node).communityIds) {
-      const community = node.communities.find(communityId)
-      if (!community) continue
-      for (const { start, channelId } of [
-        ...community.all(ofCommunity.event).values(),
-        ...community.all(ofChannel.event).values(),
-      ]) {
-        if (start > since && start <= now) bots(node).eventStarts(communityId, channelId)
-      }
-    }
+    for (const { communityId, channelId } of begun) bots(node).eventStarts(communityId, channelId)
+    // a node without bots has no reason to write
+    if (communityIds.length === 0 || (begun.length === 0 && now - kept < minuteMs)) return
+    kept = now
+    changes.make(() => rows.put(scope, looked, '', { at: now })).catch(console.error)
   })
 }

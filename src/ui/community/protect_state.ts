@@ -62,6 +62,6 @@ export class ProtectState extends FormState {
       if (protects) await core.setProtection({ communityId, protection })
       if (isFiltering) await core.setFilters({ communityId, filters })
       this.close(protects || isFiltering)
-    })
+    }, tr.saveFailed)
   }
 }

@@ -51,7 +51,7 @@ class AfkDialogState extends FormState {
     return this.run(async () => {
       await core.setAfk({ communityId, channelId: channel, idleMinutes: minutes })
       this.close(true)
-    })
+    }, tr.afkSaveFailed)
   }
 }
 

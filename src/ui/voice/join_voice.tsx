@@ -22,6 +22,8 @@ export const VoiceButton = observer(({ home, community: { communityId }, channel
   if (!channel.isVoice) return null
   const ids = { communityId, channelId: channel.channelId }
   const isIn = home.voice.inVoiceChannel(ids)
+  // the strip above everything has the way out
+  if (isIn && !home.panels.channelsShown) return null
   const label = isIn ? l.voiceLeave : l.voiceJoinAction
   const Icon = isIn ? HangUpIcon : JoinIcon
   const press = () => (isIn ? home.voice.leaveVoice() : home.voice.joinVoice(ids))

@@ -5,6 +5,7 @@ import MutedIcon from '@mui/icons-material/MicOffOutlined'
 import CameraIcon from '@mui/icons-material/VideocamOutlined'
 import QuietIcon from '@mui/icons-material/VolumeDownRounded'
 import SilentIcon from '@mui/icons-material/VolumeOffRounded'
+import { when } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { ChannelView, VoicePersonView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -49,6 +50,17 @@ interface PersonProps {
   readonly person: VoicePersonView
 }
 
+/** Whoever has just come into a call hears of its streams in a moment. */
+const streamsComeMs = 5000
+
+const watchSoon = async (home: HomeScreenState, person: VoicePersonView) => {
+  const findWay = () => watchAction(home, person)
+  // without a stream there is nothing to watch any more
+  await when(() => findWay() !== false, { timeout: streamsComeMs }).catch(() => {})
+  const way = findWay()
+  if (way) way.run()
+}
+
 const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeopleProps, 'people'>) => {
   const l = useL()
   const { userId, name, speaking, isSelf } = person
@@ -63,9 +75,9 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
       aria-disabled={isSelf}
       className={`${style.person} ${isSelf ? style.self : ''}`}
       onClick={({ currentTarget, target }) => {
-        const watch = watchAction(home, person)
+        const isBadge = target instanceof Element && target.closest(`.${style.live}`) !== null
         // the badge leads to what it tells of
-        if (watch && target instanceof Element && target.closest(`.${style.live}`)) watch.run()
+        if (isBadge && isOwn) watchSoon(home, person)
         else if (!isSelf) showPersonMenu(home, person, currentTarget)
       }}
       onContextMenu={atPointer((at) => isSelf || showPersonMenu(home, person, at))}
