@@ -54,7 +54,7 @@ const profileView = async (
     isSelf,
     unused14: false,
     verification: isSelf ? 'no' : await verificationOf(session, userId, profile.accountKey),
-    nodeKeyChanged: false,
+    unused18: false,
   }
 }
 

@@ -36,6 +36,7 @@ export const serveFinding = (table: OperationTable<Session>) => {
         sentAt: session.shownTime(communityId, said.sentAt),
         unused6: '',
         threadId: threadWith(channel, said),
+        authorId: said.isCopied ? '' : said.authorId,
       }))
   })
 }

@@ -29,7 +29,7 @@ export const ProfileView = record('ProfileView', {
   verification: Verification,
   nickname: text, // name in the card's community; empty: none
   canSetNickname: bool, // the user may set the person's nickname
-  nodeKeyChanged: bool, // the person's server changed its key: a warning is shown
+  unused18: bool,
 })
 export type ProfileView = Value<typeof ProfileView>
 

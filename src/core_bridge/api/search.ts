@@ -10,6 +10,7 @@ export const SearchHitView = record('SearchHitView', {
   sentAt: u64, // time of sending, milliseconds since 1970
   unused6: text,
   threadId: text, // root message of the thread it lies in; empty: none
+  authorId: text, // the author's id; empty where they are at home in another community
 })
 export type SearchHitView = Value<typeof SearchHitView>
 

@@ -17,7 +17,6 @@ export const VerifyView = record('VerifyView', {
 export type VerifyView = Value<typeof VerifyView>
 
 export const checkPin = asyncOperation(41, { secret: text }, nothing)
-export const dismissNodeKeyWarning = asyncOperation(78, { userId: text }, nothing)
 export const hasPin = asyncOperation(134, {}, bool)
 export const usesPassphrase = asyncOperation(204, {}, bool)
 export const resetPin = asyncOperation(235, { recoveryWords: text, secret: text, isPassphrase: bool }, nothing)

@@ -6,10 +6,16 @@ import type { Action } from '../../toolkit/actions'
 import { showNotice } from '../../toolkit/launchers'
 import type { ChannelContext } from '../channel/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { openProfile } from '../people/open_profile'
 
 export const openSearch = async (home: HomeScreenState, { communityId, name }: CommunityView) => {
   const { showSearchDialog } = await import('../message/search_dialog')
-  const hit = await showSearchDialog({ communityId, name })
+  const hit = await showSearchDialog({
+    communityId,
+    name,
+    showPerson: (userId) => openProfile(home, userId),
+    place: () => home.place.here,
+  })
   if (!hit || home.ended) return
   const { history, place } = home
   await place.open(communityId, hit.channelId, { inDirect: place.inDirect })

@@ -13,6 +13,7 @@ const hitOf = (text: string): SearchHitView => ({
   sentAt: 0,
   unused6: '',
   threadId: '',
+  authorId: 'ada',
 })
 
 test('only the answer to the latest search counts', async () => {
@@ -20,8 +21,14 @@ test('only the answer to the latest search counts', async () => {
   connectFakeCore({
     searchMessages: ({ query }) => new Promise<readonly SearchHitView[]>((answer) => answers.set(query, answer)),
   })
+  const shown: string[] = []
   draw(<main />)
-  const chosen = showSearchDialog({ communityId: 'books', name: 'Books' })
+  const chosen = showSearchDialog({
+    communityId: 'books',
+    name: 'Books',
+    showPerson: (id) => shown.push(id),
+    place: () => 'here',
+  })
   const words = page.getByRole('textbox', { name: 'Words in messages' })
   await words.fill('tea')
   await words.fill('tea ')
@@ -31,6 +38,8 @@ test('only the answer to the latest search counts', async () => {
   await expect.element(page.getByText('A teapot')).toBeVisible()
   answers.get('tea')?.([])
   await words.fill('teapot ')
+  await page.getByRole('button', { name: 'Profile of Ada' }).click()
+  expect(shown).toEqual(['ada'])
   await page.getByText('A teapot').click()
   expect((await chosen)?.text).toBe('A **teapot**')
 })
