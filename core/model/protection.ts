@@ -39,6 +39,8 @@ const Filters = growing({
   blockInvites: field(5, bool),
   /** Links that were allowed when they were posted stay. */
   linksSince: field(6, u64),
+  /** The community's own short links, former ones too: a name doesn't tell where it leads. */
+  shortLinks: field(7, list(text)),
 })
 type Filters = Value<typeof Filters>
 export const filters = kind(39, 'community', Filters)
@@ -94,7 +96,8 @@ const holdsWord = (written: string, word: string) => {
 }
 
 const anyLink = /\bhttps?:\/\/\S/i
-const inviteLink = /\bhttps?:\/\/\S+\/join#([a-z2-7]{26})/gi
+const inviteLink = /\bhttps?:\/\/\S+\/join(?:\?[^\s#]*)?#([a-z2-7]{26})/gi
+const shortLink = /\bhttps?:\/\/[^\s/]+\/join\/[\w-]+/gi
 
 /** An invitation's code ends with the beginning of its community's id: every page sees whether it leads elsewhere. */
 const markOf = (communityId: string) => communityId.slice(0, 8)
@@ -103,8 +106,13 @@ export const newLinkCode = (communityId: string) => {
   return randomId().slice(mark.length) + mark
 }
 
-const leadsElsewhere = ({ id }: Community, written: string) =>
-  [...written.matchAll(inviteLink)].some(([, code]) => !code?.endsWith(markOf(id)))
+const leadsElsewhere = (community: Community, written: string) => {
+  const { shortLinks } = filtersOf(community)
+  return (
+    [...written.matchAll(inviteLink)].some(([, code]) => !code?.endsWith(markOf(community.id))) ||
+    [...written.matchAll(shortLink)].some(([link]) => !shortLinks.includes(link.toLowerCase()))
+  )
+}
 
 const textsOf = ({ text, poll }: Pick<Content, 'text' | 'poll'>) =>
   poll ? [text, poll.question, ...poll.options].join('\n') : text

@@ -2,7 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import type { Community } from '../../model/community'
 import { linksScope } from '../../model/kind'
-import { newLinkCode } from '../../model/protection'
+import { filters, newLinkCode } from '../../model/protection'
 import { about, inviteLink, member } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
@@ -129,6 +129,10 @@ export const serveDiscovery = (node: HomeNode) => {
         rates.demand(`${who.accountId} names links`, newNamesADay, dayMs, tooOften)
       }
       rows.put(linksScope, linkName, name, { communityId, code: known.code })
+      // pages tell it from those of other communities
+      const filtered = rows.read(communityId, filters, '')
+      const shortLinks = [...new Set([...(filtered?.shortLinks ?? []), shortLink(node, name)])]
+      if (filtered) rows.put(communityId, filters, '', { ...filtered, shortLinks })
     }
     rows.put(linksScope, listing, communityId, { ...known, linkName: name })
     return name === '' ? undefined : shortLink(node, name)

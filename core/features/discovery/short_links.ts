@@ -6,6 +6,12 @@ import { linkName, listing } from './model'
 
 export const shortLink = ({ address }: HomeNode, name: string) => `${address}/join/${name}`
 
+/** Those that lead to a community, and those that did. */
+export const shortLinksOf = (node: HomeNode, communityId: string) =>
+  node.rows
+    .list(linksScope, linkName)
+    .flatMap(([name, known]) => (known.communityId === communityId ? shortLink(node, name) : []))
+
 /** A community that can be found here now: neither deleted nor on another node. */
 export const listedHere = ({ rows, communities }: HomeNode, communityId: string) => {
   const community = communities.find(communityId)

@@ -10,6 +10,7 @@ import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
 import { dayMs, durationText, minuteMs } from '../../node/rates'
 import { demand, managed, ownCommunity } from '../../node/rules'
+import { shortLinksOf } from '../discovery/short_links'
 
 const mostWords = 200
 const longestWord = 60
@@ -95,7 +96,8 @@ export const serveProtection = (node: HomeNode) => {
     const before = filtersOf(community)
     const sameLinks = before.links === links && before.linkDays === linkDays && before.blockInvites === blockInvites
     const linksSince = sameLinks ? before.linksSince : Date.now()
-    node.rows.put(communityId, filters, '', { words, hide, links, linkDays, blockInvites, linksSince })
+    const shortLinks = [...new Set([...before.shortLinks, ...shortLinksOf(node, communityId)])]
+    node.rows.put(communityId, filters, '', { words, hide, links, linkDays, blockInvites, linksSince, shortLinks })
     node.log(communityId, who.accountId, { action: 'filters' })
   })
 }

@@ -54,7 +54,19 @@ test('links are for whom the community wants; its own invitations always work', 
   await filter(anna, room, { links: 'all', blockInvites: true })
   await ben.ask(core.sync)
   await room.say(ben, await inviteTo(room))
-  await expect(room.say(ben, `Come: ${await inviteTo(other)}`)).rejects.toThrow('invite links to other communities')
+  const elsewhere = 'invite links to other communities'
+  await expect(room.say(ben, `Come: ${await inviteTo(other)}`)).rejects.toThrow(elsewhere)
+  for (const [{ communityId }, vanity] of [
+    [room, 'tulips'],
+    [other, 'weeds'],
+  ] as const) {
+    const listing = { communityId, listed: true, name: vanity, description: '', tags: [], language: '' }
+    await anna.ask(core.setListing, listing)
+    await anna.ask(core.setShortLink, { communityId, vanity })
+  }
+  await ben.ask(core.sync)
+  await room.say(ben, `Come: ${node.address}/join/tulips`)
+  await expect(room.say(ben, `Come: ${node.address}/join/weeds`)).rejects.toThrow(elsewhere)
   await filter(anna, room, { links: 'members', linkDays: 3 })
   await ben.ask(core.sync)
   await expect(room.say(ben, 'see https://example.com')).rejects.toThrow('you can post links after 3 days')
