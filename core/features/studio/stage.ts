@@ -52,6 +52,8 @@ export class Stage extends Owner implements ShownPicture {
   #isSourceLost = false
   #sources = 0
   #camera: Camera | undefined
+  /** With the camera, if there is one. */
+  readonly ready: Promise<void>
   /** The last wish counts, however long a camera takes to open. */
   #wishes = 0
 
@@ -67,7 +69,7 @@ export class Stage extends Owner implements ShownPicture {
       endAll(this.#source?.media)
       this.#camera?.track.stop()
     })
-    void this.#followCamera()
+    this.ready = this.#followCamera()
   }
 
   get track() {

@@ -90,8 +90,9 @@ class Studio implements Arranger {
   async preview(texture: number) {
     this.#previews.add(texture)
     const stage = await this.#open()
-    if (this.#previews.has(texture)) fillTexture(texture, stage.track)
-    else this.#closeUnused()
+    if (!this.#previews.has(texture)) return this.#closeUnused()
+    fillTexture(texture, stage.track)
+    await stage.ready
   }
 
   closePreview(texture: number) {

@@ -105,6 +105,8 @@ export class StudioState extends ViewState {
       releaseTexture(engineHandle)
     })
     await core.studioPreview({ engineHandle })
+    // the camera tells its size by now
+    await this.reload()
   }
 
   readStatus() {
