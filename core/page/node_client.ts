@@ -192,6 +192,13 @@ export class NodeClient {
     return channel.run.from < from
   }
 
+  /** What was told while this device lacked its keys was left out. */
+  async copyAnew() {
+    this.copy.latest = 0
+    await this.connections.leave(this.copy.address)
+    await this.sync.caughtUp()
+  }
+
   /** Some at a time; ends early where the channel does. */
   #copyOlder(channel: ChannelCopy, reach: () => Promise<boolean>, missing = () => copiedAtOnce) {
     return this.#inTurn(channel, async () => {

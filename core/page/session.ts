@@ -64,7 +64,7 @@ export class Session extends Owner {
   readonly #upToDate = new Set<string>()
   /** Communities that nodes told of without being those that keep them. */
   readonly #refused = new Set<string>()
-  readonly #waitingForHome: (() => void)[] = []
+  readonly #waitingForNodes: ((node: NodeClient) => void)[] = []
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
@@ -252,7 +252,7 @@ export class Session extends Owner {
         for (const channel of copy.channels.values()) channel.forgetSought()
         node.tellReadMarks()
         this.sendWaiting()
-        if (node === this.home) for (const act of this.#waitingForHome) act()
+        for (const act of this.#waitingForNodes) act(node)
       },
     })
     this.nodes.set(address, node)
@@ -302,9 +302,13 @@ export class Session extends Owner {
     this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
   }
 
-  /** Acts whenever the home node can be reached again, the first time too. */
+  /** Acts whenever a node can be reached again, the first time too. */
+  onReturned(act: (node: NodeClient) => void) {
+    this.#waitingForNodes.push(act)
+  }
+
   onHomeReturned(act: () => void) {
-    this.#waitingForHome.push(act)
+    this.onReturned((node) => node === this.home && act())
   }
 
   /** Ends when the copy of a community has everything up to now; fails without the node. */

@@ -68,6 +68,29 @@ test('a device added with a code has the messages from before, also when it was 
   await node.start()
 })
 
+test('a new device gets the messages of a node that was away when it came, as soon as that is back', async () => {
+  const elsewhere = await node.other()
+  const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
+  const room = await Room.create(ben)
+  await room.bring(ben, anna)
+  await room.say(ben, 'before')
+  expect(await room.texts(anna)).toEqual(['before'])
+  await elsewhere.kill()
+
+  const { code } = await anna.ask(core.startLink)
+  const laptop = anna.withNewDevice()
+  const linked = laptop.link(code)
+  await waitForNewcomer(anna)
+  await anna.ask(core.approveDevice, yes)
+  await linked
+  await elsewhere.start()
+  const texts = () => room.texts(laptop).catch(() => [])
+  await expect.poll(texts).toEqual(['before'])
+  await room.say(ben, 'after')
+  await expect.poll(texts).toEqual(['before', 'after'])
+  await elsewhere.end()
+})
+
 test('two devices with one code, or no yes, add nobody', async () => {
   const anna = await Person.create('Anna', node)
   const { code, qr } = await anna.ask(core.startLink)

@@ -5,12 +5,14 @@
 import type { HistoryProgressView } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { messageOf } from '../../../src/core_bridge/native_core'
-import { text } from '../../../src/core_bridge/wire'
+import { bool, text, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
+import { field, growing } from '../../model/growing'
 import { placeOf } from '../../model/kind'
 import type { Device } from '../../model/profile'
+import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { put } from '../../page/store'
+import { put, remove, under } from '../../page/store'
 import { giveKeys } from './keys'
 import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
 
@@ -19,6 +21,21 @@ const copiedAtOnce = 100
 const dismissedKey = 'history-dismissed'
 const tellEveryMs = 1000
 const retryMs = 5000
+
+/** What a device still gets of a node that was away when it came. */
+const Owed = growing({
+  deviceId: field(1, text),
+  address: field(2, text),
+  fromName: field(3, text),
+  withPictures: field(4, bool),
+})
+type Owed = Value<typeof Owed>
+const owedFolder = 'history-owed/'
+const owedKey = ({ deviceId, address }: Owed) => `${owedFolder}${deviceId} ${address}`
+
+interface Giving extends Pick<Owed, 'fromName' | 'withPictures'> {
+  readonly lateNode?: string
+}
 
 interface Offer {
   readonly channels: readonly ChannelHistory[]
@@ -45,6 +62,7 @@ class History {
     session.onChanged(historyCopy, ({ id }) => id === this.#me && this.receive())
     // what was broken off goes on
     session.onHomeReturned(() => this.receive())
+    session.onReturned((node) => this.#giveOwed(node).catch(() => {}))
   }
 
   get #me() {
@@ -67,11 +85,10 @@ class History {
   }
 
   /** What can go to a new device: everything of nodes that are there. */
-  async offer(): Promise<Offer> {
+  async offer(nodes: readonly NodeClient[] = this.#present): Promise<Offer> {
     const channels: ChannelHistory[] = []
     let messageBytes = 0
-    for (const { copy, sync } of this.session.nodes.values()) {
-      if (!sync.isCurrent) continue
+    for (const { copy } of nodes) {
       for (const [scope, channel] of copy.channels) {
         const { count, bytes } = await channel.size()
         if (count === 0) continue
@@ -84,17 +101,16 @@ class History {
     return { channels, messageCount, messageBytes, pictureBytes: picture }
   }
 
-  /** Gives the keys to a device that is about to come. */
+  /** Gives the keys to a device that is about to come, and answers for which nodes. */
   async giveKeys(device: Device) {
-    const { nodes, account } = this.session
-    for (const { copy, sync } of nodes.values()) {
-      if (sync.isCurrent) await giveKeys(copy, account.connections, device)
-    }
+    const nodes = this.#present
+    for (const { copy } of nodes) await giveKeys(copy, this.session.account.connections, device)
+    return nodes
   }
 
-  /** Tells a new device what it is to copy. */
-  async give(deviceId: string, fromName: string, withPictures: boolean) {
-    const { channels, messageCount, pictureBytes } = await this.offer()
+  /** Tells a new device what it is to copy. It gets the rest when the other nodes are back. */
+  async give(deviceId: string, nodes: readonly NodeClient[], { fromName, withPictures, lateNode = '' }: Giving) {
+    const { channels, messageCount, pictureBytes } = await this.offer(nodes)
     const copy: HistoryCopy = {
       from: this.#me,
       fromName,
@@ -105,8 +121,31 @@ class History {
       channels,
       pictureBytes: withPictures ? pictureBytes : 0,
       startedAt: Date.now(),
+      lateNode,
     }
     await this.session.home.change(offerHistory, { deviceId, copy })
+    if (lateNode !== '') return
+    const away = [...this.session.nodes.values()].filter((node) => !nodes.includes(node))
+    const owed = away.map(({ copy: { address } }) => ({ deviceId, address, fromName, withPictures }))
+    await this.session.store.write(owed.map((one) => put(owedKey(one), Owed, one)))
+  }
+
+  async #giveOwed(node: NodeClient) {
+    const { account, home, store } = this.session
+    for (const { value: owed } of await store.range(under(owedFolder), Owed)) {
+      if (owed.address !== node.copy.address) continue
+      const known = home.copy.own.get(historyCopy, owed.deviceId)
+      if (known && isActive(known)) {
+        this.session.after(retryMs, () => this.#giveOwed(node).catch(() => {}))
+        return
+      }
+      const device = account.devices.find(({ id }) => id === owed.deviceId)
+      if (device) {
+        await giveKeys(node.copy, account.connections, device)
+        await this.give(device.id, [node], { ...owed, lateNode: owed.address })
+      }
+      await store.write([remove(owedKey(owed))])
+    }
   }
 
   async cancel() {
@@ -137,6 +176,11 @@ class History {
     }
   }
 
+  /** The nodes that are there. */
+  get #present() {
+    return [...this.session.nodes.values()].filter(({ sync }) => sync.isCurrent)
+  }
+
   get #own() {
     return this.session.home.copy.own.get(historyCopy, this.#me)
   }
@@ -164,6 +208,8 @@ class History {
     const wanted = this.#own
     if (!wanted) return
     this.#done = 0
+    const late = wanted.state === 'waiting' ? session.nodes.get(wanted.lateNode) : undefined
+    if (late) await late.copyAnew()
     let toldAt = 0
     for (const wantedChannel of wanted.channels) {
       const found = await this.#find(wantedChannel.scope)

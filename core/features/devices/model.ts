@@ -67,6 +67,8 @@ export const HistoryCopy = growing({
   /** So many bytes of pictures go along. */
   pictureBytes: field(8, u64),
   startedAt: field(9, u64),
+  /** Its node was away when the device came, which has copied from there without the keys. */
+  lateNode: field(10, text),
 })
 export type HistoryCopy = Value<typeof HistoryCopy>
 export const historyCopy = kind(10, 'account', HistoryCopy)

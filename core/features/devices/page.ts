@@ -1,6 +1,7 @@
 /** The account's devices: adding one with the message history, and removing one. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { historyOf } from './history'
 import { linkingOf } from './linking'
@@ -20,10 +21,11 @@ export const serveDevices = (table: OperationTable<Session>) => {
   table.serve(core.waitLink, (_args, session) => linkingOf(session).wait())
   table.serve(core.approveDevice, async ({ withHistory, withFiles, deviceName }, session) => {
     const history = historyOf(session)
+    let given: readonly NodeClient[] = []
     const { id } = await linkingOf(session).approve(async (device) => {
-      if (withHistory) await history.giveKeys(device)
+      if (withHistory) given = await history.giveKeys(device)
     })
-    if (withHistory) await history.give(id, deviceName, withFiles)
+    if (withHistory) await history.give(id, given, { fromName: deviceName, withPictures: withFiles })
   })
 
   table.serve(core.historyOffer, async (_args, session) => {
