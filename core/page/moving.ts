@@ -50,7 +50,7 @@ export const move = async (from: NodeClient, to: NodeClient, community: Communit
     for (const file of files) {
       if (carriedFiles.has(file.id)) continue
       for (let at = 0; at < file.size; ) {
-        const { piece } = await from.read(readPiece, { communityId, fileId: file.id, from: at })
+        const { piece } = await from.read(readPiece, { communityId, fileId: file.id, from: at, messageId: '' })
         await to.call(bringFile, { communityId, file, from: at, piece })
         at += piece.length
       }

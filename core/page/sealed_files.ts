@@ -92,8 +92,8 @@ export class SealedFiles {
     const name = await keptName(message, file)
     const known = await this.kept.get(kind, name)
     if (known) return known
-    const { communityId } = message
-    const sealed = await download((from) => node.read(readPiece, { communityId, fileId, from }))
+    const { communityId, messageId } = message
+    const sealed = await download((from) => node.read(readPiece, { communityId, fileId, from, messageId }))
     if (key.length !== 32) throw new CoreError('bad file key')
     const content = await unseal(joined(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")

@@ -29,11 +29,14 @@ export const storePiece = nodeOperation(
 
 export const Piece = growing({ size: field(1, u32), piece: field(2, bytes) })
 
-/** A file of a community, or an account's own picture, which lies under the account's id. */
+/**
+ * A file of a community, or an account's own picture, which lies under the account's id. With the message that shows it, it
+ * must have come with that: in sealed channels the node can't see what a message names.
+ */
 export const readPiece = nodeOperation(
   1041,
   'readPiece',
-  { communityId: field(1, text), fileId: field(2, text), from: field(3, u32) },
+  { communityId: field(1, text), fileId: field(2, text), from: field(3, u32), messageId: field(4, text) },
   Piece,
 )
 

@@ -3,9 +3,13 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
+import { Stranger } from '../../../tests/stranger'
 import { ChannelRight } from '../../model/community'
+import { channelScope } from '../../model/kind'
+import { Content, textContent } from '../../model/rows'
 
 let node: TestNode
 beforeAll(async () => {
@@ -152,4 +156,19 @@ test('a reply in a thread can hold a picture', async () => {
   const { lines = [] } = await anna.ask(core.threadLines, { ...room, threadId, token: '' })
   expect(lines).toMatchObject([{}, { text: 'here', image: { width: 30 } }])
   expect(await anna.ask(core.lineImage, { ...room, messageId: lines[1]?.id ?? '' })).toEqual(picture)
+})
+
+test('nobody shows in a message of their own what came with another one', async () => {
+  const { anna, ben, room } = await meeting()
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  const picture = noisyPng(60, 60)
+  const messageId = await send(anna, room, { picture })
+  await eve.look()
+  const seen = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
+  expect(seen?.picture).toBeDefined()
+  const { id } = await eve.write(await eve.seal(room, encode(Content, { ...textContent(''), picture: seen?.picture })))
+  await ben.ask(core.sync)
+  expect(Buffer.compare(await ben.ask(core.lineImage, { ...room, messageId }), picture)).toBe(0)
+  await expect(ben.ask(core.lineImage, { ...room, messageId: id })).rejects.toThrow('no longer there')
 })

@@ -2,12 +2,15 @@
 import { mostFileBytes } from '../../model/attached'
 import { ChannelRight, mayInChannel, presentRights } from '../../model/community'
 import { isId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
+import type { StoredFile } from '../../node/files'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
 import { dayMs, minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import { beginUpload } from '../../node/upload'
 import { pieceLength, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
+import { findMessage } from '../messages/writing'
 
 const largestFile = mostFileBytes + sealLength
 const filesAMinute = 60
@@ -52,7 +55,12 @@ export const serveTransfers = (node: HomeNode) => {
     return content.length
   })
 
-  node.read(readPiece, ({ communityId, fileId, from }, { accountId }) => {
+  const cameWith = ({ communityId, channelId, belongsTo }: StoredFile, messageId: string) =>
+    belongsTo === messageId ||
+    // what was announced elsewhere is here once, in however many channels
+    findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
+
+  node.read(readPiece, ({ communityId, fileId, from, messageId }, { accountId }) => {
     const file = files.find(communityId, fileId)
     // people's own pictures are for everybody who knows of them
     if (file?.accountId !== communityId) {
@@ -60,7 +68,7 @@ export const serveTransfers = (node: HomeNode) => {
       const mayRead = !file?.channelId || mayInChannel(community, file.channelId, accountId, ChannelRight.view)
       demand(mayRead, 'images are for members')
     }
-    if (!file) return refuse('That file is no longer there.')
+    if (!file || (messageId !== '' && !cameWith(file, messageId))) return refuse('That file is no longer there.')
     return { size: file.size, piece: files.read(file, from, pieceLength) }
   })
 

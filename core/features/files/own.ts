@@ -7,7 +7,9 @@ export const fetchOwn = async ({ kept }: Session, { node, community }: Community
   const name = `${community.id}.${fileId}`
   const known = await kept.get('icon', name)
   if (known) return known
-  const content = await download((from) => node.read(readPiece, { communityId: community.id, fileId, from }))
+  const content = await download((from) =>
+    node.read(readPiece, { communityId: community.id, fileId, from, messageId: '' }),
+  )
   await kept.put('icon', name, content).catch(() => {})
   return content
 }

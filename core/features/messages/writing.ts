@@ -198,6 +198,7 @@ class Writings {
     const mentions = checkOpen(seen, who, box)
     demand(kind === message || findMessage(this.node, seen.scope, belongsTo)?.kind === message, 'no such message')
     demand(attached.length <= mostAttached, 'Up to 5 files can go with one message.')
+    if (attached.length > 0) demandRight(seen, who, ChannelRight.attach, "You can't attach files in this channel.")
     limitsOf(this.node).demand(seen.community, channelId, who.accountId, id, mentions)
     this.#checkSlowMode(seen, who, id)
     if (!this.#isSealedRight(seen, writing, who)) return false

@@ -78,7 +78,7 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   const file = { ...room, fileId: randomId(), size: 2 * pieceLength }
   const store = (from: number) =>
     links.call(node.address, storePiece, { ...file, from, piece: randomBytes(pieceLength) })
-  const read = () => links.ask(node.address, readPiece, { ...file, from: 0 })
+  const read = () => links.ask(node.address, readPiece, { ...file, from: 0, messageId: '' })
   await expect(store(0)).rejects.toThrow('unknown community')
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
@@ -96,7 +96,9 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   expect(await store(0)).toBe(file.size)
   expect((await read()).piece).toHaveLength(pieceLength)
   const { links: others } = await Stranger.to(node.address)
-  await expect(others.ask(node.address, readPiece, { ...file, from: 0 })).rejects.toThrow('unknown community')
+  await expect(others.ask(node.address, readPiece, { ...file, from: 0, messageId: '' })).rejects.toThrow(
+    'unknown community',
+  )
   await Promise.all([links, others].map((each) => each.leave(node.address)))
 })
 
