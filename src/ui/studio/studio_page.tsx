@@ -1,10 +1,10 @@
 /** The studio, in a window of its own or, where the browser allows none, over the main one. */
-import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
 import type { KeyboardEvent } from 'react'
 import { useL } from '../../l10n/use_l'
 import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { WhenFetched } from '../parts/when_fetched'
 import { HotkeysCard } from './hotkeys_card'
 import { PreviewCard } from './preview_card'
 import { SetupsCard } from './setups_card'
@@ -41,23 +41,25 @@ export const StudioPage = observer(({ home, close, ownWindow }: StudioPageProps)
       {ownWindow && <title>{l.studioWindowTitle}</title>}
       <StudioHeader state={state} />
       <div className={style.body}>
-        {state.studio ? (
-          <div className={style.columns}>
-            <div className={style.centre}>
-              <PreviewCard state={state} />
-              <SourceCard state={state} />
+        <WhenFetched fetched={state.opening}>
+          {() => (
+            <div className={style.columns}>
+              <div className={style.centre}>
+                <div className={style.preview}>
+                  <PreviewCard state={state} />
+                </div>
+                <SourceCard state={state} />
+              </div>
+              <div className={style.start}>
+                <SetupsCard state={state} />
+              </div>
+              <div className={style.end}>
+                <SoundCard state={state} />
+                <HotkeysCard state={state} />
+              </div>
             </div>
-            <div className={style.start}>
-              <SetupsCard state={state} />
-            </div>
-            <div className={style.end}>
-              <SoundCard state={state} />
-              <HotkeysCard state={state} />
-            </div>
-          </div>
-        ) : (
-          <CircularProgress aria-label={l.actionLoading} className={style.waiting} />
-        )}
+          )}
+        </WhenFetched>
       </div>
     </div>
   )

@@ -3,6 +3,7 @@ import { compareStructural, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { attempt } from '../../toolkit/attempt'
+import { Fetched } from '../../toolkit/fetched'
 import { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { FramingState } from './framing_state'
@@ -16,6 +17,12 @@ const seen = (status: core.StudioStatusView | undefined) =>
   status && { ...status, pictureCount: Math.min(1, status.pictureCount) }
 
 export class StudioState extends ViewState {
+  /** Nothing can be chosen before there is a picture to put it into; then the camera tells its size, too. */
+  readonly opening = new Fetched(async () => {
+    await core.studioPreview({ engineHandle: this.texture })
+    await this.#load()
+    return this
+  })
   /** What is kept of the studio; nothing until it has been read. */
   @observableRef accessor studio: core.StudioView | undefined = undefined
   /** How the picture is now. */
@@ -51,8 +58,11 @@ export class StudioState extends ViewState {
       part.start()
       this.own(() => part.dispose())
     }
-    this.reload()
-    this.#preview()
+    this.own(() => {
+      core.studioClosePreview({ engineHandle: this.texture })
+      releaseTexture(this.texture)
+    })
+    this.opening.load()
     this.every(statusEvery, () => this.readStatus())
   }
 
@@ -82,15 +92,8 @@ export class StudioState extends ViewState {
     this.share.refresh()
   }
 
-  async reload() {
-    await attempt(async () => {
-      const [studio, cameras] = await Promise.all([core.studioLoad(), core.studioCameras()])
-      if (this.ended) return
-      runInAction(() => {
-        this.studio = studio
-        this.cameras = cameras
-      })
-    })
+  reload() {
+    return attempt(() => this.#load())
   }
 
   /** The core has accepted a place for the webcam, and nothing else has changed. */
@@ -98,15 +101,13 @@ export class StudioState extends ViewState {
     if (this.studio) this.studio = { ...this.studio, place }
   }
 
-  async #preview() {
-    const engineHandle = this.texture
-    this.own(() => {
-      core.studioClosePreview({ engineHandle })
-      releaseTexture(engineHandle)
+  async #load() {
+    const [studio, cameras] = await Promise.all([core.studioLoad(), core.studioCameras()])
+    if (this.ended) return
+    runInAction(() => {
+      this.studio = studio
+      this.cameras = cameras
     })
-    await core.studioPreview({ engineHandle })
-    // the camera tells its size by now
-    await this.reload()
   }
 
   readStatus() {

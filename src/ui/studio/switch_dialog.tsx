@@ -102,7 +102,6 @@ const SwitchDialog = observer(({ studio, close }: SwitchDialogProps) => {
       {studio.share.status?.live && <p className={dialog.text}>{l.switchExplain}</p>}
       <Tabs
         variant="scrollable"
-        allowScrollButtonsMobile
         value={state.tab}
         onChange={(_event, chosen: Shown) => state.open(chosen)}
         aria-label={l.switchTitle}
