@@ -72,6 +72,34 @@ const status = () => ada.page.evaluate((engineHandle) => velwyn.core.studioStatu
 
 const live = async () => (await ada.page.evaluate(() => velwyn.core.streamStatus())).live
 
+const openStudio = async (person: Person) => {
+  await person.key('phone-share-button').click()
+  const [studio] = await Promise.all([person.page.waitForEvent('popup'), person.key('share-studio').click()])
+  return studio
+}
+
+test('whoever has never streamed goes live with a camera, and comes back to the same studio', async () => {
+  const studio = await openStudio(ada)
+  const press = (key: string) => studio.locator(`[data-key=${key}]`).click()
+  await press('studio-camera')
+  await studio.getByRole('option', { name: 'fake_device_0' }).click()
+  await press('studio-go-live')
+  await ada.key('stream-live-strip').waitFor()
+  await ben.page.getByText('LIVE').first().click()
+  await expect.poll(() => colourAt(0.87, 0.87), patience).toBe('green')
+  await ada.key('stream-open-studio').click()
+  expect(ada.page.context().pages()).toHaveLength(2)
+
+  // the window is gone before the key is up
+  await studio.keyboard.press('Escape').catch(() => {})
+  await expect.poll(() => studio.isClosed()).toBe(true)
+  expect(await live()).toBe(true)
+  await ada.key('stream-stop').click()
+  // nothing films on for nobody
+  expect(await status()).toMatchObject({ sourceId: '' })
+  await ben.key('stream-stage').waitFor({ state: 'detached' })
+})
+
 test('viewers see the camera in the corner, the part that was chosen, and no seam when the source changes', async () => {
   await ada.page.evaluate(async (engineHandle) => {
     const { core } = velwyn
@@ -147,4 +175,10 @@ test('the next day a setup brings back the camera and its place', async () => {
     cameraId: 'fake_device_0',
     place: { shape: 'circle', corner: 'top-left' },
   })
+})
+
+test('no studio is left without its main window', async () => {
+  const studio = await openStudio(ben)
+  await ben.page.close()
+  await expect.poll(() => studio.isClosed()).toBe(true)
 })

@@ -7,8 +7,10 @@ import { SecondWindow } from '../parts/second_window'
 let opened: SecondWindow | undefined
 
 export const openStudio = async (home: HomeScreenState) => {
-  const { StudioPage } = await import('./studio_page')
   if (opened) return opened.focus()
+  const { StudioPage } = await import('./studio_page')
+  // somebody clicked twice
+  if (opened) return
   const close = () => opened?.close()
   // whoever signs out takes it along
   const forget = home.own(close)

@@ -1,6 +1,6 @@
 /** The studio, in a window of its own or, where the browser allows none, over the main one. */
 import { observer } from 'mobx-react-lite'
-import type { KeyboardEvent } from 'react'
+import { useEffect, useRef } from 'react'
 import { useL } from '../../l10n/use_l'
 import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -14,9 +14,6 @@ import { StudioHeader } from './studio_header'
 import style from './studio_page.module.css'
 import { StudioState } from './studio_state'
 
-/** Once: a function made anew would take it back with every drawing. */
-const takeFocus = (page: HTMLElement | null) => page?.focus()
-
 interface StudioPageProps {
   readonly home: HomeScreenState
   readonly close: () => void
@@ -26,18 +23,16 @@ interface StudioPageProps {
 export const StudioPage = observer(({ home, close, ownWindow }: StudioPageProps) => {
   const state = useViewState(() => new StudioState(home, close))
   const l = useL()
-  const leave = (event: KeyboardEvent) => {
-    if (event.key === 'Escape' && !event.defaultPrevented && state.hotkeys.capturing === undefined) close()
-  }
+  const ref = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const view = ref.current?.ownerDocument.defaultView
+    ref.current?.focus()
+    // whatever has the focus, and nothing has it when the pressed button is gone; a dialog around it closes by itself
+    if (view && ownWindow) return state.listen(view, 'keydown', ({ key }) => key === 'Escape' && state.close())
+    return undefined
+  }, [state, ownWindow])
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: keys that nothing inside wants
-    <div
-      data-key="studio"
-      className={style.page}
-      tabIndex={-1}
-      ref={takeFocus}
-      onKeyDown={ownWindow ? leave : undefined}
-    >
+    <div data-key="studio" className={style.page} tabIndex={-1} ref={ref}>
       {ownWindow && <title>{l.studioWindowTitle}</title>}
       <StudioHeader state={state} />
       <div className={style.body}>
