@@ -31,11 +31,11 @@ import 'dayjs/locale/uk'
 import 'dayjs/locale/vi'
 import 'dayjs/locale/zh-cn'
 import 'dayjs/locale/zh-tw'
+import { type DateTexts, hindiDates, lithuanianDates } from './date_texts'
 
 interface DateLocale {
   readonly dates: string
-  /** Absent where the picker speaks English. */
-  readonly texts?: typeof texts.enUS
+  readonly texts: typeof texts.enUS | { readonly own: DateTexts }
 }
 
 const locales: Readonly<Record<string, DateLocale>> = {
@@ -49,13 +49,13 @@ const locales: Readonly<Record<string, DateLocale>> = {
   es_419: { dates: 'es-mx', texts: texts.esES },
   fi: { dates: 'fi', texts: texts.fiFI },
   fr: { dates: 'fr', texts: texts.frFR },
-  hi: { dates: 'hi' },
+  hi: { dates: 'hi', texts: { own: hindiDates } },
   hr: { dates: 'hr', texts: texts.hrHR },
   hu: { dates: 'hu', texts: texts.huHU },
   it: { dates: 'it', texts: texts.itIT },
   ja: { dates: 'ja', texts: texts.jaJP },
   ko: { dates: 'ko', texts: texts.koKR },
-  lt: { dates: 'lt' },
+  lt: { dates: 'lt', texts: { own: lithuanianDates } },
   nb: { dates: 'nb', texts: texts.nbNO },
   nl: { dates: 'nl', texts: texts.nlNL },
   pl: { dates: 'pl', texts: texts.plPL },
@@ -74,6 +74,7 @@ const locales: Readonly<Record<string, DateLocale>> = {
 
 /** By the name of a message set. */
 export const dateLocaleOf = (localeName: string) => {
-  const { dates, texts: known } = locales[localeName] ?? { dates: 'en' }
-  return { adapterLocale: dates, localeText: known?.components.MuiLocalizationProvider.defaultProps.localeText }
+  const { dates, texts: known } = locales[localeName] ?? { dates: 'en', texts: texts.enUS }
+  const localeText = 'own' in known ? known.own : known.components.MuiLocalizationProvider.defaultProps.localeText
+  return { adapterLocale: dates, localeText }
 }
