@@ -6,6 +6,7 @@ import { CropLayer } from './crop_layer'
 import style from './preview_card.module.css'
 import { StudioCard } from './studio_card'
 import type { StudioState } from './studio_state'
+import { showSwitchDialog } from './switch_dialog'
 import { WebcamBox } from './webcam_box'
 
 export const PreviewCard = observer(({ state }: { readonly state: StudioState }) => {
@@ -18,9 +19,15 @@ export const PreviewCard = observer(({ state }: { readonly state: StudioState })
         {status && status.pictureCount > 0 ? (
           <MovingPicture texture={state.texture} data-key="studio-preview" label={l.studioPreviewLabel} />
         ) : (
-          <p data-key="studio-preview-waiting" className={style.waiting}>
-            {status?.sourceId === '' ? l.studioNothingChosen : l.studioPreviewStarting}
-          </p>
+          <div data-key="studio-preview-waiting" className={style.waiting}>
+            {status?.sourceId === '' ? (
+              <button type="button" className={style.choose} onClick={() => showSwitchDialog(state)}>
+                {l.studioNothingChosen}
+              </button>
+            ) : (
+              l.studioPreviewStarting
+            )}
+          </div>
         )}
         <div className={style.safeArea} />
         {canCompose && canFrame && sourceWidth > 0 && <CropLayer framing={framing} />}

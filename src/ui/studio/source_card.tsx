@@ -8,6 +8,7 @@ import { FramingControls } from './framing_controls'
 import style from './source_card.module.css'
 import { StudioCard } from './studio_card'
 import type { StudioState } from './studio_state'
+import { showSwitchDialog } from './switch_dialog'
 import { WebcamControls } from './webcam_controls'
 
 const sourceText = (l: L, sourceId: string) => {
@@ -20,16 +21,16 @@ const sourceText = (l: L, sourceId: string) => {
 export const SourceCard = observer(({ state }: { readonly state: StudioState }) => {
   const l = useL()
   const { status, sourceId } = state
-  const change = async () => {
-    const { showSwitchDialog } = await import('./switch_dialog')
-    await showSwitchDialog(state)
-  }
   return (
     <StudioCard title={l.studioSourcesTitle}>
       <div className={style.source}>
         <SourceIcon />
         <span className={style.name}>{sourceText(l, sourceId)}</span>
-        <Button data-key="studio-switch" variant={sourceId === '' ? 'outlined' : 'text'} onClick={change}>
+        <Button
+          data-key="studio-switch"
+          variant={sourceId === '' ? 'outlined' : 'text'}
+          onClick={() => showSwitchDialog(state)}
+        >
           {l.studioSourceSwitch}
         </Button>
       </div>
