@@ -48,7 +48,7 @@ export class Outbox {
   readonly #queued = new Map<string, Queued>()
   readonly #sending = new Map<string, Promise<unknown>>()
   /** Asks somebody back into the conversation of two that they left. */
-  askBack: (userId: string) => Promise<void> = async () => {}
+  askBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
 
   constructor(private readonly session: Session) {}
 
@@ -180,7 +180,7 @@ export class Outbox {
     const partner = theTwo(community).find((userId) => userId !== me)
     const [first = partner] = asked
     if (first === undefined) return
-    if (asked.length === 0) await this.askBack(first)
+    if (asked.length === 0) await this.askBack(community.id, first)
     throw new Waits(
       community.about?.kind === 'direct'
         ? `Not sent yet: it goes by itself when ${nameIn(community, first)} accepts the conversation.`

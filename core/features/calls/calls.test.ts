@@ -20,7 +20,7 @@ test('a call rings at the others, and in a group it is refused when the last of 
   const [ada, ben, eve] = await Person.gather(node, 'Ada', 'Ben', 'Eve')
   const addresses = [ben, eve].map(({ id }) => `${id}::${node.address}`)
   const { conversationId } = await ada.ask(core.startConversation, { addresses, name: '' })
-  await expect(ada.ask(core.callReadiness, { conversationId })).rejects.toThrow('not a member')
+  expect(await ada.ask(core.callReadiness, { conversationId })).toBe('alone')
   for (const person of [ben, eve]) {
     await person.ask(core.sync)
     const [invite] = await person.ask(core.checkInvites)

@@ -30,10 +30,9 @@ class Calls {
     })
   }
 
-  /** Fails until there is somebody to call: whoever asks again learns when they have come. */
+  /** Nobody can be called before they have accepted the conversation, or after they left it. */
   readiness(conversationId: string) {
-    if (this.#others(this.session.community(conversationId)).length === 0) throw new CoreError('not a member')
-    return 'ready'
+    return this.#others(this.session.community(conversationId)).length === 0 ? 'alone' : 'ready'
   }
 
   async start(conversationId: string, channelId: string) {

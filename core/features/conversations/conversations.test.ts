@@ -21,6 +21,8 @@ test('one of two leaves their conversation; the other sees it, and either begins
   await openWith(ben, anna)
   await room.say(anna, 'Hello Ben')
   expect(await room.texts(ben)).toEqual(['Hello Ben'])
+  // the invitation is over now that he is there
+  expect(await ben.ask(core.checkInvites)).toEqual([])
 
   await ben.ask(core.leaveCommunity, room)
   expect(await ben.communities()).toEqual([])
@@ -32,7 +34,9 @@ test('one of two leaves their conversation; the other sees it, and either begins
   })
   expect(await room.texts(anna)).toEqual(['Hello Ben'])
 
-  // what Anna writes asks him back, and waits for him
+  // to read again asks nobody; what Anna writes asks him back, and waits for him
+  await openWith(anna, ben)
+  expect(await ben.ask(core.checkInvites)).toEqual([])
   await expect(room.say(anna, 'Come back')).rejects.toThrow('it goes by itself when Ben accepts the conversation')
   expect(await anna.community(room.communityId)).toMatchObject({ pendingNames: ['Ben'] })
   await ben.ask(core.sync)

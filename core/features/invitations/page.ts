@@ -5,10 +5,11 @@ import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isId, randomId } from '../../model/ids'
-import { communityIdOf, invitation, member, seedOfTwo } from '../../model/rows'
+import { communityIdOf, invitation, invited, member, seedOfTwo } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
+import type { NodeClient } from '../../page/node_client'
 import { shownName } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { followLink } from '../../protocol/moving_operations'
@@ -49,6 +50,19 @@ const tell = ({ id, known }: Person, session: Session, communityId: string, kind
   return session.visit(known.profile.homeServer, leaveInvitation, { accountId: id, communityId, kind, node, present })
 }
 
+const askDirect = async (session: Session, node: NodeClient, person: Person, invites = true) => {
+  const { conversationId, waits } = await node.change(startDirect, { person: person.known })
+  if (waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
+  return conversationId
+}
+
+/** Somebody left the conversation of two, where the person still is. Bots come and go as they are asked. */
+const hasLeft = (session: Session, conversationId: string, { id, isBot }: Person) => {
+  const community = session.nodeOf(conversationId)?.copy.communities.get(conversationId)
+  const isThere = community?.get(member, session.me) !== undefined
+  return isThere && !isBot && !community.get(member, id) && !community.get(invited, id)
+}
+
 /**
  * Both find the same node for their conversation: the home of the one whose id comes first. Two who both open it need no
  * invitation.
@@ -59,16 +73,15 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   const node = await session.deal(first)
   const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
   await session.enter(node, expected)
-  const { conversationId, waits } = await node.change(startDirect, { person: person.known })
+  // they are asked back when something is written to them
+  const conversationId = hasLeft(session, expected, person) ? expected : await askDirect(session, node, person, invites)
   if (conversationId !== expected) throw new CoreError('unexpected answer')
-  if (waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId, unused2: '' }
 }
 
-/** Whoever left a conversation of two is asked back when the other one writes. */
 export const attendInvitations = (session: Session) => {
-  session.outbox.askBack = async (userId) => {
-    await openDirect(session, acquaintance(session, userId))
+  session.outbox.askBack = async (conversationId, userId) => {
+    await askDirect(session, session.community(conversationId).node, acquaintance(session, userId))
   }
 }
 

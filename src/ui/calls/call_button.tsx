@@ -19,7 +19,7 @@ export const CallButton = observer(({ home, community }: ChannelContext) => {
   const { calls, voice } = home
   const { communityId, kind } = community
   const channelId = callChannel(community)
-  // whoever is asked before anybody has accepted the conversation says nothing: its next change asks again
+  // people come and go
   useEffect(() => {
     if (community.kind !== 'community') calls.checkCallReadiness(community.communityId)
   }, [calls, community])
