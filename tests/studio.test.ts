@@ -100,6 +100,21 @@ test('whoever has never streamed goes live with a camera, and comes back to the 
   await ben.key('stream-stage').waitFor({ state: 'detached' })
 })
 
+test('whoever streams without their camera is not seen because they open the studio', async () => {
+  const cameras = await ada.page.evaluate(async (engineHandle) => {
+    const { core } = velwyn
+    const quality = { fps: 15, height: 720, encoder: '' }
+    await core.streamGoLive({ sourceId: 'screen', audio: 'off', withMicrophone: false, ...quality })
+    const { cameraId: before } = await core.studioLoad()
+    await core.studioPreview({ engineHandle })
+    const { cameraId: after } = await core.studioLoad()
+    core.streamStop()
+    core.studioClosePreview({ engineHandle })
+    return { before, after }
+  }, engineHandle)
+  expect(cameras).toEqual({ before: 'fake_device_0', after: '' })
+})
+
 test('viewers see the camera in the corner, the part that was chosen, and no seam when the source changes', async () => {
   await ada.page.evaluate(async (engineHandle) => {
     const { core } = velwyn

@@ -70,6 +70,10 @@ export class Scene extends Owner implements ShownPicture {
   /** The name of the camera beside a screen. */
   smallCamera = ''
 
+  get isSmallHidden() {
+    return this.#smallHidden
+  }
+
   release() {
     this.dispose()
   }

@@ -195,6 +195,7 @@ class Studio implements Arranger {
   async #open() {
     const stream = ownStreamOf(this.session)
     const [choice] = await Promise.all([stream.choice(), this.#kept.loaded])
+    if (!this.#stage && stream.scene) await this.#arrangeCameraOf(stream.scene)
     if (this.#stage) return this.#stage
     const stage = new Stage(choice, this.#kept.present.arrangement, () => this.#closeUnused())
     this.#stage = stage
@@ -207,13 +208,16 @@ class Studio implements Arranger {
     return stage
   }
 
+  /** Whoever streams without their camera isn't seen because they open the studio. */
+  async #arrangeCameraOf({ smallCamera: cameraId, isSmallHidden }: Scene) {
+    await this.#arrange({ cameraId, cameraWidth: 0, cameraHeight: 0 })
+    if (cameraId) await this.setPlace({ ...this.#kept.present.arrangement.place, visible: !isSmallHidden }, false)
+  }
+
   /** Goes on with what a stream shows already. */
-  async #takeOver(stage: Stage, scene: Scene) {
+  #takeOver(stage: Stage, scene: Scene) {
     if (scene.ground) stage.show(scene.source, scene.ground.clone())
-    await ownStreamOf(this.session).show(stage)
-    if (!scene.smallCamera) return
-    const { place } = this.#kept.present.arrangement
-    await this.#arrange({ cameraId: scene.smallCamera, place: { ...place, visible: true } })
+    return ownStreamOf(this.session).show(stage)
   }
 
   #closeUnused() {

@@ -19,6 +19,7 @@ import { createTexture, releaseTexture } from '../../platform/textures'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
 import { showDialog } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
@@ -47,9 +48,10 @@ class LiveViewState extends ViewState {
     this.own(() => releaseTexture(this.texture))
     this.every(pipEvery, () => this.readPip())
     this.react(
-      () => this.home.share.status?.live === true,
-      (live) => {
-        if (!live) this.close()
+      // the studio shows it too, and takes it over
+      () => this.home.share.status?.live === true && (layout.isNarrow || !this.home.share.isFromStudio),
+      (isShown) => {
+        if (!isShown) this.close()
       },
     )
   }

@@ -17,10 +17,12 @@ const isProgram = (sourceId: string) => /^(window:|portal:|test:2$)/.test(source
 
 export const SoundCard = observer(({ state }: { readonly state: StudioState }) => {
   const l = useL()
+  const { live, audio, withMicrophone } = state.share.status ?? {}
+  const isHeard = live && (audio !== 'off' || withMicrophone)
   return (
     <StudioCard title={l.studioSoundTitle}>
       {core.streamSoundSupported() && <Choices state={state} />}
-      {state.share.status?.live && <StreamMixer compact />}
+      {isHeard && <StreamMixer compact />}
       <p className={dialog.note}>{l.studioSoundExplain}</p>
     </StudioCard>
   )

@@ -14,6 +14,8 @@ import { WebcamControls } from './webcam_controls'
 const sourceText = (l: L, sourceId: string) => {
   if (sourceId === '') return l.studioNothingChosen
   if (sourceId.startsWith('test:2')) return l.studioSourceShared('Test window')
+  // it may have been shared before the studio was opened
+  if (sourceId.startsWith('camera')) return l.studioSourceShared(l.webcamTitle)
   const isScreen = sourceId.startsWith('screen') || sourceId === 'test:1'
   return l.studioSourceShared(isScreen ? l.studioSourceScreen : l.studioSourceWindow)
 }
