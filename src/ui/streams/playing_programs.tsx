@@ -27,8 +27,7 @@ class PlayingProgramsState extends ViewState {
 }
 
 interface PlayingProgramsProps {
-  /** The chosen program's id, or that of `noProgram`. */
-  readonly chosen: number
+  readonly chosen: core.PlayingProgramView
   /** What it means that none is chosen. */
   readonly none: string
   readonly explanation?: string
@@ -40,9 +39,9 @@ export const PlayingPrograms = observer(({ chosen, none, explanation, choose }: 
   const l = useL()
   const { programs } = state
   // one that has fallen silent stays chosen: nobody hears more than they were meant to
-  const isSilent = chosen !== noProgram.programId && !programs.some(({ programId }) => programId === chosen)
-  if (programs.length === 0 && !isSilent) return null
-  const entries = isSilent ? [{ programId: chosen, name: '' }, ...programs] : programs
+  const isListed = [noProgram, ...programs].some(({ programId }) => programId === chosen.programId)
+  const entries = isListed ? programs : [chosen, ...programs]
+  if (entries.length === 0) return null
   return (
     <div>
       {explanation && <p className={dialog.note}>{explanation}</p>}
@@ -51,7 +50,7 @@ export const PlayingPrograms = observer(({ chosen, none, explanation, choose }: 
         data-key="sound-program"
         sx={{ marginBlock: 1 }}
         label={l.soundProgramLabel}
-        value={chosen}
+        value={chosen.programId}
         onChange={({ target }) => {
           const programId = Number(target.value)
           choose(entries.find((program) => program.programId === programId) ?? noProgram)

@@ -164,7 +164,7 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
         />
         {state.sound && state.canShareSound && (
           <PlayingPrograms
-            chosen={state.program.programId}
+            chosen={state.program}
             none={l.studioAudioDesktop}
             choose={(program) => (state.program = program)}
           />

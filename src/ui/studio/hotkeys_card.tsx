@@ -12,7 +12,7 @@ import style from './hotkeys_card.module.css'
 import { StudioCard } from './studio_card'
 import type { StudioState } from './studio_state'
 
-export const hotkeyLabel = (l: L, action: string) => {
+const hotkeyLabel = (l: L, action: string) => {
   const names: Readonly<Record<string, string>> = {
     live: l.hotkeyGoLive,
     next: l.hotkeyNextSetup,

@@ -8,7 +8,6 @@ import type { StudioState } from './studio_state'
 export class HotkeysState extends ViewState {
   /** The action whose key is awaited. */
   @observable accessor capturing: string | undefined = undefined
-
   /** This system lets no program hear them elsewhere. */
   @observable accessor onlyInFront = false
 

@@ -63,10 +63,10 @@ const Choices = observer(({ state }: { readonly state: StudioState }) => {
 
 const OneProgram = () => {
   const l = useL()
-  const [chosen, setChosen] = useState(() => core.streamSoundProgram())
+  const [chosen, setChosen] = useState(() => ({ programId: core.streamSoundProgram(), name: '' }))
   const choose = (program: core.PlayingProgramView) => {
     core.streamSetProgram(program)
-    setChosen(program.programId)
+    setChosen(program)
   }
   return (
     <PlayingPrograms
