@@ -26,7 +26,7 @@ export class Composer extends Owner {
     const out = this.track.writable
     this.#order({ kind: 'begin', out, fps }, out)
     this.own(() => {
-      this.#worker.terminate()
+      this.#order({ kind: 'end' })
       this.track.stop()
     })
     this.#worker.onmessage = ({ data }: MessageEvent<Ground>) => {

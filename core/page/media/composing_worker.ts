@@ -24,6 +24,7 @@ export type ComposingOrder =
   | { readonly kind: 'begin'; readonly out: WritableStream<VideoFrame>; readonly fps: number }
   | { readonly kind: 'film'; readonly name: string; readonly pictures: ReadableStream<VideoFrame> }
   | ({ readonly kind: 'arrange' } & Arrangement)
+  | { readonly kind: 'end' }
 
 /** The lowest layer's picture, as far as there is one; told when it is another. */
 export interface Ground extends Size {
@@ -215,19 +216,32 @@ const compose = (sink: WritableStreamDefaultWriter<VideoFrame>) => {
   sink.write(picture).catch(() => picture.close())
 }
 
-addEventListener('message', ({ data: order }: MessageEvent<ComposingOrder>) => {
-  if (order.kind === 'begin') {
-    const sink = order.out.getWriter()
-    setInterval(() => compose(sink), 1000 / order.fps)
-  } else if (order.kind === 'film') {
-    const film = new Film(order.pictures, films.get(order.name))
-    films.set(order.name, film)
-    void film.run()
-  } else {
-    const [before] = arranged.layers
-    const [after] = order.layers
-    if (before && before.name !== after?.name && films.get(before.name)?.picture) leaving = { layer: before }
-    arranged = order
-    isChanged = true
+const follow = (order: ComposingOrder) => {
+  switch (order.kind) {
+    case 'begin': {
+      const sink = order.out.getWriter()
+      setInterval(() => compose(sink), 1000 / order.fps)
+      return
+    }
+    case 'film': {
+      const film = new Film(order.pictures, films.get(order.name))
+      films.set(order.name, film)
+      return film.run()
+    }
+    case 'arrange': {
+      const [before] = arranged.layers
+      const [after] = order.layers
+      if (before && before.name !== after?.name && films.get(before.name)?.picture) leaving = { layer: before }
+      arranged = order
+      isChanged = true
+      return
+    }
+    case 'end': {
+      // pictures that nobody gives back are missed by whatever made them
+      for (const film of films.values()) film.end()
+      close()
+    }
   }
-})
+}
+
+addEventListener('message', ({ data }: MessageEvent<ComposingOrder>) => void follow(data))
