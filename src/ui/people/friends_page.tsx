@@ -52,7 +52,7 @@ const FriendsPage = observer(({ home }: PageProps) => {
       <header className={style.header}>
         {home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
         <FriendsIcon className={style.icon} />
-        <h2 className={style.title}>{l.friendsTitle}</h2>
+        <h1 className={style.title}>{l.friendsTitle}</h1>
         {!isCompact && <Tabs home={home} state={state} />}
       </header>
       {isCompact && <Tabs home={home} state={state} />}
@@ -111,7 +111,7 @@ const AddFriend = observer(({ state }: Pick<PartProps, 'state'>) => {
   }
   return (
     <form className={style.add} onSubmit={submit}>
-      <h3 className={style.heading}>{l.friendAddExplain}</h3>
+      <h2 className={style.heading}>{l.friendAddExplain}</h2>
       <div className={style.address}>
         <TextField
           data-key="add-friend"

@@ -72,6 +72,8 @@ export const RowJoin = observer(({ home, channel }: RowJoinProps) => {
   return (
     <IconAction
       data-key={`join-voice-${channelId}`}
+      // for the pointer: a list of channels holds nothing else, and the open channel's header does the same
+      aria-hidden="true"
       tabIndex={-1}
       label={joinText(l, channel)}
       onClick={() => home.voice.joinVoice(ids)}
