@@ -62,14 +62,15 @@ class ChatMessagesState extends ViewState {
   /** What can be done with the messages here; the same object until that changes, so that no row is drawn in vain. */
   @computed get context(): MessageContext {
     const { data, composer, history, place, me } = this.home
+    const { canReact = false, canSend = false } = place.currentChannel ?? {}
     return {
       ...this.channel,
       me,
-      canReact: place.currentChannel?.canReact ?? false,
+      canReact,
       emojiOf: place.emojiOf,
       refresh: () => data.reload(),
       showPerson: (userId) => openProfile(this.home, userId),
-      reply: (line) => composer.reply(line),
+      reply: canSend ? (line) => composer.reply(line) : undefined,
       openThread: (messageId) => place.openThread(messageId),
       jumpTo: async (messageId) => {
         if (!(await history.jumpTo(messageId))) showNotice(tr.jumpNotLoaded)

@@ -23,6 +23,13 @@ test.each([
   ['deleted', line('m', 0, { withdrawn: true, text: '', canPin: true }), chat, 'thread pin'],
   ['in a thread', line('m'), thread, 'react copy'],
   ['where one may not react', line('m'), { ...thread, canReact: false }, 'copy'],
+  ['where one may not write', line('m'), { ...chat, reply: undefined }, 'react copy'],
+  [
+    'answered where one may not write',
+    line('m', 0, { replyCount: 1 }),
+    { ...chat, reply: undefined },
+    'react thread copy',
+  ],
 ])('what can be done with a message that is %s', (_case, message, context, keys) => {
   const actions = messageActions(message, context, () => ({ x: 0, y: 0 }))
   expect(actions.map(({ key }) => key).join(' ')).toBe(keys)

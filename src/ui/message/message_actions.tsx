@@ -35,8 +35,10 @@ const replyAction = (line: LineView, { reply }: MessageContext) =>
     run: () => reply(line),
   }
 
-const threadAction = ({ id }: LineView, { openThread }: MessageContext) =>
-  openThread && {
+/** Whoever can't write here finds something in a thread only where others have replied. */
+const threadAction = ({ id, replyCount }: LineView, { openThread, reply }: MessageContext) =>
+  openThread &&
+  (reply || replyCount > 0) && {
     key: 'thread',
     label: tr.messageReplyInThread,
     icon: <ThreadIcon />,
