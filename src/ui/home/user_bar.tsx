@@ -6,6 +6,7 @@ import { useL } from '../../l10n/use_l'
 import { actionsOf } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/menu'
 import { IconAction } from '../parts/icon_action'
+import { copyAddressAction } from '../people/copy_address'
 import { ownProfileActions } from '../people/own_profile'
 import { ownStatus, statusActions } from '../people/own_status'
 import { StatusAvatar } from '../people/presence'
@@ -18,7 +19,7 @@ import style from './user_bar.module.css'
 const showOwnMenu = async (home: HomeScreenState, at: Element) => {
   const status = await ownStatus(home.me)
   if (home.ended) return
-  const actions = actionsOf(...statusActions(status), ...ownProfileActions(home))
+  const actions = actionsOf(...statusActions(status), ...ownProfileActions(home), copyAddressAction(home))
   await showMenu(at, actions, tr.profileSetStatus)
 }
 
