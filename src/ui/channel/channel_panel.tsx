@@ -51,7 +51,7 @@ const NoCommunity = observer(({ home }: PanelProps) => {
       <header className={list.header}>
         <div className={list.titles}>
           <h2 className={list.title}>{l.communitiesEmpty}</h2>
-          <p className={list.subtitle}>{l.communitiesEmptyHint}</p>
+          <p className={list.hint}>{l.communitiesEmptyHint}</p>
         </div>
       </header>
       <div className={list.rest} />

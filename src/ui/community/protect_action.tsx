@@ -1,5 +1,5 @@
 /** The way to a community's protection, for those who manage it. */
-import ShieldIcon from '@mui/icons-material/ShieldOutlined'
+import ShieldIcon from '@mui/icons-material/SecurityOutlined'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'

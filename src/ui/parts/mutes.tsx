@@ -56,7 +56,7 @@ export const muteAction = (muteKey: string, placeName: string, label = tr.muteTa
   return {
     key: 'mute',
     label: muted ? tr.muteUnmute : label,
-    icon: muted ? <MutedIcon /> : <BellIcon />,
+    icon: <MutedIcon />,
     run: () => showMuteMenu(muteKey, placeName),
   }
 }
