@@ -58,6 +58,15 @@ test('whoever reads further up stays there when messages arrive and when older o
   await expect.poll(() => topOf(id)).toBe(top)
 })
 
+test('older messages come above their reader, who is not thrown to the oldest of them', async () => {
+  const { home } = startChat(lines(800))
+  await expect.element(message('m799')).toBeVisible()
+  await scrollUp(list().scrollTop - 300)
+  await standingStill()
+  expect(list().scrollTop).toBeGreaterThan(list().clientHeight)
+  expect(home.history.lines).toHaveLength(200)
+})
+
 test('an answer for fewer messages that comes late takes none away', async () => {
   const all = lines(400)
   let late: Promise<void> | undefined

@@ -53,10 +53,6 @@ export class MessageListState extends ViewState {
   follow(rows: readonly Row[]) {
     this.rows = rows
     this.hold()
-    // where a row left above and a like one came below, the list moved to and fro, and the browser doesn't tell it
-    queueMicrotask(() => {
-      if (this.atNewest) this.scroller?.dispatchEvent(new Event('scroll'))
-    })
   }
 
   /** The rows or their sizes have changed: whoever is at the newest message stays there. */
@@ -64,6 +60,9 @@ export class MessageListState extends ViewState {
     const { scroller } = this
     if (!scroller) return
     if (this.atNewest) scroller.scrollTop = scroller.scrollHeight
+    // the virtual list moves on from where it last heard it was, and the browser tells it too late that this moved it, or not
+    // at all where a row left above and a like one came below
+    queueMicrotask(() => scroller.dispatchEvent(new Event('scroll')))
     if (scroller.scrollHeight <= scroller.clientHeight) this.events.onOldest?.()
   }
 
