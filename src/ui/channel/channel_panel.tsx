@@ -42,10 +42,11 @@ export const ChannelPanel = observer(({ home, children }: PanelProps & { readonl
   )
 })
 
-/** Said once it is certain. */
+/** Said once it is certain, and not to somebody whom one of several communities has removed. */
 const NoCommunity = observer(({ home }: PanelProps) => {
   const l = useL()
-  if (!home.sync.synced) return <div className={list.rest} />
+  const hasOne = home.data.communities.some(({ kind }) => kind === 'community')
+  if (hasOne || !home.sync.synced) return <div className={list.rest} />
   return (
     <>
       <header className={list.header}>

@@ -124,6 +124,7 @@ test.each([
     communities = [...left, choir]
     fake.post('eventStream', 'garden')
     await expect.element(page.getByText(said)).toBeVisible()
+    await expect.element(page.getByText('No community yet')).not.toBeInTheDocument()
     await userEvent.keyboard(' that{Enter}')
     await expect.element(page.getByTestId('place-gone').getByRole('textbox')).toHaveValue('I never told anybody')
     await expect.element(page.getByTestId('composer')).not.toBeInTheDocument()
