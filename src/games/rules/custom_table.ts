@@ -53,7 +53,7 @@ export class CustomTable extends FreeTable {
       const cards = Array.from({ length: piece.count }, (_, cell) => `piece:${piece.id}#${cell}`)
       if (piece.shuffle) shuffleList(cards, this.setting.random)
       this.put([{ ...object, kind: { t: 'deck', cards, back: `piece:${piece.id}#back`, up: !piece.faceDown } }])
-      this.deal(object.id, piece.dealEach)
+      this.dealStartingHands(object.id, piece.dealEach)
     }
     this.#expectRoom()
   }

@@ -26,11 +26,14 @@ test('crazy eights is dealt, and hands are seen by those who hold them alone', (
   expect(() => act({ t: 'draw', deck: 1, n: 1 }, 9)).toThrow('take a seat first')
   expect(() => act({ t: 'lock', id: 100, locked: false })).toThrow('no such entry')
 
-  // who leaves takes no cards along and leaves none for the next
+  // who comes later has a hand of their own; who leaves takes none along, and gets no other one by coming back
   table.leave(1)
-  table.join({ slot: 5, account: '5', name: '' })
-  expect(kindOf(100, 5)).toMatchObject({ cards: [] })
   expect(kindOf(1)).toMatchObject({ cards: hidden(46) })
+  table.join({ slot: 5, account: '5', name: '' })
+  expect(kindOf(100, 5)).toMatchObject({ cards: Array(5).fill(expect.stringMatching(/^card:/)) })
+  table.join({ slot: 1, account: '1', name: '' })
+  expect(kindOf(102)).toMatchObject({ cards: [] })
+  expect(kindOf(1)).toMatchObject({ cards: hidden(41) })
 })
 
 test('a card goes from the deck over the table into a hand, back out and onto the deck', () => {

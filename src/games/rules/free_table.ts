@@ -4,12 +4,19 @@
  */
 import { CoreError } from '../../core_bridge/native_core'
 import { type GameIntent, type IntentOf, moveNotAllowed } from '../model/intents'
-import { shape, type Value, whole } from '../model/json'
+import { list, shape, type Value, whole } from '../model/json'
 import { type DeckKind, isKind, type Kind, type Obj, type ObjOf, objectMap } from '../model/objects'
+import type { Player } from '../model/table_view'
 import { shuffleList, standardDeck } from './cards'
 import { GameTable } from './table'
 
-const FreeState = shape({ objects: objectMap, nextId: whole(1) })
+const FreeState = shape({
+  objects: objectMap,
+  nextId: whole(1),
+  /** The cards with which everybody begins, by deck, and the slots of those who have had theirs. */
+  startingHands: list(shape({ deck: whole(), cards: whole() })),
+  served: list(whole()),
+})
 type FreeState = Value<typeof FreeState>
 
 type Card = string | undefined
@@ -63,7 +70,7 @@ const conceal = (object: Obj) => {
 
 export class FreeTable extends GameTable<FreeState> {
   protected readonly stateForm = FreeState
-  protected state: FreeState = { objects: new Map(), nextId: 1 }
+  protected state: FreeState = { objects: new Map(), nextId: 1, startingHands: [], served: [] }
 
   protected override begin() {
     this.layHands()
@@ -73,7 +80,7 @@ export class FreeTable extends GameTable<FreeState> {
     const deck = laidOut(1, 460, 240, 1, { t: 'deck', cards, back: 'card:back', up: false })
     this.lay([deck])
     if (this.setting.kind === 'crazyEights') {
-      this.deal(1, 5)
+      this.dealStartingHands(1, 5)
       const face = this.#takeTop(1)
       this.lay([laidOut(2, 580, 240, 2, { t: 'card', face, back: 'card:back', up: true })])
     }
@@ -156,6 +163,20 @@ export class FreeTable extends GameTable<FreeState> {
         if (player && this.#findKind(id, 'deck').kind.cards.length > 0) this.#draw(id, seat)
       })
     }
+  }
+
+  protected dealStartingHands(deck: number, cards: number) {
+    this.deal(deck, cards)
+    const startingHands = [...this.state.startingHands, { deck, cards }]
+    this.state = { ...this.state, startingHands, served: this.seats.flatMap((player) => player?.slot ?? []) }
+  }
+
+  /** Whoever comes later finds their cards, too. Nobody gets others by leaving and coming back. */
+  protected override seatTaken(seat: number, { slot }: Player) {
+    const { startingHands, served } = this.state
+    if (served.includes(slot)) return
+    for (const { deck, cards } of startingHands) for (let card = 0; card < cards; card++) this.#draw(deck, seat)
+    this.state = { ...this.state, served: [...served, slot] }
   }
 
   #draw(id: number, seat: number) {

@@ -47,9 +47,11 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
         {/* never cut, however long the name is */}
         <span>{l.tableListPlaying({ game: '', count: players })}</span>
       </span>
-      {joined && button('open', l.tableListOpen, false)}
-      {!joined && players < maxPlayers && button('join', l.tableListJoin, false)}
-      {!joined && button('watch', l.tableListWatch, true)}
+      <span className={style.buttons}>
+        {joined && button('open', l.tableListOpen, false)}
+        {!joined && players < maxPlayers && button('join', l.tableListJoin, false)}
+        {!joined && button('watch', l.tableListWatch, true)}
+      </span>
     </div>
   )
 }
