@@ -8,6 +8,7 @@ let people: People
 let ada: Person
 let bob: Person
 let channelId: string
+let invitation: string
 
 beforeAll(async () => {
   people = await People.gather()
@@ -16,7 +17,8 @@ beforeAll(async () => {
   bob = people.person('Bob', looking)
   await Promise.all([ada.open(), bob.open()])
   await Promise.all([ada.createAccount(), bob.createAccount()])
-  await bob.join(await ada.createCommunity('Evening'))
+  invitation = await ada.createCommunity('Evening')
+  await bob.join(invitation)
   channelId = await ada.page.evaluate(async () => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
     const communityId = communities[0]?.communityId ?? ''
@@ -67,4 +69,93 @@ test('a poker hand waits for its starter, whose page is opened again', async () 
   await ada.page.getByRole('button', { name: /^Call/ }).click()
   await expect.poll(() => bob.key('poker-turn').textContent()).toContain('Your turn')
   expect(await hand()).toEqual(dealt)
+})
+
+/** Opens somebody's page again and keeps what comes from the node, and all that the page could read of it. */
+const eavesdrop = async ({ page }: Person) => {
+  const passed: string[] = []
+  page.on('websocket', (socket) => {
+    // the other one is between the page and the program that keeps its store
+    if (new URL(socket.url()).host !== new URL(page.url()).host)
+      socket.on('framereceived', ({ payload }) => passed.push(Buffer.from(payload).toString('latin1')))
+  })
+  await page.addInitScript(() => {
+    const { decrypt } = SubtleCrypto.prototype
+    const opened: string[] = []
+    SubtleCrypto.prototype.decrypt = async function (...given) {
+      const content = await decrypt.apply(this, given)
+      opened.push(new TextDecoder().decode(content))
+      return content
+    }
+    Object.assign(window, { opened })
+  })
+  await page.reload()
+  const opened = () => page.evaluate((): string[] => Reflect.get(window, 'opened'))
+  return { passed, opened }
+}
+
+const wholeHand = { timeout: 60_000 }
+
+/** The poker table as somebody's page has it. */
+const tableOf = ({ page }: Person) =>
+  page.evaluate(async (channelId) => {
+    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
+    const room = { communityId: communities[0]?.communityId ?? '', channelId }
+    const { tables } = JSON.parse(velwyn.core.gameRoom(room))
+    const { id } = tables.find(({ kind }: { kind: string }) => kind === 'holdem')
+    const table = JSON.parse(velwyn.core.gameTable({ ...room, tableId: id }) ?? '{}')
+    const seat = table.seats?.findIndex((player?: { slot: number }) => player?.slot === table.you)
+    const { hand = 0, street = '', players = {} } = table.poker ?? {}
+    return { hand, street, hole: players[seat]?.hole ?? [] } as { hand: number; street: string; hole: string[] }
+  }, channelId)
+
+test('neither the node nor any page is given the cards of others', async () => {
+  const cleo = people.person('Cleo', { VELWYN_LOG: 'calls' })
+  await cleo.open()
+  await cleo.createAccount()
+  await cleo.join(invitation)
+  await bob.key('table-leave').click()
+  await ada.key('table-leave').click()
+  const everybody = [ada, bob, cleo]
+  const heard = await Promise.all(everybody.map(eavesdrop))
+  await start('hold')
+  for (const guest of [bob, cleo]) {
+    await guest.page.getByRole('button', { name: /^Join, Texas/ }).click()
+    await guest.key('table-header').waitFor()
+  }
+  // Cleo has cards from the second hand on; who gives up shows none
+  const act = async (move: string) => {
+    for (const { page } of everybody) {
+      const button = page.locator(`[data-my-turn="true"] [data-key="${move}"]`)
+      if (await button.isVisible()) await button.click()
+    }
+  }
+  await expect
+    .poll(async () => {
+      await act('poker-fold')
+      return (await tableOf(ada)).hand
+    }, wholeHand)
+    .toBe(2)
+  const holes = await Promise.all(everybody.map(async (one) => (await tableOf(one)).hole))
+  expect(holes.flat()).toHaveLength(6)
+  await expect
+    .poll(async () => {
+      const { hand, street } = await tableOf(ada)
+      if (hand === 2) await act(street === 'river' ? 'poker-fold' : 'poker-call')
+      return hand
+    }, wholeHand)
+    .toBe(3)
+
+  const names = (cards: readonly string[] | undefined) => cards?.map((card) => JSON.stringify(card)) ?? []
+  const found = (text: string, cards: readonly string[]) => cards.filter((card) => text.includes(card))
+  for (const [at, { passed, opened }] of heard.entries()) {
+    const all = passed.join()
+    expect(all).toContain(channelId)
+    expect(found(all, names(holes.flat()))).toEqual([])
+    // Ada's page runs the table: it has dealt the cards
+    if (at === 0) continue
+    const hand = (await opened()).filter((text) => text.includes('"hand":2')).join()
+    expect(found(hand, names(holes[at]))).toHaveLength(2)
+    expect(found(hand, names(holes.filter((_, other) => other !== at).flat()))).toEqual([])
+  }
 })
