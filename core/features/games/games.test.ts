@@ -2,10 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { emptyDoc, encodeDoc } from '../../../src/games/model/documents'
-import { decodeRoomView } from '../../../src/games/model/games'
-import { encodeIntent, type GameIntent } from '../../../src/games/model/intents'
-import { decodeTableView } from '../../../src/games/model/table_view'
-import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Person, TestNode } from '../../../tests/core_people'
+import { Guest } from '../../../tests/game_guests'
 import { Stranger } from '../../../tests/stranger'
 import { channelScope } from '../../model/kind'
 import { withContent } from '../../model/profile'
@@ -24,53 +22,8 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-/** Somebody who sits at the tables of one voice channel. */
-class Guest {
-  constructor(
-    readonly person: Person,
-    readonly place: { readonly communityId: string; readonly channelId: string },
-  ) {}
-
-  get room() {
-    return { community: this.place.communityId, channel: this.place.channelId }
-  }
-
-  async tables() {
-    return decodeRoomView(this.room, await this.person.ask(core.gameRoom, this.place)).tables
-  }
-
-  async view(tableId: number) {
-    const text = await this.person.ask(core.gameTable, { ...this.place, tableId })
-    return text === undefined ? undefined : decodeTableView(this.room, text, '')
-  }
-
-  start(gameId: string) {
-    return this.person.ask(core.gameStart, { ...this.place, gameId, options: '{}' })
-  }
-
-  async sit(tableId: number, watching = false) {
-    await expect.poll(async () => (await this.tables()).some(({ key }) => key.id === tableId)).toBe(true)
-    await this.person.ask(core.gameSeat, { ...this.place, tableId, watching })
-  }
-
-  async act(tableId: number, intent: GameIntent) {
-    const seen = (await this.view(tableId))?.seq
-    const text = JSON.stringify(Object.assign({ seen }, encodeIntent(intent)))
-    await this.person.ask(core.gameAct, { ...this.place, tableId, intent: text })
-  }
-}
-
-const gatherAll = async (owner: Person, ...others: readonly Person[]) => {
-  const { communityId } = await Room.create(owner)
-  const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
-  const channelId = await owner.ask(core.createVoiceChannel, lounge)
-  await new Room(communityId, channelId).bring(owner, ...others)
-  for (const person of others) await person.community(communityId)
-  return [owner, ...others].map((person) => new Guest(person, { communityId, channelId }))
-}
-
 const gather = async () =>
-  (await gatherAll(...(await Person.gather(node, 'Ada', 'Ben', 'Eve')))) as [Guest, Guest, Guest]
+  (await Guest.gather(...(await Person.gather(node, 'Ada', 'Ben', 'Eve')))) as [Guest, Guest, Guest]
 
 /** The cards that somebody holds, as they see them. */
 const holeOf = async (guest: Guest, table: number) => {
@@ -205,17 +158,10 @@ test('whatever is lost or comes twice on the way, everybody ends with the same t
 
 test('twelve people who all drag something see the same, and are told little enough for slow pages', async () => {
   const names = Array.from({ length: 11 }, (_, at) => `Guest ${at}`)
-  const guests = await gatherAll(...(await Person.gather(node, 'Ada', ...names)))
+  const guests = await Guest.gather(...(await Person.gather(node, 'Ada', ...names)))
   const [ada, ...others] = guests
   if (!ada) throw new Error('nobody came')
-  const token = { t: 'token', image: '', size: 40, label: '', color: 0xff00aa00, disc: true } as const
-  const objects = Array.from({ length: 300 }, (_, at) => {
-    const place = { x: at, y: at, rot: 0, z: at, locked: false, layer: 'all' } as const
-    return { ...place, id: at + 1, kind: token }
-  })
-  const doc = JSON.stringify(encodeDoc({ ...emptyDoc, name: 'Meadow', maxPlayers: 10, objects }))
-  const { id } = JSON.parse(await ada.person.ask(core.gameDocSave, { doc, assets: [] }))
-  const table = await ada.start(id)
+  const table = await ada.lay(300)
   // ten have a seat, the others watch
   await Promise.all(others.map((guest, at) => guest.sit(table, at >= 9)))
   const seen = async (guest: Guest) => JSON.stringify([...((await guest.view(table))?.objects.values() ?? [])])

@@ -49,9 +49,10 @@ export class GuestTable {
   #isComplete = false
   #changes = 0
   #behindMs = 0
-  #isAway = false
-  /** Ready to be read, until something changes. */
+  #awaySince: number | undefined
+  /** As it was last read. */
   #view: string | undefined
+  #hasChanged = false
   readonly #waiting = new Map<number, Waiting>()
   #pictures: PictureFetches
 
@@ -68,7 +69,7 @@ export class GuestTable {
   }
 
   get isAway() {
-    return this.#isAway
+    return this.#awaySince !== undefined
   }
 
   /** Whether that device of that account runs it. Somebody else's device may have the same name. */
@@ -82,6 +83,7 @@ export class GuestTable {
 
   /** Nothing until the view has come. */
   get view() {
+    this.#compose()
     if (this.#view === undefined && this.isJoined && !this.#line) this.ask('look').catch(() => {})
     return this.#view
   }
@@ -104,9 +106,9 @@ export class GuestTable {
 
   /** Says whether the starter's page is there. */
   showAway(isAway: boolean) {
-    if (isAway === this.#isAway) return
-    this.#isAway = isAway
-    this.#compose()
+    if (isAway === this.isAway) return
+    this.#awaySince = isAway ? Date.now() : undefined
+    this.#change()
   }
 
   /** Ends when the table has answered and the view is here. */
@@ -149,6 +151,7 @@ export class GuestTable {
   end() {
     this.#hangUp()
     this.#entries.clear()
+    this.#hasChanged = false
     this.#view = undefined
   }
 
@@ -172,6 +175,8 @@ export class GuestTable {
 
   #hearTold(told: Told, missed: boolean) {
     const { answers, changed, anew, unfinished, changes, now } = told
+    // until everything is here again, the table stays as it was
+    if (anew || unfinished || missed) this.#compose()
     if (anew) this.#entries.clear()
     for (const { name, value } of changed) {
       if (value === undefined) this.#entries.delete(name)
@@ -187,7 +192,7 @@ export class GuestTable {
     // if the answer is lost too, the next sign of life tells that changes are missing
     if (this.#isComplete && changed.length > 0 && !unfinished) {
       this.#changes = changes
-      this.#compose()
+      this.#change()
     }
     for (const { number, refusal } of answers) {
       const waiting = this.#waiting.get(number)
@@ -197,14 +202,26 @@ export class GuestTable {
     this.#pictures.take(told)
   }
 
-  #compose() {
+  #change() {
     if (this.#entries.size === 0) return
-    const { communityId, channelId = '' } = placeOf(this.scope)
-    const told = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
-    const view = this.#isAway ? paused(told, Date.now()) : told
-    const key = { ...view.key, id: this.id }
-    this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.#isAway }))
+    this.#hasChanged = true
     hint(this.session, 'table', this.scope, this.id)
+  }
+
+  /** Only when somebody wants to see it: changes come twenty times a second. */
+  #compose() {
+    if (!this.#hasChanged) return
+    this.#hasChanged = false
+    const { communityId, channelId = '' } = placeOf(this.scope)
+    try {
+      const told = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
+      const view = this.#awaySince === undefined ? told : paused(told, this.#awaySince)
+      const key = { ...view.key, id: this.id }
+      this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.isAway }))
+    } catch (error) {
+      // what makes no view is refused whole
+      console.error(error)
+    }
   }
 
   async #say(asked: Asked) {

@@ -11,6 +11,9 @@ export type Entries = ReadonlyMap<string, string>
 
 const objectName = 'object '
 
+/** An object is another one when it has changed, and lies on one table alone. */
+const written = new WeakMap<Obj, string>()
+
 /** `replaced` gives references to pictures the form in which others understand them. */
 export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference: string) => string): Entries => {
   const write = (value: unknown) =>
@@ -20,7 +23,11 @@ export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference:
   const members: Readonly<Record<string, unknown>> = Object(encodeTableView({ ...view, objects: new Map() }))
   const entries = new Map<string, string>()
   for (const [name, value] of Object.entries(members)) if (name !== 'objects') entries.set(name, write(value))
-  for (const [id, object] of objects) entries.set(`${objectName}${id}`, write(Obj.write(object)))
+  for (const [id, object] of objects) {
+    const known = written.get(object) ?? write(Obj.write(object))
+    written.set(object, known)
+    entries.set(`${objectName}${id}`, known)
+  }
   return entries
 }
 

@@ -1,0 +1,72 @@
+/** Tables with others: how soon they see what somebody drags, and how much of the table each of them is sent for it. */
+import { setTimeout as wait } from 'node:timers/promises'
+import { fromTable } from '../../core/features/games/model'
+import { betweenTellingMs } from '../../core/features/games/table_visitors'
+import { Signals } from '../../core/page/signals'
+import * as core from '../../src/core_bridge/core'
+import { encode } from '../../src/core_bridge/wire'
+import { Person, TestNode } from '../../tests/core_people'
+import { Guest } from '../../tests/game_guests'
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
+
+const told = { boxes: 0, bytes: 0 }
+const { send } = Signals.prototype
+Signals.prototype.send = function (node, kind, scope, value, to) {
+  if (kind.number === fromTable.number) {
+    told.boxes++
+    told.bytes += encode(kind.codec, value).length
+  }
+  return send.call(this, node, kind, scope, value, to)
+}
+
+const node = await TestNode.start()
+
+/** Everybody drags a piece among 300. */
+const play = async (count: number) => {
+  const [starter, ...others] = await Promise.all(
+    Array.from({ length: count }, (_, at) => Person.create(`Player ${at}`, node)),
+  )
+  if (!starter) throw new Error('nobody came')
+  const guests = await Guest.gather(starter, ...others)
+  const table = (await guests[0]?.lay(300)) ?? 0
+  // two of twelve watch
+  for (const [at, guest] of guests.entries()) if (at > 0) await guest.sit(table, at >= 10)
+  const viewOf = ({ person, place }: Guest) => person.ask(core.gameTable, { ...place, tableId: table })
+  const move = ({ person, place }: Guest, at: number, x: number) => {
+    const intent = JSON.stringify({ t: 'move', id: at + 1, x, y: 9, done: false, seen: 0 })
+    return person.ask(core.gameAct, { ...place, tableId: table, intent })
+  }
+  const [hand, eye] = guests
+  if (!hand || !eye) throw new Error('nobody sits there')
+  let isOver = false
+  const dragging = guests.slice(0, 10).map(async (guest, at) => {
+    for (let x = 1; !isOver && guest !== hand; x++) {
+      await move(guest, at, x)
+      await wait(betweenTellingMs)
+    }
+  })
+  const delays: number[] = []
+  Object.assign(told, { boxes: 0, bytes: 0 })
+  for (let x = 4001; x <= 4100; x++) {
+    // hands don't keep the table's time
+    await wait(Math.random() * betweenTellingMs)
+    const start = performance.now()
+    await move(hand, 0, x)
+    while (!(await viewOf(eye))?.includes(`"x":${x}`)) await wait(1)
+    delays.push(performance.now() - start)
+  }
+  const { boxes, bytes } = told
+  isOver = true
+  await Promise.all(dragging)
+  const whole = (await viewOf(eye))?.length ?? 0
+  for (const { person } of guests) person.close()
+  return { delay: median(delays), changes: bytes / boxes / whole }
+}
+
+const [two, twelve] = [await play(2), await play(12)]
+console.log(
+  `  from one hand to another’s screen with 12 people: ${(twelve.delay / two.delay).toFixed(1)} times that with 2`,
+)
+console.log(`  whole views would be ${(1 / twelve.changes).toFixed(0)} times what is sent`)
+await node.end()
