@@ -140,19 +140,23 @@ test('viewers see the camera in the corner, the part that was chosen, and no sea
 
 test('the stream goes on when the window that it shows is closed, and when the camera is pulled out', async () => {
   await ada.page.evaluate(async () => {
-    const canvas = document.createElement('canvas')
-    canvas.getContext('2d')?.fillRect(0, 0, 1, 1)
-    const media = canvas.captureStream(10)
-    const [track] = media.getVideoTracks()
-    if (track) track.getSettings = () => ({ displaySurface: 'window' })
-    navigator.mediaDevices.getDisplayMedia = async () => media
+    const surfaces = ['window', 'monitor']
+    navigator.mediaDevices.getDisplayMedia = async () => {
+      const canvas = document.createElement('canvas')
+      canvas.getContext('2d')?.fillRect(0, 0, 1, 1)
+      const media = canvas.captureStream(10)
+      const [track] = media.getVideoTracks()
+      const displaySurface = surfaces.shift()
+      if (track) track.getSettings = () => ({ displaySurface })
+      window.addEventListener('end capture', () => track?.dispatchEvent(new Event('ended')))
+      return media
+    }
     const films = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
     navigator.mediaDevices.getUserMedia = async (wish) => {
       const media = await films(wish)
       window.addEventListener('pull out', () => media.getVideoTracks()[0]?.dispatchEvent(new Event('ended')))
       return media
     }
-    window.addEventListener('close window', () => track?.dispatchEvent(new Event('ended')))
     const { core } = velwyn
     await core.streamChangeSource({ sourceId: 'screen:1' })
     const { cameraId } = await core.studioLoad()
@@ -161,11 +165,22 @@ test('the stream goes on when the window that it shows is closed, and when the c
   // what the person chose in the picker counts
   expect(await status()).toMatchObject({ sourceId: 'window:1', cameraProblem: '' })
 
-  await ada.page.evaluate(() => ['close window', 'pull out'].map((name) => window.dispatchEvent(new Event(name))))
+  await ada.page.evaluate(async () => {
+    for (const name of ['end capture', 'pull out']) window.dispatchEvent(new Event(name))
+    // nobody has asked for the camera
+    await velwyn.core.studioSetFraming({ framing: { fit: 'fill', x: 0, y: 0, w: 1, h: 1 } })
+  })
   const cameraProblem = 'The camera stopped. Choose it again or another one.'
   expect(await status()).toMatchObject({ sourceId: '', cameraProblem })
   expect(await live()).toBe(true)
   await ada.page.getByText('The shared window was closed. Choose another source.').waitFor()
+
+  // a screen is there until the person stops sharing it in the browser's own bar
+  await ada.page.evaluate(() => velwyn.core.streamChangeSource({ sourceId: 'screen:1' }))
+  await expect.poll(status).toMatchObject({ sourceId: 'screen:1', pictureCount: 1 })
+  await ada.page.evaluate(() => window.dispatchEvent(new Event('end capture')))
+  expect(await live()).toBe(false)
+  await expect.poll(status).toMatchObject({ sourceId: '', pictureCount: 0 })
 })
 
 test('the next day a setup brings back the camera and its place', async () => {

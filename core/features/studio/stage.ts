@@ -20,11 +20,12 @@ interface Source {
   readonly name: string
 }
 
-interface Camera {
+/** As the person wants it; without an id there is none in the picture. */
+interface CameraWish extends Size {
   readonly id: string
-  readonly wish: Size
-  readonly track: MediaStreamTrack
 }
+
+const noCamera: CameraWish = { id: '', width: 0, height: 0 }
 
 const endAll = (media: MediaStream | undefined) => {
   for (const track of media?.getTracks() ?? []) track.stop()
@@ -51,11 +52,11 @@ export class Stage extends Owner implements ShownPicture {
   /** What was captured is gone; its last picture stays. */
   #isSourceLost = false
   #sources = 0
-  #camera: Camera | undefined
+  #camera: MediaStreamTrack | undefined
   /** With the camera, if there is one. */
   readonly ready: Promise<void>
-  /** The last wish counts, however long a camera takes to open. */
-  #wishes = 0
+  /** The last one counts, however long a camera takes to open. */
+  #wish = noCamera
 
   constructor(
     private readonly quality: Quality,
@@ -67,7 +68,7 @@ export class Stage extends Owner implements ShownPicture {
     this.own(() => {
       this.#composer.dispose()
       endAll(this.#source?.media)
-      this.#camera?.track.stop()
+      this.#camera?.stop()
     })
     this.ready = this.#followCamera()
   }
@@ -95,12 +96,12 @@ export class Stage extends Owner implements ShownPicture {
 
   /** What the camera makes now. */
   get cameraSize(): Size | undefined {
-    const { width, height } = this.#camera?.track.getSettings() ?? {}
+    const { width, height } = this.#camera?.getSettings() ?? {}
     return width && height ? { width, height } : undefined
   }
 
   get hasPicture() {
-    return this.#composer.ground !== undefined
+    return (this.#composer.ground?.width ?? 0) > 0
   }
 
   /** What is seen of the source and where; nothing without one. */
@@ -130,9 +131,9 @@ export class Stage extends Owner implements ShownPicture {
     this.#isSourceLost = false
     track.addEventListener('ended', () => {
       if (this.#source !== source) return
-      this.#isSourceLost = true
-      // a screen never ends by itself, while the window of a program does
-      if (!id.startsWith('window')) this.onStopped()
+      // the window of a program ends by itself, a screen never does
+      if (id.startsWith('window')) this.#isSourceLost = true
+      else this.#stop()
     })
     this.#composer.film(source.name, track)
     this.#arrange()
@@ -161,6 +162,13 @@ export class Stage extends Owner implements ShownPicture {
     this.left()
   }
 
+  /** What the person shares no longer isn't seen any more, not even by themselves. */
+  #stop() {
+    this.#source = undefined
+    this.#arrange()
+    this.onStopped()
+  }
+
   get #size(): Size {
     const { height } = this.quality
     return { width: Math.round((height * 16) / 9), height }
@@ -180,7 +188,7 @@ export class Stage extends Owner implements ShownPicture {
     this.#composer = this.#compose()
     const [track] = this.#source?.media.getVideoTracks() ?? []
     if (this.#source && track) this.#composer.film(this.#source.name, track)
-    if (this.#camera) this.#composer.film('camera', this.#camera.track)
+    if (this.#camera) this.#composer.film('camera', this.#camera)
     this.#arrange()
     this.onChange()
     this.onRenewed()
@@ -200,34 +208,38 @@ export class Stage extends Owner implements ShownPicture {
     return { ...layer('camera', roomOf(place, width / height)), isMirrored: place.mirror, rounding, border }
   }
 
+  /** A camera that has failed is opened again with the next arrangement, and not before somebody asks for it. */
+  retryCamera() {
+    if (this.cameraProblem) this.#wish = noCamera
+  }
+
   /** Films while the camera is in the picture, and no longer. */
   async #followCamera() {
-    const { cameraId: id, cameraWidth: width, cameraHeight: height, place } = this.arrangement
-    const before = this.#camera
-    const isWanted = id !== '' && place.visible
-    if (isWanted && before?.id === id && before.wish.width === width && before.wish.height === height) return
-    const wish = ++this.#wishes
+    const { cameraId, cameraWidth: width, cameraHeight: height, place } = this.arrangement
+    const wish = { id: place.visible ? cameraId : '', width, height }
+    const { id } = wish
+    if (id === this.#wish.id && width === this.#wish.width && height === this.#wish.height) return
+    this.#wish = wish
     // its last picture stays until the next one comes
-    before?.track.stop()
+    this.#camera?.stop()
     this.#camera = undefined
     this.cameraProblem = ''
-    if (isWanted) {
+    if (id) {
       try {
-        const media = await filmWithNamed(id, width && height ? { width, height } : cameraSize)
+        const media = await filmWithNamed(id, width && height ? wish : cameraSize)
         const [track] = media.getVideoTracks()
-        if (wish !== this.#wishes || this.ended || !track) return endAll(media)
-        const camera = { id, wish: { width, height }, track }
-        this.#camera = camera
+        if (wish !== this.#wish || this.ended || !track) return endAll(media)
+        this.#camera = track
         this.#composer.film('camera', track)
-        track.addEventListener('ended', () => this.#loseCamera(camera))
+        track.addEventListener('ended', () => this.#loseCamera(track))
       } catch (error) {
-        if (wish === this.#wishes) this.cameraProblem = messageOf(error)
+        if (wish === this.#wish) this.cameraProblem = messageOf(error)
       }
     }
     this.#arrange()
   }
 
-  #loseCamera(camera: Camera) {
+  #loseCamera(camera: MediaStreamTrack) {
     if (this.#camera !== camera) return
     this.#camera = undefined
     this.cameraProblem = cameraStopped

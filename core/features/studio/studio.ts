@@ -118,6 +118,7 @@ class Studio implements Arranger {
 
   /** Without a size the camera decides; without an id there is none. */
   async setCamera(cameraId: string, cameraWidth: number, cameraHeight: number) {
+    this.#stage?.retryCamera()
     await this.#arrange({ cameraId, cameraWidth, cameraHeight })
     // another one may be higher, and lies in the same corner
     await this.setPlace(this.#kept.present.arrangement.place, false)
@@ -158,6 +159,7 @@ class Studio implements Arranger {
       await ownStreamOf(this.session).mix()
     }
     this.#captured.set(id, stage?.captured)
+    stage?.retryCamera()
     await this.#arrange({ cameraId, cameraWidth, cameraHeight, place, framing })
     await this.#kept.change({ setupId: id })
   }

@@ -24,7 +24,7 @@ interface ControlsProps {
 
 export const WebcamControls = observer(({ state }: ControlsProps) => {
   const l = useL()
-  const { cameras, webcam } = state
+  const { cameras, webcam, status } = state
   const { camera, place } = webcam
   return (
     <div className={style.controls}>
@@ -34,16 +34,23 @@ export const WebcamControls = observer(({ state }: ControlsProps) => {
         data-key="studio-camera"
         label={l.webcamTitle}
         value={camera?.cameraId ?? ''}
-        onChange={({ target }) => webcam.choose(target.value)}
         slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
       >
-        <MenuItem value="">{cameras.length === 0 ? l.webcamNoneFound : l.webcamNone}</MenuItem>
+        {/* the field itself would say nothing of what is chosen a second time */}
+        <MenuItem value="" onClick={() => webcam.pick('')}>
+          {cameras.length === 0 ? l.webcamNoneFound : l.webcamNone}
+        </MenuItem>
         {cameras.map(({ cameraId, name }) => (
-          <MenuItem key={cameraId} value={cameraId}>
+          <MenuItem key={cameraId} value={cameraId} onClick={() => webcam.pick(cameraId)}>
             {name}
           </MenuItem>
         ))}
       </TextField>
+      {status?.cameraProblem && (
+        <p role="status" className={style.warning}>
+          {errorText(status.cameraProblem)}
+        </p>
+      )}
       {camera && place && <Looks state={state} camera={camera} place={place} />}
     </div>
   )
@@ -56,7 +63,7 @@ interface LooksProps extends ControlsProps {
 
 const Looks = observer(({ state, camera, place }: LooksProps) => {
   const l = useL()
-  const { webcam, status } = state
+  const { webcam } = state
   const shapes = [
     ['rect', l.webcamShapeRectangle],
     ['rounded', l.webcamShapeRounded],
@@ -78,11 +85,6 @@ const Looks = observer(({ state, camera, place }: LooksProps) => {
   return (
     <>
       <CameraMode state={state} camera={camera} />
-      {status?.cameraProblem && (
-        <p role="status" className={style.warning}>
-          {errorText(status.cameraProblem)}
-        </p>
-      )}
       <SwitchRow
         data-key="studio-webcam-visible"
         title={l.webcamShow}

@@ -44,6 +44,13 @@ export class WebcamState extends ViewState {
     return { x: within(x - width / 2, 0, 1 - width), y: within(y - height / 2, 0, 1 - height), width, height }
   }
 
+  /** The one that is chosen already is opened again if it has failed, as large as it was. */
+  pick(cameraId: string) {
+    const { cameraId: present, cameraWidth, cameraHeight } = this.state.studio ?? {}
+    if (cameraId !== present) return this.choose(cameraId)
+    return this.state.status?.cameraProblem ? this.choose(cameraId, cameraWidth, cameraHeight) : undefined
+  }
+
   /** Without a size the camera decides; without an id there is no webcam. */
   choose(cameraId: string, width = 0, height = 0) {
     // the one before may have been pulled out in the middle of a drag
