@@ -62,7 +62,7 @@ class OwnStream {
 
   async goLive(sourceId: string, choice: StreamChoiceView) {
     const pictures = picturesOf(this.session)
-    if (!pictures) throw new CoreError("Screen sharing isn't available in this call.")
+    if (!pictures) throw new CoreError("You're not in a voice channel.")
     const start = ++this.#starts
     this.#notice = ''
     const shown = await this.#open(sourceId, choice)

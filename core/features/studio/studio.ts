@@ -30,7 +30,9 @@ class Studio implements Arranger {
     this.#kept = new Kept(session.store)
     this.setups = new Setups(this.#kept)
     this.hotkeys = new Hotkeys(session, this.#kept, (action) => {
-      this.#act(action).catch(console.error) // the person looks at something else
+      this.#act(action)
+        .catch(console.error) // the person looks at something else
+        .finally(() => session.events.emit('studio'))
     })
     session.own(() => this.#stage?.dispose())
   }

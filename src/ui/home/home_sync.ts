@@ -31,6 +31,7 @@ const needNoNews: readonly string[] = [
   'call',
   'events',
   'status',
+  'studio',
   'typing',
   'voice',
 ] satisfies readonly EventKind[]

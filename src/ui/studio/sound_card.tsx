@@ -17,8 +17,8 @@ const isProgram = (sourceId: string) => /^(window:|portal:|test:2$)/.test(source
 
 export const SoundCard = observer(({ state }: { readonly state: StudioState }) => {
   const l = useL()
-  const { live, audio, withMicrophone } = state.share.status ?? {}
-  const isHeard = live && (audio !== 'off' || withMicrophone)
+  const { audio, withMicrophone } = state.sound
+  const isHeard = state.share.status?.live && (audio !== 'off' || withMicrophone)
   return (
     <StudioCard title={l.studioSoundTitle}>
       {core.streamSoundSupported() && <Choices state={state} />}
@@ -30,7 +30,7 @@ export const SoundCard = observer(({ state }: { readonly state: StudioState }) =
 
 const Choices = observer(({ state }: { readonly state: StudioState }) => {
   const l = useL()
-  const { audio = 'off', withMicrophone = false } = state.share.status ?? {}
+  const { audio, withMicrophone } = state.sound
   const sounds = [
     ['off', l.studioAudioOff],
     ['app', l.studioAudioAppOnly],

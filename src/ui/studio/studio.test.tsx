@@ -88,6 +88,44 @@ test('a webcam that was pulled out has no controls', async () => {
   await expect.element(key('studio-webcam-size')).not.toBeInTheDocument()
 })
 
+test('a webcam that has stopped is chosen again', async () => {
+  const cameraProblem = 'The camera stopped. Choose it again or another one.'
+  const { fake } = showStudio({
+    studio: { cameraId: 'desk', cameraWidth: 640, cameraHeight: 480 },
+    answers: { studioStatus: make(core.StudioStatusView, { cameraProblem }), studioSetCamera: undefined },
+  })
+  await expect.element(page.getByText(cameraProblem)).toBeVisible()
+  await key('studio-camera').getByRole('combobox').click()
+  await page.getByRole('option', { name: 'Desk camera' }).click()
+  await expect.poll(() => fake.asked('studioSetCamera')).toEqual([{ cameraId: 'desk', width: 640, height: 480 }])
+})
+
+test('the studio follows what a key has changed', async () => {
+  let visible = true
+  const studioLoad = () => make(core.StudioView, { cameraId: 'desk', place: { ...place, visible } })
+  const { fake } = showStudio({ answers: { studioLoad } })
+  const shown = expect.element(key('studio-webcam-visible').getByRole('switch'))
+  await shown.toBeChecked()
+  visible = false
+  fake.post('eventStream', 'studio')
+  await shown.not.toBeChecked()
+})
+
+test('out of a call the sound of the next stream is chosen', async () => {
+  let chosen: core.StreamChoiceView = choice
+  showStudio({
+    answers: {
+      streamChoice: () => chosen,
+      streamSetAudio: (change) => {
+        chosen = { ...chosen, ...change }
+      },
+    },
+  })
+  await expect.element(key('studio-sound-desktop')).toHaveAttribute('aria-pressed', 'true')
+  await key('studio-sound-off').click()
+  await expect.element(key('studio-sound-off')).toHaveAttribute('aria-pressed', 'true')
+})
+
 test('setups move by one place, and what the core refuses is told', async () => {
   const { fake } = showStudio({
     studio: { setups: ['Game', 'Work', 'Talk'].map(setup), currentSetupId: 'Work' },

@@ -1,6 +1,7 @@
 /** The studio: what the person streams is put together here, live or not, and the picture is what viewers see. */
 import { compareStructural, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { attempt } from '../../toolkit/attempt'
 import { Fetched } from '../../toolkit/fetched'
@@ -28,6 +29,7 @@ export class StudioState extends ViewState {
   /** How the picture is now. */
   @observableRef accessor status: core.StudioStatusView | undefined = undefined
   @observableRef accessor cameras: readonly core.CameraView[] = []
+  @observableRef accessor #choice: core.StreamChoiceView | undefined = undefined
   /** The person is choosing what to share, or the stream is on its way. */
   @observable accessor starting = false
   /** Shows what viewers see. */
@@ -53,6 +55,12 @@ export class StudioState extends ViewState {
     return (this.status ?? this.share.status)?.sourceId ?? ''
   }
 
+  /** What viewers hear, or will hear in the next call. */
+  get sound() {
+    const { audio = 'off', withMicrophone = false } = this.share.status ?? this.#choice ?? {}
+    return { audio, withMicrophone }
+  }
+
   override start() {
     for (const part of [this.webcam, this.framing, this.hotkeys]) {
       part.start()
@@ -64,6 +72,9 @@ export class StudioState extends ViewState {
     })
     this.opening.load()
     this.every(statusEvery, () => this.readStatus())
+    // a key has changed the picture
+    this.own(onCoreEvent('studio', () => this.refresh()))
+    this.listen(navigator.mediaDevices, 'devicechange', () => this.reload())
   }
 
   /** Makes a change that the person asked for; a failure is told, and the page follows the core. */
@@ -102,11 +113,12 @@ export class StudioState extends ViewState {
   }
 
   async #load() {
-    const [studio, cameras] = await Promise.all([core.studioLoad(), core.studioCameras()])
+    const [studio, cameras, choice] = await Promise.all([core.studioLoad(), core.studioCameras(), core.streamChoice()])
     if (this.ended) return
     runInAction(() => {
       this.studio = studio
       this.cameras = cameras
+      this.#choice = choice
     })
   }
 
