@@ -50,6 +50,16 @@ test('one of two leaves their conversation; the other sees it, and either begins
   await room.say(ben, 'It is me')
   expect(await room.texts(anna)).toEqual(['Hello Ben', 'Come back', 'It is me'])
 
+  // somebody who has no account any more can't be asked
+  const cleo = await Person.create('Cleo', node)
+  const ended = await openWith(anna, cleo)
+  await openWith(cleo, anna)
+  await ended.say(anna, 'Hello Cleo')
+  await cleo.ask(core.deleteAccount, { dataDirectory: '' })
+  expect(await anna.community(ended.communityId)).toMatchObject({ name: 'Cleo', memberCount: 1 })
+  for (let i = 0; i < 2; i++)
+    await expect(ended.say(anna, 'Are you there?')).rejects.toThrow('There is no such account')
+
   // nothing is left of it when both have gone
   await ben.ask(core.leaveCommunity, room)
   await anna.ask(core.leaveCommunity, room)

@@ -9,7 +9,6 @@ import { communityIdOf, invitation, invited, member, seedOfTwo } from '../../mod
 import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
-import type { NodeClient } from '../../page/node_client'
 import { shownName } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { followLink } from '../../protocol/moving_operations'
@@ -50,12 +49,6 @@ const tell = ({ id, known }: Person, session: Session, communityId: string, kind
   return session.visit(known.profile.homeServer, leaveInvitation, { accountId: id, communityId, kind, node, present })
 }
 
-const askDirect = async (session: Session, node: NodeClient, person: Person, invites = true) => {
-  const { conversationId, waits } = await node.change(startDirect, { person: person.known })
-  if (waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
-  return conversationId
-}
-
 /** Somebody left the conversation of two, where the person still is. Bots come and go as they are asked. */
 const hasLeft = (session: Session, conversationId: string, { id, isBot }: Person) => {
   const community = session.nodeOf(conversationId)?.copy.communities.get(conversationId)
@@ -74,14 +67,20 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
   await session.enter(node, expected)
   // they are asked back when something is written to them
-  const conversationId = hasLeft(session, expected, person) ? expected : await askDirect(session, node, person, invites)
+  if (hasLeft(session, expected, person)) return { conversationId: expected, unused2: '' }
+  const { conversationId, waits } = await node.change(startDirect, { person: person.known })
   if (conversationId !== expected) throw new CoreError('unexpected answer')
+  if (waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId, unused2: '' }
 }
 
 export const attendInvitations = (session: Session) => {
   session.outbox.askBack = async (conversationId, userId) => {
-    await askDirect(session, session.community(conversationId).node, acquaintance(session, userId))
+    const { node } = session.community(conversationId)
+    const person = acquaintance(session, userId)
+    // told first: whoever can't be reached now, or never again, isn't waited for
+    if (!person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
+    await node.change(startDirect, { person: person.known })
   }
 }
 
