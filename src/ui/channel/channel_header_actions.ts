@@ -3,6 +3,7 @@ import { type Action, actionsOf } from '../../toolkit/actions'
 import { pinsAction } from '../chat/pins'
 import { searchAction } from '../chat/search_messages'
 import { followAction } from '../follows/follow_channel'
+import { closeConversationAction, leaveConversationAction } from '../people/leave_conversation'
 import type { ChannelContext } from './channel_context'
 import { muteChannelAction } from './channel_mute'
 import { channelSettingsAction } from './channel_settings_action'
@@ -16,4 +17,6 @@ export const channelHeaderActions = (context: ChannelContext): readonly Action[]
     muteChannelAction(context),
     slowModeAction(context),
     channelSettingsAction(context),
+    closeConversationAction(context.home, context.community),
+    leaveConversationAction(context.home, context.community),
   )

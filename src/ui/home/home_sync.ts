@@ -71,7 +71,8 @@ export class HomeSync extends HomePart {
       (community) => community?.kind === 'community' && CommunityEmojis.follow(community.communityId),
     )
     this.#prepare()
-    this.home.data.reload()
+    // nobody begins in a conversation that they put away
+    this.home.closed.load().then(() => this.home.data.reload())
     this.fetchUpdates()
     this.refreshInvites()
     quietly(core.cleanUp())
@@ -149,7 +150,7 @@ export class HomeSync extends HomePart {
   }
 
   async #prepare() {
-    await Promise.all([loadNotifyPrefs(), loadMutes(), Sounds.load(), this.home.closed.load()])
+    await Promise.all([loadNotifyPrefs(), loadMutes(), Sounds.load()])
     await applyDelivery()
   }
 
