@@ -4,7 +4,7 @@ import { encode } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
 import type { Bytes } from '../../model/keys'
 import { Pace, type Quality } from './pace'
-import { chooseEncoder, type EncoderChoice, PictureChunk, type PictureSize } from './picture_format'
+import { chooseEncoder, type EncoderChoice, PictureChunk, type PictureSize, usualColours } from './picture_format'
 
 interface Way {
   send(content: Bytes, isKey: boolean): void
@@ -33,6 +33,7 @@ export class Filming extends Owner {
   readonly #choosing: Promise<EncoderChoice>
   #choice: EncoderChoice | undefined
   #size: PictureSize = { width: 0, height: 0 }
+  #colours = usualColours
   #configured = ''
   #last: VideoFrame | undefined
   #lastAt = 0
@@ -162,7 +163,12 @@ export class Filming extends Owner {
     const name = JSON.stringify(wish)
     if (!this.#encoder || this.#encoder.state === 'closed') {
       this.#encoder = new VideoEncoder({
-        output: (chunk) => this.#encoded(chunk, choice, size),
+        output: (chunk, facts) => {
+          const { fullRange, matrix } = facts?.decoderConfig?.colorSpace ?? {}
+          // the encoder tells them only when they are others
+          if (matrix) this.#colours = { fullRange: fullRange === true, matrix }
+          this.#encoded(chunk, choice, size)
+        },
         error: (error) => this.#fail(error),
       })
       this.#configured = ''
@@ -180,7 +186,7 @@ export class Filming extends Owner {
     this.#bytes += data.length
     const isKey = chunk.type === 'key'
     if (isKey) this.#keyAt = performance.now()
-    this.way.send(new Uint8Array(encode(PictureChunk, { codec, isKey, ...size, data })), isKey)
+    this.way.send(new Uint8Array(encode(PictureChunk, { codec, isKey, ...size, colours: this.#colours, data })), isKey)
   }
 
   #fail(error: unknown) {

@@ -5,7 +5,20 @@ import { graphicsRenderer } from '../../../src/platform/graphics'
 const Codec = oneOf('H.264', 'VP9')
 export type Codec = Value<typeof Codec>
 
-export const PictureChunk = fields({ codec: Codec, isKey: bool, width: u32, height: u32, data: bytes })
+/** How brightness and colour are written; not every codec's pictures say it themselves. */
+const Colours = fields({ fullRange: bool, matrix: oneOf('bt709', 'bt470bg', 'smpte170m', 'rgb') })
+type Colours = Value<typeof Colours>
+
+export const usualColours: Colours = { fullRange: false, matrix: 'bt709' }
+
+export const PictureChunk = fields({
+  codec: Codec,
+  isKey: bool,
+  width: u32,
+  height: u32,
+  colours: Colours,
+  data: bytes,
+})
 export type PictureChunk = Value<typeof PictureChunk>
 
 /** Nobody's screen is larger; a larger picture is there to do harm. */
@@ -42,7 +55,8 @@ export const chooseEncoder = async (size: PictureSize): Promise<EncoderChoice> =
   return { codec: 'VP9', engine: software, config: { codec: codecNames.VP9, latencyMode: 'realtime' } }
 }
 
-export const decoderConfig = (codec: Codec) => ({ codec: codecNames[codec], optimizeForLatency: true }) as const
+export const decoderConfig = (codec: Codec, colorSpace = usualColours) =>
+  ({ codec: codecNames[codec], colorSpace, optimizeForLatency: true }) as const
 
 /** What decodes, for people to read. */
 export const decoderEngine = async (codec: Codec) => {

@@ -6,7 +6,7 @@ import { testPicture } from './capture'
 import { Composer, layer } from './composer'
 import { Filming } from './filming'
 import { whole } from './framing'
-import { PictureChunk } from './picture_format'
+import { PictureChunk, usualColours } from './picture_format'
 import { ShownPictures } from './shown_pictures'
 
 const ends: (() => unknown)[] = []
@@ -102,6 +102,24 @@ test('what is filmed is seen, also by somebody who comes while nothing moves', a
   await expect.poll(colourOf(late.track)).toBe('blue')
 })
 
+test('a dark game is as dark for viewers as it is on the screen', async () => {
+  const canvas = document.createElement('canvas')
+  canvas.width = 640
+  canvas.height = 360
+  const context = canvas.getContext('2d')
+  if (context) context.fillStyle = 'rgb(40, 40, 40)'
+  context?.fillRect(0, 0, 640, 360)
+  const shown = film(pictureOf(canvas.captureStream(10))).watch()
+  const video = makeVideo()
+  video.srcObject = new MediaStream([shown.track])
+  const seen = new OffscreenCanvas(1, 1).getContext('2d')
+  const brightness = () => {
+    if (video.videoWidth > 0) seen?.drawImage(video, 0, 0)
+    return seen?.getImageData(0, 0, 1, 1).data[0]
+  }
+  await expect.poll(brightness).toBeCloseTo(40, -1)
+})
+
 test('a screen and a camera are one picture', async () => {
   const composer = new Composer(15)
   ends.push(() => composer.dispose())
@@ -129,8 +147,17 @@ test('a view of the own camera goes on with the next one', async () => {
   showOwn('camera', undefined)
 })
 
+const nothingSeen: PictureChunk = {
+  codec: 'VP9',
+  isKey: true,
+  width: 10,
+  height: 10,
+  colours: usualColours,
+  data: new Uint8Array(9),
+}
+
 test.each([
-  ['too large', encode(PictureChunk, { codec: 'VP9', isKey: true, width: 9000, height: 10, data: new Uint8Array(9) })],
+  ['too large', encode(PictureChunk, { ...nothingSeen, width: 9000 })],
   ['of an unknown kind', new Uint8Array([77, 1, 2, 3])],
   ['rubbish', new Uint8Array()],
 ])('a picture that is %s ends the stream with a note', (_what, content) => {

@@ -2,7 +2,7 @@
 import { decode } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
 import type { Bytes } from '../../model/keys'
-import { type Codec, decoderConfig, decoderEngine, largestSide, PictureChunk } from './picture_format'
+import { type Codec, decoderConfig, decoderEngine, largestSide, PictureChunk, usualColours } from './picture_format'
 
 /** A view that opens while nothing moves gets the last picture again. */
 const stillMs = 400
@@ -13,6 +13,7 @@ export class ShownPictures extends Owner {
   readonly #writer = this.track.writable.getWriter()
   #decoder: VideoDecoder | undefined
   #codec: Codec | undefined
+  #colours = usualColours
   #last: VideoFrame | undefined
   #lastAt = 0
   /** The next picture that can be shown is a key picture. */
@@ -48,8 +49,7 @@ export class ShownPictures extends Owner {
     try {
       const chunk = decode(PictureChunk, content)
       if (Math.max(chunk.width, chunk.height) > largestSide) throw new RangeError('a picture is too large')
-      if (chunk.isKey && (chunk.codec !== this.#codec || this.#decoder?.state !== 'configured'))
-        this.#begin(chunk.codec)
+      if (chunk.isKey && !this.#canDecode(chunk)) this.#begin(chunk)
       const { isKey, data } = chunk
       if (isKey) this.#waits = false
       if ((this.#decoder?.decodeQueueSize ?? 0) > mostInDecoder) this.#waits = true
@@ -62,11 +62,18 @@ export class ShownPictures extends Owner {
     }
   }
 
-  #begin(codec: Codec) {
+  #canDecode({ codec, colours }: PictureChunk) {
+    const { fullRange, matrix } = this.#colours
+    const hasColours = colours.fullRange === fullRange && colours.matrix === matrix
+    return hasColours && codec === this.#codec && this.#decoder?.state === 'configured'
+  }
+
+  #begin({ codec, colours }: PictureChunk) {
     if (this.#decoder?.state === 'configured') this.#decoder.close()
     this.#codec = codec
+    this.#colours = colours
     this.#decoder = new VideoDecoder({ output: (frame) => this.#show(frame), error: () => this.#fail() })
-    this.#decoder.configure(decoderConfig(codec))
+    this.#decoder.configure(decoderConfig(codec, colours))
     decoderEngine(codec).then(
       (engine) => {
         this.engine = engine
