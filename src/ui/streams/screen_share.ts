@@ -117,6 +117,7 @@ export class ScreenShare extends HomePart {
     // the call has ended meanwhile, or the person chose another one
     if (this.ended || !this.home.voice.status || this.watching !== before) return this.release(id)
     this.watching = id
+    this.home.panels.closeDrawers()
     if (before !== undefined) this.release(before)
   }
 

@@ -20,6 +20,7 @@ import { useSize } from '../../toolkit/use_size'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
 import { CameraStrip, LiveStrip } from '../streams/own_strips'
+import { StreamsNow } from '../streams/streams_now'
 import { callBarActions } from './call_bar_actions'
 import style from './voice_bar.module.css'
 import { VoicePeople } from './voice_people'
@@ -39,6 +40,7 @@ export const VoiceStrip = observer(({ home }: BarProps) =>
   home.voice.status && !home.panels.channelsShown ? (
     <div className={style.strip}>
       <Bar home={home} status={home.voice.status} />
+      <StreamsNow home={home} />
     </div>
   ) : null,
 )

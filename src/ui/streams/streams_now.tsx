@@ -1,0 +1,30 @@
+/** What others share in the call, where the list of people with their badges isn't in sight. */
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { LiveMark } from './live_mark'
+import { watchStream } from './screen_share'
+import style from './streams_now.module.css'
+
+export const StreamsNow = observer(({ home: { share } }: { readonly home: HomeScreenState }) => {
+  const l = useL()
+  // the view of the call has them too
+  const streams = share.callViewOpen ? [] : share.watchableStreams.filter(({ id }) => id !== share.watching)
+  if (streams.length === 0) return null
+  return (
+    <div className={style.streams}>
+      {streams.map(({ id, name }) => (
+        <button
+          key={id}
+          type="button"
+          data-key={`stream-now-${id}`}
+          className={style.stream}
+          onClick={() => watchStream(share, id)}
+        >
+          <LiveMark />
+          <span className={style.name}>{l.screenShareOf(name)}</span>
+        </button>
+      ))}
+    </div>
+  )
+})
