@@ -3,13 +3,16 @@ import { createTheme } from '@mui/material/styles'
 
 const focusBorder = (color: string) => ({ '&.Mui-focusVisible': { outline: `2px solid ${color}`, outlineOffset: -2 } })
 
+/** Of a button under the pointer, on which the words stay as readable. */
+const pressed = (color: string) => `color-mix(in srgb, ${color} 85%, black)`
+
 const fontFamily = '"Inter Variable", system-ui, sans-serif'
 
 export const theme = createTheme({
   cssVariables: { nativeColor: true },
   palette: {
-    primary: { main: 'var(--accent)', contrastText: 'var(--on-accent)' },
-    error: { main: 'var(--danger)' },
+    primary: { main: 'var(--accent)', dark: pressed('var(--accent)'), contrastText: 'var(--on-accent)' },
+    error: { main: 'var(--danger)', dark: pressed('var(--danger)') },
     warning: { main: 'var(--warning)' },
     background: { default: 'var(--background)', paper: 'var(--surface)' },
     text: { primary: 'var(--text)', secondary: 'var(--secondary-text)', disabled: 'var(--muted-text)' },
