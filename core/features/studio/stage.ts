@@ -10,7 +10,8 @@ import type { ShownPicture } from '../streams/shown_picture'
 import type { Arrangement } from './model'
 import { roomOf } from './placing'
 
-const cameraSize: Size = { width: 1280, height: 720 }
+/** What most cameras make. */
+export const usualCameraSize: Size = { width: 1280, height: 720 }
 const cameraStopped = 'The camera stopped. Choose it again or another one.'
 
 interface Source {
@@ -26,6 +27,13 @@ interface CameraWish extends Size {
 }
 
 const noCamera: CameraWish = { id: '', width: 0, height: 0 }
+
+const sizeOf = (track: MediaStreamTrack): Size => {
+  const { width = usualCameraSize.width, height = usualCameraSize.height } = track.getSettings()
+  return { width, height }
+}
+
+const nameOfWish = ({ id, width, height }: CameraWish) => [id, width, height].join()
 
 const endAll = (media: MediaStream | undefined) => {
   for (const track of media?.getTracks() ?? []) track.stop()
@@ -53,6 +61,8 @@ export class Stage extends Owner implements ShownPicture {
   #isSourceLost = false
   #sources = 0
   #camera: MediaStreamTrack | undefined
+  /** By what was wished: one that is hidden keeps its shape. */
+  readonly #cameraSizes = new Map<string, Size>()
   /** With the camera, if there is one. */
   readonly ready: Promise<void>
   /** The last one counts, however long a camera takes to open. */
@@ -94,10 +104,10 @@ export class Stage extends Owner implements ShownPicture {
     return this.#source?.media.getAudioTracks()[0]
   }
 
-  /** What the camera makes now. */
-  get cameraSize(): Size | undefined {
-    const { width, height } = this.#camera?.getSettings() ?? {}
-    return width && height ? { width, height } : undefined
+  /** What the chosen camera makes, once it has been seen. */
+  get cameraSize() {
+    const { cameraId: id, cameraWidth: width, cameraHeight: height } = this.arrangement
+    return this.#cameraSizes.get(nameOfWish({ id, width, height }))
   }
 
   get hasPicture() {
@@ -202,7 +212,7 @@ export class Stage extends Owner implements ShownPicture {
   }
 
   #cameraLayer(place: PlaceView) {
-    const { width, height } = this.cameraSize ?? cameraSize
+    const { width, height } = this.cameraSize ?? usualCameraSize
     const rounding = place.shape === 'circle' ? 0.5 : place.shape === 'rounded' ? 0.06 : 0
     const border = place.border ? `#${place.borderRgb.toString(16).padStart(6, '0')}` : ''
     return { ...layer('camera', roomOf(place, width / height)), isMirrored: place.mirror, rounding, border }
@@ -226,10 +236,11 @@ export class Stage extends Owner implements ShownPicture {
     this.cameraProblem = ''
     if (id) {
       try {
-        const media = await filmWithNamed(id, width && height ? wish : cameraSize)
+        const media = await filmWithNamed(id, width && height ? wish : usualCameraSize)
         const [track] = media.getVideoTracks()
         if (wish !== this.#wish || this.ended || !track) return endAll(media)
         this.#camera = track
+        this.#cameraSizes.set(nameOfWish(wish), sizeOf(track))
         this.#composer.film('camera', track)
         track.addEventListener('ended', () => this.#loseCamera(track))
       } catch (error) {

@@ -12,9 +12,7 @@ import { Kept } from './kept'
 import type { Arrangement } from './model'
 import { framed, placed } from './placing'
 import { Setups } from './setups'
-import { Stage } from './stage'
-
-const usualAspect = 16 / 9
+import { Stage, usualCameraSize } from './stage'
 
 class Studio implements Arranger {
   readonly #kept: Kept
@@ -41,7 +39,8 @@ class Studio implements Arranger {
     await this.#kept.loaded
     const { arrangement, setupId } = this.#kept.present
     const { cameraId, cameraWidth, cameraHeight, place } = arrangement
-    const size = this.#stage?.cameraSize ?? { width: cameraWidth, height: cameraHeight }
+    const chosen = cameraWidth > 0 ? { width: cameraWidth, height: cameraHeight } : usualCameraSize
+    const size = this.#stage?.cameraSize ?? chosen
     return {
       setups: this.setups.view,
       currentSetupId: setupId,
@@ -128,9 +127,8 @@ class Studio implements Arranger {
 
   async setPlace(wish: PlaceView, snaps: boolean) {
     await this.#kept.loaded
-    const size = this.#stage?.cameraSize
-    const aspect = size ? size.width / size.height : usualAspect
-    const place = placed(wish, this.#kept.present.arrangement.place, aspect, snaps)
+    const { width, height } = this.#stage?.cameraSize ?? usualCameraSize
+    const place = placed(wish, this.#kept.present.arrangement.place, width / height, snaps)
     await this.#arrange({ place })
     return place
   }

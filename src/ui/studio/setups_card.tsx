@@ -28,8 +28,11 @@ export const sharedBy = (l: L, { description, screenNumber }: core.SetupView) =>
 const nameSetup = (title: string, name: string) =>
   askName({ title, label: tr.setupNameLabel, name, longest: longestName })
 
-const saveSetup = async (state: StudioState, count: number) => {
-  const name = await nameSetup(tr.setupSaveNew, tr.setupNumbered(count + 1))
+const saveSetup = async (state: StudioState, setups: readonly core.SetupView[]) => {
+  let number = setups.length + 1
+  // an earlier one may have been deleted
+  while (setups.some(({ name }) => name === tr.setupNumbered(number))) number++
+  const name = await nameSetup(tr.setupSaveNew, tr.setupNumbered(number))
   if (name) await state.run(() => core.studioSaveSetup({ name }))
 }
 
@@ -78,7 +81,7 @@ export const SetupsCard = observer(({ state }: { readonly state: StudioState }) 
         variant="outlined"
         startIcon={<AddIcon />}
         disabled={setups.length >= mostSetups}
-        onClick={() => saveSetup(state, setups.length)}
+        onClick={() => saveSetup(state, setups)}
       >
         {l.setupSaveNew}
       </Button>

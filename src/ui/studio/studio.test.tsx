@@ -126,6 +126,13 @@ test('out of a call the sound of the next stream is chosen', async () => {
   await expect.element(key('studio-sound-off')).toHaveAttribute('aria-pressed', 'true')
 })
 
+test('a new setup gets a name that none has', async () => {
+  const { fake } = showStudio({ studio: { setups: [setup('Setup 2')] }, answers: { studioSaveSetup: 'new' } })
+  await key('studio-save-setup').click()
+  await key('name-save').click()
+  await expect.poll(() => fake.asked('studioSaveSetup')).toEqual([{ name: 'Setup 3' }])
+})
+
 test('setups move by one place, and what the core refuses is told', async () => {
   const { fake } = showStudio({
     studio: { setups: ['Game', 'Work', 'Talk'].map(setup), currentSetupId: 'Work' },
