@@ -46,6 +46,8 @@ const NameDialog = (props: NameDialogProps) => {
         error={breaksRule}
         helperText={breaksRule ? rule?.text : hint}
         autoFocus
+        // whoever has a better one types it
+        onFocus={({ target }) => target.select()}
         slotProps={{ htmlInput: { maxLength: longest, autoComplete: 'off', spellCheck: false } }}
       />
     </AppDialog>

@@ -32,14 +32,14 @@ class MixerState extends ViewState {
 }
 
 interface MixerProps {
-  /** For a narrow column. */
+  /** For a narrow column, beside which the sound is chosen. */
   readonly compact?: boolean
 }
 
 export const StreamMixer = observer(({ compact = false }: MixerProps) => {
   const state = useViewState(() => new MixerState())
   const l = useL()
-  if (state.rows.length === 0) return <p className={style.empty}>{l.streamNoSound}</p>
+  if (state.rows.length === 0) return <p className={style.empty}>{compact ? l.errSoundNotShared : l.streamNoSound}</p>
   return (
     <div className={compact ? style.compact : style.mixer}>
       {state.rows.map((row) => (

@@ -44,7 +44,9 @@ test('on a phone a stream is seen beside the chat, and watching it closes the dr
   await key('join-voice-lounge').click()
   await expect.element(key('stream-now-7')).toHaveTextContent("LIVEBob's screen")
   // the drawer lies above it
-  key('stream-now-7').element().dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  key('stream-now-7')
+    .element()
+    .dispatchEvent(new MouseEvent('click', { bubbles: true }))
   await expect.element(key('stream-stage')).toBeInTheDocument()
   await expect.element(key('join-voice-lounge')).not.toBeInTheDocument()
   await expect.element(key('stream-now-7')).not.toBeInTheDocument()
