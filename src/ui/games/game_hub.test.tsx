@@ -26,12 +26,17 @@ const evening = make(core.CommunityView, {
   channels: [channel('general', false), channel('parlour', true)],
 })
 
+/** Two people at the one table. */
+const players = ['ada', 'bob'].map((name) => make(core.VoicePersonView, { userId: name, name, games: 1 }))
+
 const start = async () => {
+  const { voice, answers } = quietVoice()
   connectQuietCore({
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities: [evening] } : { token }),
     membersUpdate: { token: '1', members: [] },
     statuses: [],
-    ...quietVoice().answers,
+    ...answers,
+    voiceStatus: () => ({ ...voice.status, people: players }),
   })
   const account = make(core.AccountView, { id: 'ada', name: 'Ada', serverAddress: 'https://home.velwyn.example/' })
   draw(<HomeScreen account={account} notice={undefined} onRemoved={() => {}} onSignedOut={() => {}} />)
@@ -56,6 +61,7 @@ test('a table is started in a voice channel, left for the chat and found again',
   await expect.element(key('picker-start')).toHaveTextContent('Start Dice tray')
   await key('picker-start').click()
   await expect.element(key('table-row-4096')).toHaveTextContent('Dice tray · 2 playing')
+  await expect.element(key('channel-parlour').getByLabelText('1 game table')).toBeVisible()
   await expect.element(key('composer')).not.toBeInTheDocument()
 
   await key('channel-parlour').click()

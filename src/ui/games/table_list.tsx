@@ -75,6 +75,8 @@ export const ChannelTables = observer(({ home, channelId }: ChannelTablesProps) 
 ))
 
 export const ChannelTablesMark = observer(({ home, channelId }: ChannelTablesProps) => {
-  const { length } = home.games.tablesIn(channelId)
-  return length > 0 && <TablesMark count={length} />
+  const people = home.voiceRooms.peopleIn({ communityId: home.place.community ?? '', channelId })
+  // those who play know of tables before their list is here; two people at one table don't make two
+  const count = Math.max(home.games.tablesIn(channelId).length, ...people.map(({ games }) => games))
+  return count > 0 && <TablesMark count={count} />
 })
