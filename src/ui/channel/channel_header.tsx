@@ -96,8 +96,10 @@ export const ChannelHeader = observer((context: ChannelContext) => {
         <SearchIcon />
       </IconAction>
       <FollowButton {...context} />
-      <PinsButton {...context} />
-      <MuteButton muteKey={muteKeyOf(context)} placeName={placeName(context)} />
+      <span className={style.spare}>
+        <PinsButton {...context} />
+        <MuteButton muteKey={muteKeyOf(context)} placeName={placeName(context)} />
+      </span>
       <MembersButton home={home} />
     </header>
   )
