@@ -13,6 +13,7 @@ test.each([
   ['no address', 'No address'],
   ['No address', 'No address'],
   ['something new went wrong', 'Something new went wrong'],
+  ['http://10.0.0.2 did not answer in time', 'http://10.0.0.2 did not answer in time'],
   ['Wrong PIN. 1 try left.', 'Wrong PIN. 1 try left.'],
   ['Wrong PIN. 3 tries left.', 'Wrong PIN. 3 tries left.'],
   ['Too many wrong PINs. Try again in 1 minute.', 'Too many wrong PINs. Try again in 1 minute.'],

@@ -120,6 +120,7 @@ export const errorText = (error: unknown): string => {
         : `${indent}${number}: ${translateErrorLine(cause)}`
     })
   const text = lines.join('\n')
+  if (/^https?:/.test(text)) return text
   const [first = ''] = text
   const capital = first === 'i' && tr.localeName.startsWith('tr') ? 'İ' : first.toUpperCase()
   return capital + text.slice(first.length)
