@@ -242,11 +242,11 @@ export const ChannelPermissions = observer(({ state }: StateProps) => {
             <div className={style.panes}>
               <div className={style.targets}>
                 <AddTarget state={state} value={value} />
-                {targets.length === 0 && <p className={dialog.note}>{l.permsNothingChanged}</p>}
                 {targets.map((target) => (
                   <TargetRow key={targetKey(target)} state={state} target={target} />
                 ))}
               </div>
+              {targets.length === 0 && <p className={dialog.note}>{l.permsNothingChanged}</p>}
               {selected && <Editor state={state} target={selected} editableMask={value.editableMask} />}
             </div>
             <Effective state={state} />
