@@ -15,6 +15,7 @@ import { ChannelNotices } from './channel_notices'
 import { ChatMessages } from './chat_messages'
 import style from './chat_pane.module.css'
 import { ChatStart } from './chat_start'
+import { NewestButton } from './newest_button'
 
 /** Messages, and a field to write more. */
 const Conversation = observer((context: ChannelContext) => {
@@ -24,6 +25,7 @@ const Conversation = observer((context: ChannelContext) => {
     <>
       <ChatMessages key={place.key} {...context} />
       <div className={style.writing}>
+        <NewestButton home={context.home} />
         {layout.isNarrow && typers}
         <Composer {...context} />
         {!layout.isNarrow && typers}

@@ -156,7 +156,9 @@ test('what comes while somebody reads further up is read when they come back to 
   await arrive(line('new', 500))
   expect(home.panels.chatSeen).toBe(false)
   expect(fake.asked('markRead')).toHaveLength(read)
-  list().scrollTop = list().scrollHeight
+  await page.getByTestId('to-newest').click()
+  await expect.element(message('new')).toBeInViewport()
+  await expect.element(page.getByTestId('to-newest')).not.toBeInTheDocument()
   await expect.poll(() => fake.asked('markRead').length).toBeGreaterThan(read)
 })
 

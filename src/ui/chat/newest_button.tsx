@@ -1,0 +1,32 @@
+/** The way back from further up in a chat, with what has come there meanwhile. */
+import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
+import { observer } from 'mobx-react-lite'
+import { useL } from '../../l10n/use_l'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { UnreadBadge } from '../parts/unread_badge'
+import style from './newest_button.module.css'
+
+export const NewestButton = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const l = useL()
+  const { history, place, composer } = home
+  if (history.newestSeen) return null
+  const { unreadCount = 0, mentionCount = 0 } = place.currentChannel ?? {}
+  const goThere = () => {
+    history.toNewest()
+    // this button goes, and whoever pressed it goes on writing
+    composer.focus()
+  }
+  return (
+    <button
+      type="button"
+      data-key="to-newest"
+      data-tip={l.chatToNewest}
+      aria-label={l.chatToNewest}
+      className={style.button}
+      onClick={goThere}
+    >
+      <DownIcon />
+      <UnreadBadge count={unreadCount} mentions={mentionCount} />
+    </button>
+  )
+})
