@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { drawPicture, takePhoto } from '../../../tests/pictures'
-import { discreetPictures } from './game_pictures'
+import { DiscreetPictures } from './game_pictures'
 
 test('a photo in a game doesn’t tell where it was taken; what tells nothing goes as it is', async () => {
   const drawing = await drawPicture(300, 200)
-  const [photo = new Uint8Array(), same] = await discreetPictures([await takePhoto(2400, 1600), drawing])
+  const pictures = new DiscreetPictures()
+  const given = [await takePhoto(2400, 1600), drawing]
+  const [photo = new Uint8Array(), same] = await pictures.of(given)
   expect(readPictureHeader(photo)).toMatchObject({ width: 1600, height: 2400 })
   expect(new TextDecoder('latin1').decode(photo)).not.toContain('Exif')
   expect(same).toBe(drawing)
+  // saved again, the game is the same
+  expect((await pictures.of(given))[0]).toBe(photo)
 })

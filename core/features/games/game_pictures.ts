@@ -29,10 +29,23 @@ export const checkPictures = (pictures: readonly Uint8Array[]) => {
   }
 }
 
-/** Games are given away: their photos don't tell where they were taken. One after the other, as each is large in memory. */
-export const discreetPictures = async (pictures: readonly Uint8Array[]) => {
-  checkPictures(pictures)
-  const discreet: Uint8Array[] = []
-  for (const picture of pictures) discreet.push((await fitPicture(picture, needs)).content)
-  return discreet
+/** Games are given away: their photos don't tell where they were taken. */
+export class DiscreetPictures {
+  /** What was made of those that came last: while somebody makes a game, it comes again and again. */
+  #made = new Map<string, Uint8Array>()
+
+  async of(pictures: readonly Uint8Array[]) {
+    checkPictures(pictures)
+    const made = new Map<string, Uint8Array>()
+    const discreet: Uint8Array[] = []
+    // one after the other, as each is large in memory
+    for (const picture of pictures) {
+      const name = await pictureName(picture)
+      const content = this.#made.get(name) ?? (await fitPicture(picture, needs)).content
+      made.set(name, content)
+      discreet.push(content)
+    }
+    this.#made = made
+    return discreet
+  }
 }

@@ -9,7 +9,7 @@ import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
 import type { Session } from '../../page/session'
 import { put, under } from '../../page/store'
-import { discreetPictures, largestGame, pictureName } from './game_pictures'
+import { DiscreetPictures, largestGame, pictureName } from './game_pictures'
 
 const KeptPicture = fields({ asset: text, digest: text })
 export const KeptDoc = fields({
@@ -33,15 +33,6 @@ const readDoc = (doc: string, assets: readonly GameAssetBytes[]) => {
   return readText({ read: (sent) => decodeDoc(sent, contents) }, doc)
 }
 
-/** A document that comes from outside, with its pictures. */
-const takeDoc = async (doc: string, assets: readonly GameAssetBytes[]) => {
-  const pictures = await discreetPictures(assets.map((asset) => asset.bytes))
-  return readDoc(
-    doc,
-    assets.map(({ name, bytes }, at) => ({ name, bytes: pictures[at] ?? bytes })),
-  )
-}
-
 /** The size is known to whoever stores a document, and no part of what others are given. */
 const docText = (doc: BuilderDoc) => JSON.stringify(Object.assign({}, encodeDoc(doc), { bytes: doc.bytes }))
 
@@ -56,6 +47,7 @@ const pack = (doc: BuilderDoc) => {
 
 class GameShelf {
   readonly #docs = new Map<string, KeptDoc>()
+  readonly #discreet = new DiscreetPictures()
   readonly loaded: Promise<void>
 
   constructor(private readonly session: Session) {
@@ -83,18 +75,18 @@ class GameShelf {
 
   /** Answers the document as it is stored now. */
   async save(doc: string, assets: readonly GameAssetBytes[]) {
-    return (await this.#keep(await takeDoc(doc, assets), true)).doc
+    return (await this.#keep(await this.#take(doc, assets), true)).doc
   }
 
   async pack(doc: string, assets: readonly GameAssetBytes[]) {
-    const read = await takeDoc(doc, assets)
+    const read = await this.#take(doc, assets)
     return pack({ ...read, author: read.author || this.session.account.view.name })
   }
 
   async bringIn(packed: Uint8Array) {
     if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
     const { file } = this.#unpack(packed)
-    const { id, kept } = await this.#keep({ ...(await takeDoc(file.doc, file.assets)), id: '' }, false)
+    const { id, kept } = await this.#keep({ ...(await this.#take(file.doc, file.assets)), id: '' }, false)
     return this.#infoOf(id, kept)
   }
 
@@ -108,6 +100,15 @@ class GameShelf {
     for (const [at, name] of names.entries())
       await this.session.store.write([put(`${picturesKey}${name}`, bytes, pictures[at] ?? new Uint8Array())])
     return names
+  }
+
+  /** A document that comes from outside, with its pictures. */
+  async #take(doc: string, assets: readonly GameAssetBytes[]) {
+    const pictures = await this.#discreet.of(assets.map((asset) => asset.bytes))
+    return readDoc(
+      doc,
+      assets.map(({ name, bytes }, at) => ({ name, bytes: pictures[at] ?? bytes })),
+    )
   }
 
   #unpack(packed: Uint8Array) {

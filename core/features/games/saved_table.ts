@@ -2,7 +2,7 @@
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bytes, decode, encode, fields, list, u32 } from '../../../src/core_bridge/wire'
 import type { Session } from '../../page/session'
-import { discreetPictures, largestGame } from './game_pictures'
+import { DiscreetPictures, largestGame } from './game_pictures'
 import { gameShelfOf } from './game_shelf'
 import { KeptTable } from './hosted_table'
 
@@ -29,7 +29,7 @@ const read = (saved: Uint8Array) => {
 export const unpackTable = async (session: Session, saved: Uint8Array): Promise<KeptTable> => {
   if (saved.length > largestGame) throw new CoreError('too large')
   const { table, pictures } = read(saved)
-  const names = await gameShelfOf(session).keepPictures(await discreetPictures(pictures))
+  const names = await gameShelfOf(session).keepPictures(await new DiscreetPictures().of(pictures))
   const named = table.game.pictures.map(({ asset }, at) => ({ asset, digest: names[at] ?? '' }))
   return { ...table, game: { ...table.game, pictures: named } }
 }
