@@ -40,8 +40,8 @@ const patience = { timeout: 60_000 }
 
 const talk = (person: Person) => person.key(`join-voice-${channelId}`).click()
 
-const goLive = (audio: core.StreamSound) =>
-  ada.page.evaluate((audio) => {
+const goLive = (audio: core.StreamSound, { page } = ada) =>
+  page.evaluate((audio) => {
     const quality = { fps: 10, height: 720, encoder: '' }
     return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: false, ...quality })
   }, audio)
@@ -111,6 +111,21 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await expect.poll(heard, patience).not.toContain(900)
   expect([ada, ben, cem, dee].flatMap(({ faults }) => faults)).toEqual([])
   for (const person of [ada, ben]) await person.key('voice-leave').click()
+})
+
+test('whoever may no longer share is told so', async () => {
+  await talk(ben)
+  await goLive('off', ben)
+  await ben.key('stream-live-strip').waitFor()
+  await ada.page.evaluate(async (channelId) => {
+    const { core } = velwyn
+    const { communities = [] } = await core.communitiesUpdate({ token: '' })
+    const place = { communityId: communities[0]?.communityId ?? '', channelId }
+    await core.setChannelOverwrite({ ...place, kind: 'role', targetId: '0', allow: 0, deny: 256 })
+  }, channelId)
+  await ben.page.getByText("You can't share your screen in this channel.").waitFor()
+  await ben.key('stream-live-strip').waitFor({ state: 'detached' })
+  await ben.key('voice-leave').click()
 })
 
 test('a stream goes on when its way was lost for a moment, and ends when it stays lost', {

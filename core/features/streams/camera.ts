@@ -8,7 +8,7 @@ import type { Filming } from '../../page/media/filming'
 import type { Session } from '../../page/session'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
-import { connectionLost, mayShareIn } from './model'
+import { mayShareIn } from './model'
 
 const quality = { height: 720, fps: 30 }
 
@@ -47,8 +47,7 @@ class OwnCamera {
       this.#on = { media, filming }
       if (!before) {
         filming.own(() => this.#stop(filming))
-        filming.onEnded = (isLost) =>
-          this.#lost(isLost ? connectionLost : 'The camera stopped. Choose it again or another one.')
+        filming.onEnded = (problem) => this.#lost(problem || 'The camera stopped. Choose it again or another one.')
       }
     } catch (error) {
       end()

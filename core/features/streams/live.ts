@@ -20,7 +20,7 @@ import { equipmentOf } from '../voice/equipment'
 import { silenced } from '../voice/model'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
-import { connectionLost, mayShareIn } from './model'
+import { mayShareIn } from './model'
 import { Scene } from './scene'
 import type { Arranger, ShownPicture } from './shown_picture'
 
@@ -81,9 +81,9 @@ class OwnStream {
       before?.filming.dispose()
       filming.own(() => this.#end(live))
       // without a fault it was "Stop sharing" in the browser's bar
-      filming.onEnded = (isLost) => {
+      filming.onEnded = (problem) => {
         filming.dispose()
-        this.#notice = isLost ? connectionLost : ''
+        this.#notice = problem
       }
       this.#follow(live)
     } catch (error) {

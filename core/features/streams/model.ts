@@ -21,7 +21,8 @@ export type SharedStream = Value<typeof SharedStream>
 /** What is shown in a channel: told whenever that changes, and to every page that opens the channel. Only nodes say it. */
 export const sharedStreams = signalKind(15, growing({ streams: field(1, list(SharedStream)) }), { right: 0 })
 
-export const connectionLost = 'The stream connection was lost.'
+export const mayNotShare = (isCamera: boolean) =>
+  isCamera ? "You can't turn on your camera in this channel." : "You can't share your screen in this channel."
 
 /** Whether somebody may show anything there at this moment. */
 export const mayShareIn = (community: Community, channelId: string, userId: string) =>

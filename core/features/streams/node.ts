@@ -10,6 +10,7 @@ import { Stream } from '../../protocol/media'
 import { demandCalm, type Stay, type VoiceRooms, voiceRoomsOf } from '../voice/node'
 import {
   endStream,
+  mayNotShare,
   mayShareIn,
   openPictures,
   type SharedStream,
@@ -120,10 +121,7 @@ class Streams {
     const known = viewer.shown.get(stream)
     if (known) known.hasVoice = hasVoice
     const { room } = viewer.stay
-    demand(
-      this.mayShare(viewer.stay),
-      isCamera ? "You can't turn on your camera in this channel." : "You can't share your screen in this channel.",
-    )
+    demand(this.mayShare(viewer.stay), mayNotShare(isCamera))
     if (!known) {
       const sharers = new Set(this.#inRoom(room).map(({ from }) => from))
       demand(sharers.has(viewer) || sharers.size < mostInRoom, 'Five people are sharing here already.')

@@ -15,7 +15,17 @@ import { fromNode, type PassedPacket, picturesPath, Stream } from '../../protoco
 import { equipmentOf } from '../voice/equipment'
 import type { Guest } from '../voice/model'
 import type { Stay } from '../voice/stay'
-import { endStream, openPictures, type SharedStream, shareStream, streamOf, unwatchStream, watchStream } from './model'
+import {
+  endStream,
+  mayNotShare,
+  mayShareIn,
+  openPictures,
+  type SharedStream,
+  shareStream,
+  streamOf,
+  unwatchStream,
+  watchStream,
+} from './model'
 import { shownOf } from './shown'
 import { loudnessOfStreams } from './volumes'
 
@@ -219,10 +229,16 @@ export class Pictures extends Owner {
     for (const id of [...this.#watching.keys()]) if (!present.has(id)) this.#forget(id)
     this.followVolumes()
     for (const [stream, filming] of this.#filming) {
-      if (this.viewersOf(stream === Stream.camera) !== undefined) this.#known.add(filming)
-      // the node has ended it: the connection was gone for too long, or the person may not share any more
-      else if (this.#known.has(filming)) filming.onEnded(true)
+      const isCamera = stream === Stream.camera
+      if (this.viewersOf(isCamera) !== undefined) this.#known.add(filming)
+      else if (this.#known.has(filming)) filming.onEnded(this.#whyEnded(isCamera))
     }
+  }
+
+  #whyEnded(isCamera: boolean) {
+    const { community, channel } = this.place
+    const mayShare = mayShareIn(community, channel.channelId, this.session.me)
+    return mayShare ? 'The stream connection was lost.' : mayNotShare(isCamera)
   }
 
   #forget(id: number) {

@@ -25,8 +25,8 @@ const leastBitsASecond = 500_000
 const even = (pixels: number) => Math.max(2, 2 * Math.round(pixels / 2))
 
 export class Filming extends Owner {
-  /** Ended from outside: by its device or the browser's own button, or since the way to the others was lost. */
-  onEnded: (isLost: boolean) => void = () => {}
+  /** Ended from outside: by the node, for a reason, or without one by its device or the browser's own button. */
+  onEnded: (problem: string) => void = () => {}
   readonly #pace: Pace
   #reader: ReadableStreamDefaultReader<VideoFrame> | undefined
   #encoder: VideoEncoder | undefined
@@ -112,7 +112,7 @@ export class Filming extends Owner {
     for (;;) {
       const { value: frame } = await reader.read()
       if (this.#reader !== reader || this.ended) return frame?.close()
-      if (!frame) return this.onEnded(false)
+      if (!frame) return this.onEnded('')
       this.#last?.close()
       this.#last = frame
       this.#lastAt = performance.now()
