@@ -72,6 +72,13 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   await expect.poll(isAway, { timeout: 20_000 }).toBe(false)
   expect(await hole(ben)).toEqual(before)
   expect((await ada.view(table))?.poker?.hand).toBe(bens?.poker?.hand)
+
+  // who leaves meanwhile has left when the table goes on
+  ada.person.close()
+  await eve.person.ask(core.gameLeave, { ...eve.place, tableId: table })
+  await ada.person.open()
+  const seated = async () => (await ada.view(table))?.seats.flatMap((player) => player?.name ?? [])
+  await expect.poll(seated).toEqual(['Ada', 'Ben'])
 })
 
 /** The beginning of a PNG, which says how large it is; nothing here draws it. */

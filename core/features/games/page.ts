@@ -70,8 +70,10 @@ const serveTables = (table: OperationTable<Session>) => {
   })
   table.serve(core.gameLeave, async (place, session) => {
     const own = hostedAt(session, place)
-    if (own) await tableHostOf(session).leave(own)
-    else await tableGuestOf(session).leave(guestAt(session, place))
+    if (own) return tableHostOf(session).leave(own)
+    // nobody has to leave one that has closed
+    const table = tableGuestOf(session).find(scopeOf(place), place.tableId)
+    if (table) await tableGuestOf(session).leave(table)
   })
   table.serve(core.gameTable, (place, session) => {
     const own = hostedAt(session, place)

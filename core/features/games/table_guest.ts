@@ -33,6 +33,9 @@ const mostEntries = 2000
 
 const closed = () => new CoreError('the game connection is closed')
 
+/** Tells tables apart that have the same id. */
+const nameOf = ({ scope, account, device, notice }: GuestTable) => [scope, account, device, notice.id].join()
+
 interface Waiting {
   answer(): void
   fail(error: CoreError): void
@@ -253,6 +256,8 @@ export class GuestTable {
  */
 class TableGuest {
   readonly #tables = new Map<string, GuestTable>()
+  /** Tables that the person left while their starter was away. */
+  readonly #left = new Set<string>()
 
   constructor(private readonly session: Session) {
     session.signals.on(fromTable, (received) => {
@@ -284,8 +289,11 @@ class TableGuest {
   }
 
   async leave(table: GuestTable) {
-    // nobody has to wait for a starter who is away; their table is listed again when they are back
-    await table.ask('leave').catch(() => this.#forget(table))
+    await table.ask('leave').catch(() => {
+      // nobody has to wait for a starter who is away: they hear of it when they are back
+      this.#left.add(nameOf(table))
+      this.#forget(table)
+    })
     table.end()
   }
 
@@ -310,9 +318,14 @@ class TableGuest {
       const table = this.#runBy(starter, notice.id)
       const id = table?.id ?? this.#freeId(scope, notice.id)
       if (table) table.hear(notice)
-      else this.#tables.set(`${scope}:${id}`, new GuestTable(this.session, scope, id, from, device, notice))
+      else this.#add(new GuestTable(this.session, scope, id, from, device, notice))
     }
     if (listed() !== before) hint(this.session, 'room', scope)
+  }
+
+  #add(table: GuestTable) {
+    this.#tables.set(`${table.scope}:${table.id}`, table)
+    if (this.#left.delete(nameOf(table)) && table.isJoined) this.leave(table)
   }
 
   #close(table: GuestTable) {
