@@ -37,7 +37,7 @@ interface SeatExtent {
 const margin = 4
 const largeSeat: SeatExtent = { width: 200, above: 92, below: 54 }
 const smallSeat: SeatExtent = { width: 168, above: 62, below: 42 }
-const narrowSeat: SeatExtent = { width: 116, above: 57, below: 34 }
+const narrowSeat: SeatExtent = { width: 116, above: 57, below: 40 }
 
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(most, value))
 
@@ -74,7 +74,7 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const oval = { x: width / 2, y: height * 0.44, width: width * 0.72, height: height * 0.66 }
   const boardCard = 44
   const boardHeight = boardCard * 1.4
-  const ownHeight = 72
+  const ownHeight = 74
   const { above, below, width: seatWidth } = narrowSeat
 
   const rowsIn = (from: number, to: number, rows: number) =>
