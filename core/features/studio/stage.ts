@@ -95,9 +95,10 @@ export class Stage extends Owner implements ShownPicture {
     return this.#isSourceLost ? 'The shared window was closed. Choose another source.' : ''
   }
 
-  /** What is captured now, by which it is known again. */
+  /** By which what is captured now is known again: the browser names a screen or window alike each time it is picked. */
   get captured() {
-    return this.#isSourceLost ? undefined : this.#source?.media
+    const [track] = (!this.#isSourceLost && this.#source?.media.getVideoTracks()) || []
+    return track && (track.label || track.id)
   }
 
   get sound() {

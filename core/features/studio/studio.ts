@@ -22,7 +22,7 @@ class Studio implements Arranger {
   /** The textures in which the picture is seen, while the studio is open. */
   readonly #previews = new Set<number>()
   /** What was captured when a setup was last in use: as long as it is, nobody is asked for it. */
-  readonly #captured = new Map<string, MediaStream | undefined>()
+  readonly #captured = new Map<string, string | undefined>()
 
   constructor(private readonly session: Session) {
     this.#kept = new Kept(session.store)
