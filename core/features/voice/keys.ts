@@ -28,7 +28,7 @@ const ofButton = ({ button }: MouseEvent): VoiceKeyView => ({
   label: button === 1 ? 'Middle mouse button' : `Mouse button ${button + 1}`,
 })
 
-/** The next key or button that the person presses; nothing when they press Escape. */
+/** The next key or button that the person presses; nothing when they press Escape, click or close a window instead. */
 export const captureKey = () =>
   new Promise<VoiceKeyView | undefined>((resolve) => {
     const listening = new AbortController()
@@ -46,11 +46,13 @@ export const captureKey = () =>
     }
     const takeKey = (event: KeyboardEvent) => take(event, event.key === 'Escape' ? undefined : ofKey(event))
     const takeButton = (event: MouseEvent) => {
-      if (event.button !== mainButton) take(event, ofButton(event))
+      if (event.button === mainButton) end(undefined)
+      else take(event, ofButton(event))
     }
     const unfollow = inEachWindow((target) => {
       target.addEventListener('keydown', takeKey, options)
       target.addEventListener('mousedown', takeButton, options)
+      target.addEventListener('pagehide', () => end(undefined), options)
     })
     listening.signal.addEventListener('abort', unfollow)
   })
