@@ -1,6 +1,6 @@
 /** The cameras of this device and the pictures that they make. */
 import type { CameraView } from '../../../src/core_bridge/core'
-import { cameras } from '../../page/media/capture'
+import { namedCameras } from '../../page/media/capture'
 import type { Size } from '../../page/media/framing'
 
 const usualSizes: readonly Size[] = [
@@ -9,16 +9,15 @@ const usualSizes: readonly Size[] = [
   { width: 640, height: 480 },
 ]
 
-const viewOf = (camera: MediaDeviceInfo): CameraView => {
-  const { width, height, frameRate } = camera instanceof InputDeviceInfo ? camera.getCapabilities() : {}
+type NamedCamera = Awaited<ReturnType<typeof namedCameras>>[number]
+
+const viewOf = ({ device, name }: NamedCamera): CameraView => {
+  const { width, height, frameRate } = device instanceof InputDeviceInfo ? device.getCapabilities() : {}
   const [mostWidth = 1280, mostHeight = 720] = [width?.max, height?.max]
   const fits = (size: Size) => size.width <= mostWidth && size.height <= mostHeight
   const fps = Math.min(30, Math.round(frameRate?.max ?? 30))
   const modes = usualSizes.filter(fits).map((size) => ({ ...size, fps, label: '' }))
-  return { cameraId: camera.label, name: camera.label, modes }
+  return { cameraId: name, name, modes }
 }
 
-export const studioCameras = async () =>
-  (await cameras())
-    .filter(({ label }, at, all) => label && all.findIndex((one) => one.label === label) === at)
-    .map(viewOf)
+export const studioCameras = async () => (await namedCameras()).map(viewOf)

@@ -228,16 +228,15 @@ export class Stage extends Owner implements ShownPicture {
   async #followCamera() {
     const { cameraId, cameraWidth: width, cameraHeight: height, place } = this.arrangement
     const wish = { id: place.visible ? cameraId : '', width, height }
-    const { id } = wish
-    if (id === this.#wish.id && width === this.#wish.width && height === this.#wish.height) return
+    if (nameOfWish(wish) === nameOfWish(this.#wish)) return
     this.#wish = wish
     // its last picture stays until the next one comes
     this.#camera?.stop()
     this.#camera = undefined
     this.cameraProblem = ''
-    if (id) {
+    if (wish.id) {
       try {
-        const media = await filmWithNamed(id, width && height ? wish : usualCameraSize)
+        const media = await filmWithNamed(wish.id, width && height ? wish : usualCameraSize)
         const [track] = media.getVideoTracks()
         if (wish !== this.#wish || this.ended || !track) return endAll(media)
         this.#camera = track

@@ -9,6 +9,19 @@ export type Facing = 'front' | 'back'
 export const cameras = async () =>
   (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput')
 
+/** By names, since their ids are others at each start. Of cameras that are alike the second is told by its number. */
+export const namedCameras = async () => {
+  const seen: string[] = []
+  return (await cameras())
+    .filter(({ label }) => label)
+    .map((device) => {
+      const { label } = device
+      const number = seen.filter((other) => other === label).length + 1
+      seen.push(label)
+      return { device, name: number === 1 ? label : `${label} (${number})` }
+    })
+}
+
 const openCamera = (video: MediaTrackConstraints) =>
   navigator.mediaDevices.getUserMedia({ video }).catch(() => {
     throw new CoreError("The camera can't be used. It may be in use by another program.")
@@ -25,10 +38,10 @@ export const filmWithCamera = async (facing: Facing, { height, fps }: Quality) =
   })
 }
 
-/** With the camera of that name and no other, since its id is another one at each start. */
+/** With the camera of that name and no other. */
 export const filmWithNamed = async (name: string, { width, height }: Size) => {
-  const camera = (await cameras()).find(({ label }) => label === name)
-  const deviceId = { exact: camera?.deviceId || 'none' }
+  const camera = (await namedCameras()).find((one) => one.name === name)
+  const deviceId = { exact: camera?.device.deviceId || 'none' }
   return openCamera({ deviceId, width: { ideal: width }, height: { ideal: height } })
 }
 
