@@ -83,6 +83,8 @@ test('whoever has never streamed goes live with a camera, and comes back to the 
   const press = (key: string) => studio.locator(`[data-key=${key}]`).click()
   await press('studio-camera')
   await studio.getByRole('option', { name: 'fake_device_0' }).click()
+  // it leads back to the studio, and opens no sheet with another choice in front of what follows
+  await ada.key('phone-share-button').click()
   await press('studio-go-live')
   await ada.key('stream-live-strip').waitFor()
   await ben.page.getByText('LIVE').first().click()

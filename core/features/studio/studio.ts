@@ -218,7 +218,7 @@ class Studio implements Arranger {
 
   /** Goes on with what a stream shows already. */
   #takeOver(stage: Stage, scene: Scene) {
-    if (scene.ground) stage.show(scene.source, scene.ground.clone())
+    if (scene.ground) stage.show(`${scene.mode}:1`, scene.ground.clone())
     return ownStreamOf(this.session).show(stage)
   }
 

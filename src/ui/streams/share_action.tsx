@@ -4,8 +4,11 @@ import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { layout } from '../../toolkit/layout'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { returnToStudio } from '../studio/open_studio'
 
 export const startSharing = async (home: HomeScreenState) => {
+  // whoever arranges a picture there goes live with that one
+  if (returnToStudio()) return
   const { showShareSheet } = await import('./share_sheet')
   const isShared = await showShareSheet(home)
   // there is no room for the picture beside the call

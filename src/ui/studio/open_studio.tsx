@@ -6,8 +6,14 @@ import { SecondWindow } from '../parts/second_window'
 
 let opened: SecondWindow | undefined
 
+/** False when it isn't open. */
+export const returnToStudio = () => {
+  opened?.focus()
+  return opened !== undefined
+}
+
 export const openStudio = async (home: HomeScreenState) => {
-  if (opened) return opened.focus()
+  if (returnToStudio()) return
   const { StudioPage } = await import('./studio_page')
   // somebody clicked twice
   if (opened) return
