@@ -60,6 +60,7 @@ export class Stage extends Owner implements ShownPicture {
   /** What was captured is gone; its last picture stays. */
   #isSourceLost = false
   #sources = 0
+  #choosing: Promise<boolean> | undefined
   #camera: MediaStreamTrack | undefined
   /** By what was wished: one that is hidden keeps its shape. */
   readonly #cameraSizes = new Map<string, Size>()
@@ -123,8 +124,15 @@ export class Stage extends Owner implements ShownPicture {
     return { crop, place, width: ground.width }
   }
 
-  /** Has the person choose a source; false when they closed the picker. */
-  async choose(source: string) {
+  /** Has the person choose a source; false when they closed the picker, of which there is one at a time. */
+  choose(source: string) {
+    this.#choosing ??= this.#choose(source).finally(() => {
+      this.#choosing = undefined
+    })
+    return this.#choosing
+  }
+
+  async #choose(source: string) {
     const surface = source.startsWith('window') ? 'window' : 'monitor'
     const media = testPicture(source) ?? (await chooseScreen(this.quality, true, surface))
     if (media) this.show(source, media)

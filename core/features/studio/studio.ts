@@ -19,6 +19,7 @@ class Studio implements Arranger {
   readonly setups: Setups
   readonly hotkeys: Hotkeys
   #stage: Stage | undefined
+  #goingLive: Promise<void> | undefined
   /** The textures in which the picture is seen, while the studio is open. */
   readonly #previews = new Set<number>()
   /** What was captured when a setup was last in use: as long as it is, nobody is asked for it. */
@@ -170,13 +171,11 @@ class Studio implements Arranger {
     const { place } = arrangement
     if (action === 'live') {
       if (stream.shown) return stream.stop()
-      try {
-        await this.#open()
-        await stream.goLive('', await stream.choice())
-      } finally {
-        this.#closeUnused()
-      }
-      return
+      // whoever presses the key again meanwhile still has to choose what to share
+      this.#goingLive ??= this.#goLive().finally(() => {
+        this.#goingLive = undefined
+      })
+      return this.#goingLive
     }
     if (action === 'camera') return this.#arrange({ place: { ...place, visible: !place.visible } })
     if (action === 'mic') {
@@ -186,6 +185,16 @@ class Studio implements Arranger {
     const following = (setups.findIndex(({ id }) => id === setupId) + 1) % setups.length
     const setup = setups[action === 'next' ? following : Number(action.replace('setup', '')) - 1]
     if (setup) await this.applySetup(setup.id)
+  }
+
+  async #goLive() {
+    const stream = ownStreamOf(this.session)
+    try {
+      await this.#open()
+      await stream.goLive('', await stream.choice())
+    } finally {
+      this.#closeUnused()
+    }
   }
 
   async #arrange(changes: Partial<Arrangement>) {
