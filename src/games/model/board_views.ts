@@ -19,7 +19,8 @@ export const ChessView = shape({
   black: whole(1),
   result,
   check: flag(),
-  drawOffered: flag(), // to you
+  drawOffered: flag(),
+  drawOfferedBy: whole(), // the seat, while it is
   takesBack: flag(), // moves can be taken back here
   minutes: whole(),
   increment: whole(),

@@ -67,7 +67,7 @@ test('draws are offered to the opponent, moves are taken back in practice', () =
   const { play, chess, act } = open()
   play('e2e4')
   act({ t: 'chessask', request: 'offerDraw' })
-  expect([1, 2, 3].map((slot) => chess(slot)?.drawOffered)).toEqual([false, true, false])
+  expect(chess(3)).toMatchObject({ drawOffered: true, drawOfferedBy: 0 })
   expect(() => act({ t: 'chessask', request: 'acceptDraw' })).toThrow()
   play('e7e5')
   expect(chess(2)?.drawOffered).toBe(false)

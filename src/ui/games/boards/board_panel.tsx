@@ -42,8 +42,8 @@ export const BoardPanel = (props: TableProps) => {
           {turn === mySeatIndex(view) ? l.gameYourTurn : l.gameTurnOf(onTurnNow.name)}
         </p>
       )}
-      {chess?.check && <p className={style.check}>{l.boardCheck}</p>}
-      {chess?.drawOffered && <DrawOffer {...props} />}
+      {chess?.check && !chess.result && <p className={style.check}>{l.boardCheck}</p>}
+      {chess?.drawOffered && <DrawOffer {...props} offeredBy={chess.drawOfferedBy} />}
       {chess && <Moves {...chess} />}
       {chess && <ChessButtons {...props} chess={chess} />}
       {backgammon && <BackgammonButtons {...props} />}
@@ -52,15 +52,20 @@ export const BoardPanel = (props: TableProps) => {
   )
 }
 
-const DrawOffer = ({ view, actions }: TableProps) => {
+/** Everybody sees that it stands; the other player answers. */
+const DrawOffer = ({ view, actions, offeredBy }: TableProps & { readonly offeredBy: number }) => {
   const l = useL()
-  const opponent = view.seats.find((player, seat) => player && seat !== mySeatIndex(view))
+  const own = mySeatIndex(view)
   const answer = (request: ChessRequest) => () => sendIntent(actions, view, { t: 'chessask', request })
   return (
     <div className={style.offer}>
-      <span role="status">{l.boardDrawOffered(opponent?.name ?? '')}</span>
-      <TableButton name="draw-accept" label={l.boardAccept} onPress={answer('acceptDraw')} />
-      <TableButton name="draw-decline" label={l.boardDecline} onPress={answer('declineDraw')} />
+      <span role="status">{l.boardDrawOffered(view.seats[offeredBy]?.name ?? '')}</span>
+      {own !== undefined && own !== offeredBy && (
+        <>
+          <TableButton name="draw-accept" label={l.boardAccept} onPress={answer('acceptDraw')} />
+          <TableButton name="draw-decline" label={l.boardDecline} onPress={answer('declineDraw')} />
+        </>
+      )}
     </div>
   )
 }
@@ -102,7 +107,11 @@ const ChessButtons = ({ chess, ...props }: TableProps & { readonly chess: ChessV
   }
   return (
     <div className={style.buttons}>
-      <TableButton name="chess-draw" label={`½ ${l.boardOfferDraw}`} onPress={mayAsk && ask('offerDraw')} />
+      <TableButton
+        name="chess-draw"
+        label={`½ ${l.boardOfferDraw}`}
+        onPress={mayAsk && !chess.drawOffered && ask('offerDraw')}
+      />
       <TableButton name="chess-resign" label={l.boardResign} danger onPress={mayAsk && resign} />
       {chess.takesBack && (
         <TableButton

@@ -37,10 +37,26 @@ test('chess is played by clicks and given up after a question', async () => {
   await expect.element(key('chess-draw')).toBeDisabled()
 })
 
-test('a pawn of Black’s becomes what its player chooses, on a board seen from their side', async () => {
-  const chess = { board: { e2: 'p', e1: 'K' }, legal: { e2: ['d1', 'e3'] }, whiteToMove: false, drawOffered: true }
-  const asked = show({ you: 2, chess: ChessView.read(chess) })
+test.each([
+  { who: 'whoever offers a draw', you: 1, answers: 0 },
+  { who: 'their opponent', you: 2, answers: 1 },
+  { who: 'somebody who watches', you: 3, answers: 0 },
+])('$who sees that it is offered', async ({ you, answers }) => {
+  show({ you, chess: ChessView.read({ drawOffered: true, drawOfferedBy: 0 }) })
   await expect.element(key('board-panel')).toHaveTextContent('Ada offers a draw.')
+  expect(key('draw-accept').elements()).toHaveLength(answers)
+  await expect.element(key('chess-draw')).toBeDisabled()
+})
+
+test('after mate nobody is in check any more', async () => {
+  show({ chess: ChessView.read({ check: true, result: '1-0' }) })
+  await expect.element(key('game-result')).toBeVisible()
+  await expect.element(key('board-panel')).not.toHaveTextContent('Check')
+})
+
+test('a pawn of Black’s becomes what its player chooses, on a board seen from their side', async () => {
+  const chess = { board: { e2: 'p', e1: 'K' }, legal: { e2: ['d1', 'e3'] }, whiteToMove: false }
+  const asked = show({ you: 2, chess: ChessView.read(chess) })
   // a table that takes no moves back doesn't offer to
   await expect.element(key('chess-undo')).not.toBeInTheDocument()
   const squares = page.getByRole('button', { name: /^[a-h][1-8], / })
