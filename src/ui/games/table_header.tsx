@@ -42,22 +42,24 @@ export const TableHeader = ({ view, actions, chips, children, title, subtitle }:
   const l = useL()
   return (
     <header className={style.header} data-key="table-header">
-      {actions.leading}
-      <GameIcon kind={view.kind} size={20} />
-      <h1 className={style.title}>{title ?? gameTitleFor(l, view.kind, view.name)}</h1>
-      <div className={style.about}>
-        {view.encrypted ? (
-          <HeaderChip label={l.tableHeaderEncrypted} tone="accent" />
-        ) : (
-          <HeaderChip label={l.tableHeaderOpen} tone="warning" icon={<OpenIcon sx={{ fontSize: 13 }} />} />
-        )}
-        {view.hostAway && <HeaderChip label={l.gameWaitingForTable} tone="warning" />}
-        {chips}
-        <span className={style.subtitle}>
-          {subtitle ?? subtitleOf(l, view, view.roomTitle || (actions.roomTitle ?? ''))}
-        </span>
+      <div className={style.lines}>
+        {actions.leading}
+        <GameIcon kind={view.kind} size={20} />
+        <h1 className={style.title}>{title ?? gameTitleFor(l, view.kind, view.name)}</h1>
+        <div className={style.about}>
+          {view.encrypted ? (
+            <HeaderChip label={l.tableHeaderEncrypted} tone="accent" />
+          ) : (
+            <HeaderChip label={l.tableHeaderOpen} tone="warning" icon={<OpenIcon sx={{ fontSize: 13 }} />} />
+          )}
+          {view.hostAway && <HeaderChip label={l.gameWaitingForTable} tone="warning" />}
+          {chips}
+          <span className={style.subtitle}>
+            {subtitle ?? subtitleOf(l, view, view.roomTitle || (actions.roomTitle ?? ''))}
+          </span>
+        </div>
+        <div className={style.actions}>{children}</div>
       </div>
-      <div className={style.actions}>{children}</div>
     </header>
   )
 }
