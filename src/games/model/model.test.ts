@@ -24,7 +24,16 @@ test('what a table lacks has its default, and what has the wrong shape fails the
       { id: 3, kind: { t: 'board', w: 400, h: 300, grid: true } },
       { id: 4, kind: { t: 'zone', label: 'Discard zone' } },
     ],
-    poker: { players: { 3: { hole: ['card:AS', null], best: { category: 'pair', rank: 'Q', kicker: '' } } } },
+    poker: {
+      players: {
+        3: {
+          hole: ['card:AS', null],
+          best: { category: 'pair', rank: 'Q', kicker: '' },
+          last: { move: 'raise', amount: 60 },
+        },
+      },
+      log: [{ kind: 'turn', cards: ['card:QD'] }],
+    },
   })
   expect(table).toMatchObject({ key: { id: 12, room }, kind: 'crazyEights', encrypted: true, hostAway: false })
   expect(mySeatIndex(table)).toBe(3)
@@ -35,8 +44,12 @@ test('what a table lacks has its default, and what has the wrong shape fails the
     { layer: 'all', kind: { t: 'board', image: '', w: 400, h: 300 } },
     { layer: 'all', kind: { t: 'zone', label: 'Discard zone', w: 1, h: 1, rule: { t: 'area' } } },
   ])
-  expect(table.poker).toMatchObject({ turnSeconds: 30, street: 'preflop' })
-  expect(table.poker?.players.get(3)).toMatchObject({ hole: ['card:AS', undefined], best: { rank: 'Q' } })
+  expect(table.poker).toMatchObject({ turnSeconds: 30, street: 'preflop', log: [{ cards: ['card:QD'] }] })
+  expect(table.poker?.players.get(3)).toMatchObject({
+    hole: ['card:AS', undefined],
+    best: { rank: 'Q' },
+    last: { move: 'raise', amount: 60 },
+  })
 
   for (const broken of [
     { seats: {} },

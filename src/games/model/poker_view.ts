@@ -1,19 +1,6 @@
 /** A poker table as one person may see it. A hidden card is absent from its place. */
 import { pokerMoves } from './intents'
-import {
-  byNumber,
-  filledText,
-  flag,
-  ifObject,
-  list,
-  notSent,
-  optional,
-  shape,
-  text,
-  type Value,
-  whole,
-  word,
-} from './json'
+import { byNumber, filledText, flag, ifObject, list, optional, shape, text, type Value, whole, word } from './json'
 import { cardList } from './objects'
 
 export const PokerStatus = word(['waiting', 'active', 'folded', 'allIn', 'out'], 'waiting')
@@ -50,7 +37,7 @@ const PokerPlayer = shape({
   stack: whole(),
   bet: whole(), // on this street
   status: PokerStatus,
-  last: notSent<PokerLast | undefined>(undefined),
+  last: ifObject(PokerLast),
   hole: cardList,
   best: ifObject(HandRank),
 })
@@ -70,7 +57,7 @@ export const PokerLog = shape({
   name: text(), // empty for the cards of the board
   you: flag(),
   amount: whole(),
-  cards: notSent<readonly string[]>([]),
+  cards: list(text()), // that were dealt
 })
 export type PokerLog = Value<typeof PokerLog>
 

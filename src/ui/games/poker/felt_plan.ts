@@ -88,7 +88,7 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   ]
 
   const edge = margin + seatWidth / 2
-  const buttonEdge = margin + seatWidth + 16
+  const buttonEdge = margin + seatWidth + 20
   const onLeft = (y: number) => ({ x: edge, y, edge: 'left' as const, button: { x: buttonEdge, y } })
   const onRight = (y: number) => ({
     x: width - edge,
@@ -97,7 +97,7 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
     button: { x: width - buttonEdge, y },
   })
   const top = { x: oval.x, y: margin + above, button: { x: oval.x - seatWidth / 2 - 16, y: margin + above } }
-  const own = { x: oval.x, y: height - ownHeight / 2, button: { x: oval.x, y: oval.y + oval.height * 0.4 } }
+  const own = { x: oval.x, y: height - margin - below, button: { x: oval.x, y: oval.y + oval.height * 0.4 } }
   const seats = [own, ...rows.toReversed().map(onLeft), ...(others % 2 === 1 ? [top] : []), ...rows.map(onRight)]
   return { oval, boardCard, seatWidth, small: true, seats }
 }

@@ -50,7 +50,8 @@ const Turn = observer(({ state }: PartProps) => {
   const l = useL()
   const { isMyTurn, secondsLeft, view, poker } = state
   const { toAct, turnEndsAt, turnSeconds } = poker
-  const other = toAct === undefined ? l.pokerNextHand : l.pokerToAct(view.seats[toAct]?.name ?? '')
+  const nobody = state.isBetweenHands ? l.pokerNextHand : ''
+  const other = toAct === undefined ? nobody : l.pokerToAct(view.seats[toAct]?.name ?? '')
   return (
     <div className={style.turn} data-key="poker-turn">
       {/* told once for each turn, not with every second */}

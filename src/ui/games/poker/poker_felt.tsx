@@ -1,5 +1,5 @@
 /** The table itself: the board with the pots, everybody around it, and the dealer's button. */
-import type { PokerPlayer, PokerView } from '../../../games/model/poker_view'
+import type { PokerLog, PokerPlayer, PokerView } from '../../../games/model/poker_view'
 import { mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { useSize } from '../../../toolkit/use_size'
@@ -108,6 +108,17 @@ const Chips = ({ amount, size }: { readonly amount: number; readonly size: numbe
   </span>
 )
 
+/** What each winner of this hand got out of all its pots. */
+const winnings = (log: PokerView['log']) => {
+  const winners = new Map<string, PokerLog>()
+  for (const line of log) {
+    if (line.kind !== 'wins') continue
+    const { amount = 0 } = winners.get(line.name) ?? {}
+    winners.set(line.name, { ...line, amount: amount + line.amount })
+  }
+  return [...winners.values()]
+}
+
 /** What there is to win; after a hand, who won it. */
 const Pots = ({ poker: { pots, log } }: { readonly poker: PokerView }) => {
   const l = useL()
@@ -125,13 +136,12 @@ const Pots = ({ poker: { pots, log } }: { readonly poker: PokerView }) => {
         ))}
       </div>
     )
-  const wins = log.slice(log.findLastIndex(({ kind }) => kind === 'newHand') + 1).filter(({ kind }) => kind === 'wins')
+  const wins = winnings(log)
   return (
     wins.length > 0 && (
       <div role="status" className={style.pots} data-key="poker-winners">
-        {wins.map((line, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a hand only grow
-          <span key={at} className={style.mainPot}>
+        {wins.map((line) => (
+          <span key={line.name} className={style.mainPot}>
             {logText(l, line)}
           </span>
         ))}

@@ -19,14 +19,16 @@ interface SeatProps {
 
 interface NamePlateProps extends SeatProps {
   readonly name: string
+  /** In place of the person's picture. */
+  readonly cards?: ReactNode
   readonly children?: ReactNode
 }
 
 const hasFolded = ({ status }: PokerPlayer) => status === 'folded' || status === 'out'
 
-const NamePlate = ({ player, poker, isToAct, small, name, children }: NamePlateProps) => (
+const NamePlate = ({ player, poker, isToAct, small, name, cards, children }: NamePlateProps) => (
   <div className={style.plate} data-to-act={isToAct} data-folded={hasFolded(poker)}>
-    <Avatar id={player.account} name={player.name} size={small ? 26 : 44} />
+    {cards || <Avatar id={player.account} name={player.name} size={small ? 26 : 44} />}
     <div className={style.who}>
       <div className={style.name}>{name}</div>
       <div className={style.chips}>
@@ -40,7 +42,7 @@ const NamePlate = ({ player, poker, isToAct, small, name, children }: NamePlateP
 
 interface SeatBoxProps extends SeatProps {
   readonly seat: number
-  /** There is no room for cards that say nothing. */
+  /** There is no room above the plate: hidden cards aren't shown, and open ones lie on it. */
   readonly isNarrow: boolean
 }
 
@@ -51,17 +53,18 @@ export const SeatBox = ({ seat, isNarrow, ...about }: SeatBoxProps) => {
   const hand = poker.best && handDescription(l, poker.best)
   const label = [player.name, l.gameChipCount(formatChips(poker.stack)), status, hand].filter(Boolean).join(', ')
   const isOpen = poker.hole.some((code) => code !== undefined)
-  const width = (small ? 30 : 44) * (poker.hole.length > 2 ? 0.75 : 1)
+  const width = (isNarrow ? 24 : small ? 30 : 44) * (poker.hole.length > 2 ? 0.75 : 1)
+  const cards = (look: string | undefined) => (
+    <div className={look}>
+      {poker.hole.map((code, at) => (
+        <PlayingCard key={code ?? at} code={code} up width={width} />
+      ))}
+    </div>
+  )
   return (
     <div role="img" aria-label={label} className={style.seat} data-key={`seat-${seat}`} data-small={small}>
-      {(isOpen || !isNarrow) && (
-        <div className={isOpen ? style.openCards : style.cards}>
-          {poker.hole.map((code, at) => (
-            <PlayingCard key={code ?? at} code={code} up width={width} />
-          ))}
-        </div>
-      )}
-      <NamePlate {...about} name={player.name} />
+      {!isNarrow && cards(isOpen ? style.openCards : style.cards)}
+      <NamePlate {...about} name={player.name} cards={isNarrow && isOpen && cards(style.cardsOnPlate)} />
       <div className={style.below}>
         <span className={style.status} data-accent={isToAct || hand !== undefined}>
           {hand ?? status}
@@ -87,6 +90,8 @@ export const OwnSeat = ({ cardWidth, ...about }: OwnSeatProps) => {
   const name = l.memberYouSuffix(player.name)
   const hand = poker.best && handDescription(l, poker.best)
   const label = [name, l.gameChipCount(formatChips(poker.stack)), hand, seatStatus(l, poker, false)]
+  // why there are no cards yet
+  const detail = hand ?? (poker.status === 'waiting' && l.pokerNextHand)
   const width = cardWidth * (poker.hole.length > 2 ? 0.8 : 1)
   return (
     <div className={style.own} data-small={small}>
@@ -97,9 +102,9 @@ export const OwnSeat = ({ cardWidth, ...about }: OwnSeatProps) => {
       ))}
       <div role="img" aria-label={label.filter(Boolean).join(', ')} className={style.ownPlate}>
         <NamePlate {...about} name={name}>
-          {hand && (
+          {detail && (
             <div className={style.hand} data-key="my-hand-name">
-              {hand}
+              {detail}
             </div>
           )}
         </NamePlate>

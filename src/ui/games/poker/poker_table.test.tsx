@@ -5,7 +5,9 @@ import { connectFakeCore } from '../../../core_bridge/fake_core'
 import { FakeGames } from '../../../games/local/fake_games'
 import { builtInGames, type TableKey } from '../../../games/model/games'
 import type { GameIntent } from '../../../games/model/intents'
+import { decodeTableView } from '../../../games/model/table_view'
 import { TableScreen } from '../table_screen'
+import { PokerTable } from './poker_table'
 
 const room = { community: 'a', channel: 'b' }
 
@@ -81,4 +83,24 @@ test('letters are moves, but not while somebody types or means a shortcut', asyn
   await expect.element(key('poker-fold')).toBeEnabled()
   await userEvent.keyboard('f')
   expect(games.asked[1]).toMatchObject({ move: 'fold' })
+})
+
+test('whoever has won all chips has won them in one sum, and no other hand is announced', async () => {
+  const won = { kind: 'wins', name: 'Ann' }
+  const table = {
+    kind: 'holdem',
+    seats: ['Ann', 'Bo'].map((name, at) => ({ slot: at + 1, name })),
+    you: 2,
+    poker: {
+      players: { 0: { stack: 4000, status: 'waiting' }, 1: { status: 'out' } },
+      log: [
+        { ...won, amount: 3960 },
+        { ...won, amount: 40 },
+      ],
+    },
+  }
+  const view = decodeTableView(room, JSON.stringify(table), '')
+  draw(<PokerTable view={view} actions={{ controller: games, leave: async () => {}, say() {} }} />)
+  await expect.element(key('poker-winners')).toHaveTextContent(/^Ann wins 4\D?000$/)
+  await expect.element(key('poker-turn')).toHaveTextContent(/^$/)
 })

@@ -66,6 +66,12 @@ export class PokerTableState extends ViewState {
     return this.mySeat !== undefined && this.poker.toAct === this.mySeat
   }
 
+  /** A hand is over, and another one follows by itself. */
+  get isBetweenHands() {
+    const { pots, players } = this.poker
+    return pots.length === 0 && [...players.values()].filter(({ stack }) => stack > 0).length > 1
+  }
+
   @computed get canRaise() {
     return this.isMyTurn && this.poker.toCall + this.#myBet < this.poker.maxRaiseTo
   }
