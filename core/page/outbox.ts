@@ -84,7 +84,16 @@ export class Outbox {
       const readers = [...peopleReading(this.session.community(communityId).community, channelId)]
       await this.#keep({ ...entry, readers, failed: false, asksAuthor: false, error: undefined })
     }
+    if (entry) await this.#askAgain(entry.communityId)
     await this.#send(localId)
+  }
+
+  /** An invitation ends some day, and is gone once its sender was blocked for a while: each message brings it again. */
+  async #askAgain(communityId: string) {
+    const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
+    const [asked] = community?.about?.kind === 'direct' ? community.all(invited).keys() : []
+    // the message waits all the same
+    if (asked !== undefined) await this.askBack(communityId, asked).catch(() => {})
   }
 
   /** Ends when the message is delivered, after those of its channel that were written before it. */

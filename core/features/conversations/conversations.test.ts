@@ -66,3 +66,25 @@ test('one of two leaves their conversation; the other sees it, and either begins
   expect(await openWith(anna, ben)).toEqual(expect.objectContaining({ communityId: room.communityId }))
   expect(await (await openWith(anna, ben)).texts(anna)).toEqual([])
 })
+
+test('whoever was blocked for a while asks again with what they write next', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await openWith(ben, anna)
+  await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
+  await anna.ask(core.setBlocked, { userId: ben.id, blocked: false })
+  expect(await anna.ask(core.checkInvites)).toEqual([])
+  await expect(room.say(ben, 'Sorry')).rejects.toThrow('it goes by itself when Anna accepts the conversation')
+  await anna.ask(core.sync)
+  expect(await anna.ask(core.checkInvites)).toMatchObject([{ inviterName: 'Ben' }])
+})
+
+test('an invitation to a group that all have left is over', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const addresses = [`${ben.id}::${ben.account.serverAddress}`]
+  const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })
+  await anna.ask(core.leaveCommunity, { communityId: conversationId })
+  await ben.ask(core.sync)
+  const [invite] = await ben.ask(core.checkInvites)
+  await expect(ben.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })).rejects.toThrow('the invite has expired')
+  expect(await ben.ask(core.checkInvites)).toEqual([])
+})

@@ -20,7 +20,7 @@ import {
 } from '../../protocol/node_operations'
 import { listing } from '../discovery/model'
 import { demandOpenDoors } from '../protection/node'
-import { invitationsLastMs } from './model'
+import { invitationsLastMs, isGone } from './model'
 
 const invitationKinds = new Set(['community', 'direct', 'group'])
 /** That one account deals with. */
@@ -84,7 +84,7 @@ export const serveInvitations = (node: HomeNode) => {
   })
 
   node.change(joinInvited, ({ communityId }, { accountId }) => {
-    const community = communities.find(communityId) ?? refuse('the owner deleted this community')
+    const community = communities.find(communityId) ?? refuse(isGone)
     if (community.get(member, accountId)) return
     demand(community.get(invited, accountId) !== undefined)
     demandOpenDoors(community, accountId)

@@ -2,7 +2,7 @@
 
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
-import { CoreError } from '../../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isId, randomId } from '../../model/ids'
 import { communityIdOf, invitation, invited, member, seedOfTwo } from '../../model/rows'
@@ -24,6 +24,7 @@ import {
 import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, lookUp, type Person } from '../people/finding'
+import { isGone } from './model'
 
 const longestGroupName = 100
 
@@ -131,7 +132,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const { home } = session
     const found = [...home.copy.own.all(invitation)].find(([communityId]) => numberOf(communityId) === inviteId)
     if (!found) throw new CoreError(`no invite ${inviteId}`)
-    const [communityId, { node: address }] = found
+    const [communityId, { node: address, kind }] = found
     const node = await session.deal(address)
     try {
       await session.enter(node, communityId)
@@ -139,6 +140,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     } catch (error) {
       // what is over isn't offered again
       if (!(error instanceof ConnectionLost)) await home.change(dropInvitation, { communityId })
+      // nobody owns or deletes a conversation that all have left
+      if (kind !== 'community' && isRefusal(error, isGone)) throw new CoreError('the invite has expired')
       throw error
     }
     await home.change(dropInvitation, { communityId })

@@ -4,6 +4,7 @@ import PendingIcon from '@mui/icons-material/HourglassTopRounded'
 import OpenIcon from '@mui/icons-material/InfoOutlined'
 import LeftIcon from '@mui/icons-material/LogoutRounded'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
+import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { DeclinedNotice } from '../bots/declined_notice'
 import { CallingBar } from '../calls/calling_bar'
@@ -32,22 +33,27 @@ const OpenNotice = ({ community, channel }: ChannelContext) => {
   return <Banner icon={<OpenIcon />} color="var(--warning)" text={text} />
 }
 
-/** Not everybody has accepted the conversation yet. */
-const WaitingNotice = ({ community: { pendingNames } }: ChannelContext) => {
-  const l = useL()
+const waitingText = (l: L, { pendingNames, memberCount }: ChannelContext['community']) => {
   const [name, ...others] = pendingNames
-  if (name === undefined) return null
-  const text =
-    others.length === 0 ? l.conversationWaitingForPerson(name) : l.conversationWaitingForPeople(pendingNames.join(', '))
-  return <Banner icon={<WaitingIcon />} color="var(--warning)" text={text} />
+  if (name === undefined) return undefined
+  if (others.length > 0) return l.conversationWaitingForPeople(pendingNames.join(', '))
+  // what is written where somebody reads it doesn't wait
+  return memberCount > 1 ? l.groupWaitingForPerson(name) : l.conversationWaitingForPerson(name)
 }
 
-/** The other one of two has gone. */
+/** Not everybody has accepted the conversation yet. */
+const WaitingNotice = ({ community }: ChannelContext) => {
+  const text = waitingText(useL(), community)
+  return text === undefined ? null : <Banner icon={<WaitingIcon />} color="var(--warning)" text={text} />
+}
+
+/** The other one of two has gone, or everybody else in a group. */
 const LeftNotice = ({ community }: ChannelContext) => {
   const l = useL()
   const { kind, name, memberCount, pendingNames, declined } = community
-  if (kind !== 'direct' || memberCount > 1 || pendingNames.length > 0 || declined.length > 0) return null
-  return <Banner icon={<LeftIcon />} color="var(--warning)" text={l.conversationLeft(name)} />
+  if (kind === 'community' || memberCount > 1 || pendingNames.length > 0 || declined.length > 0) return null
+  const text = kind === 'direct' ? l.conversationLeft(name) : l.groupLeftByAll
+  return <Banner icon={<LeftIcon />} color="var(--warning)" text={text} />
 }
 
 const KeysNotice = ({ channel: { encrypted, hasKeys } }: ChannelContext) => {

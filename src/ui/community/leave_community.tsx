@@ -20,7 +20,7 @@ const tellOwner = (name: string) =>
   )
 
 /** Asks, then leaves; `yes` is what the button says. */
-export const leave = async (home: HomeScreenState, { communityId, name }: core.CommunityView, yes: string) => {
+export const leave = async (home: HomeScreenState, { communityId, name, kind }: core.CommunityView, yes: string) => {
   const sure = await confirm({
     title: tr.communityLeaveConfirm(name),
     explanation: tr.communityLeaveExplain,
@@ -28,6 +28,7 @@ export const leave = async (home: HomeScreenState, { communityId, name }: core.C
     danger: true,
   })
   if (!sure) return
+  if (kind !== 'community') home.friends.openInsteadOf(communityId)
   await home.place.leave(communityId, () =>
     home.change(
       () => core.leaveCommunity({ communityId }),

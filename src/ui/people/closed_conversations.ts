@@ -25,9 +25,8 @@ export class ClosedConversations extends HomePart {
     return this.ids.has(communityId)
   }
 
-  /** Whoever has it open comes to their friends. */
   async close(communityId: string) {
-    if (this.home.place.community === communityId) this.home.friends.open()
+    this.home.friends.openInsteadOf(communityId)
     await this.#keep([...this.ids, communityId])
   }
 

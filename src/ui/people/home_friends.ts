@@ -31,6 +31,11 @@ export class HomeFriends extends HomePart {
     this.list.load()
   }
 
+  /** Whoever has a conversation open that they put away or leave comes to their friends, and to no other chat. */
+  openInsteadOf(conversationId: string) {
+    if (this.home.place.community === conversationId) this.open()
+  }
+
   /** The person goes elsewhere. */
   close() {
     this.isOpen = false
