@@ -97,11 +97,15 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await expect.poll(() => seesBlue(dee), patience).toBe(true)
   await expect.poll(() => ada.key('stream-viewers').textContent(), patience).toContain('3')
 
+  const hasSmallWindow = () => ben.page.evaluate(() => document.pictureInPictureElement !== null)
+  await ben.key('stream-small-window').click()
+  await expect.poll(hasSmallWindow).toBe(true)
   const [ownWindow] = await Promise.all([ben.page.waitForEvent('popup'), ben.key('stream-own-window').click()])
   await expect.poll(() => seesBlue({ page: ownWindow }), patience).toBe(true)
   expect(await ownWindow.title()).toBe("Ada's screen – Velwyn")
   // the middle of the first one is free again
   await ben.key('stream-stage').waitFor({ state: 'detached' })
+  await expect.poll(hasSmallWindow).toBe(false)
   await ownWindow.keyboard.press('f')
   await ownWindow.locator('[data-key=stream-window-picture]:fullscreen').waitFor()
 

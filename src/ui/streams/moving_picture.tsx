@@ -15,7 +15,15 @@ interface MovingPictureProps {
 
 export const MovingPicture = ({ texture, label, fills, mirrored, 'data-key': dataKey }: MovingPictureProps) => {
   const show = useCallback(
-    (video: HTMLVideoElement | null) => (video ? showTexture(texture, video) : undefined),
+    (video: HTMLVideoElement | null) => {
+      if (!video) return undefined
+      const end = showTexture(texture, video)
+      return () => {
+        end()
+        // a small window in front of all others would stay with its last picture
+        if (document.pictureInPictureElement === video) document.exitPictureInPicture().catch(() => {})
+      }
+    },
     [texture],
   )
   const classes = [style.picture, fills && style.fills, mirrored && style.mirrored]
