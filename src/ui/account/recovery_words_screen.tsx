@@ -14,6 +14,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import { ScreenTitle } from '../parts/screen_title'
 import { VelwynBrand } from '../velwyn_brand'
 import style from './recovery_words_screen.module.css'
 
@@ -120,7 +121,7 @@ const WordsStep = observer(({ state, words }: { state: RecoveryWordsScreenState;
   const l = useL()
   return (
     <>
-      <h1 className={style.title}>{l.recoveryWriteDown}</h1>
+      <ScreenTitle className={style.title}>{l.recoveryWriteDown}</ScreenTitle>
       <p className={style.body}>{l.recoveryPurpose}</p>
       <ol className={style.words} data-key="recovery-word-list">
         {words.map((word, i) => (

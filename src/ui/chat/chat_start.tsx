@@ -5,6 +5,7 @@ import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { discover, joinByLink, newCommunity, openInvites } from '../community/ways_in'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { ScreenTitle } from '../parts/screen_title'
 import style from './chat_start.module.css'
 import { PlaceGone } from './place_gone'
 
@@ -13,7 +14,7 @@ const Welcome = observer(({ home }: { readonly home: HomeScreenState }) => {
   const { length } = home.sync.invites
   return (
     <>
-      <h1 className={style.title}>{l.welcomeTitle}</h1>
+      <ScreenTitle className={style.title}>{l.welcomeTitle}</ScreenTitle>
       <p className={style.text}>{l.welcomeExplain}</p>
       <div className={style.actions}>
         <Button data-key="welcome-new" variant="contained" onClick={() => newCommunity(home)}>

@@ -30,6 +30,13 @@ test.each([
   expect(there.join(', ')).toBe(shown)
 })
 
+test('whoever comes to an empty home screen is greeted, and goes on from there with the keyboard', async () => {
+  startHome({ communities: [] })
+  await expect.element(page.getByRole('heading', { name: 'Welcome to Velwyn' })).toHaveFocus()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(page.getByTestId('welcome-new')).toHaveFocus()
+})
+
 test('a few letters lead anywhere, and leave none behind', async () => {
   startHome({ communities: [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }] })
   await expect.element(row('general')).toBeVisible()
