@@ -33,6 +33,7 @@ test('a reply stands in its thread; one that fails comes back before what was wr
   await expect.element(page.getByText('Could not send')).toBeVisible()
   home.place.closeThread()
   await expect.element(panel).not.toBeInTheDocument()
+  await expect.element(page.getByTestId('composer')).toHaveFocus()
 })
 
 test('a thread asks too before it notifies everyone', async () => {

@@ -150,6 +150,8 @@ export class HomePlace extends HomePart {
   closeThread() {
     this.thread = undefined
     this.home.data.reload()
+    // the field of the thread had the focus, and the chat may only be back with the next drawing
+    this.after(0, () => this.home.composer.focus())
   }
 
   /** Whoever goes where something waits for them comes to it, also if that is a thread. */
