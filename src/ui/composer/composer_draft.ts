@@ -7,9 +7,12 @@ import type { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import type { ChannelIds } from '../message/message_ids'
 import type { Unsent } from '../message/outgoing'
+import type { Attached } from './attachments'
 import { ComposerLink } from './composer_link'
 import { ComposerText } from './composer_text'
 import type { Typed } from './suggestions'
+
+const holdsAny = ({ picture, gif, files }: Attached) => picture !== undefined || gif !== undefined || files.length > 0
 
 /** A pause in the writing after which the text is stored. */
 const storeAfter = 400
@@ -68,9 +71,14 @@ export class Draft extends ComposerText {
   }
 
   /** What was attached comes back with its text, unless something else is being written. Answers whether it did. */
-  giveBack({ written, attached, replyTo }: Unsent) {
-    const { picture, gif, files } = attached
-    if (this.holdsMessage || (!picture && !gif && files.length === 0)) return false
+  giveBack(message: Unsent) {
+    if (this.holdsMessage || !holdsAny(message.attached)) return false
+    return this.takeBack(message)
+  }
+
+  /** A message that was refused comes back to be mended, unless its attachments would push out others. */
+  takeBack({ written, attached, replyTo }: Unsent) {
+    if (holdsAny(attached) && !this.attachments.isEmpty) return false
     this.putBack(written)
     this.attachments.putBack(attached)
     this.replyTo = replyTo

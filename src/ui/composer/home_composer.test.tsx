@@ -93,13 +93,17 @@ test('a message on its way stands as it will arrive; one that can not go says wh
   await expect.element(page.getByText('Not sent yet')).toBeVisible()
   await userEvent.keyboard('much too long{Enter}')
   await expect.element(page.getByText('Not sent: Message too long')).toBeVisible()
+  await page.getByTestId('mend').click()
+  await expect.element(page.getByText('Not sent: Message too long')).not.toBeInTheDocument()
+  await expect.element(composer()).toHaveValue('much too long')
+  await userEvent.keyboard('{Enter}')
   await page.getByTestId('discard').last().click()
   await expect.element(page.getByText('much too long')).not.toBeInTheDocument()
   online = true
   await page.getByTestId('resend').click()
   await expect.element(page.getByTestId('not-sent')).not.toBeInTheDocument()
   await expect.element(page.getByText('there', { exact: true })).toHaveLength(1)
-  expect(fake.asked('queueMessage')).toHaveLength(2)
+  expect(fake.asked('queueMessage')).toHaveLength(3)
 })
 
 test('news is read while a large file is still on its way', async () => {

@@ -137,6 +137,13 @@ export class HomeComposer extends HomePart {
     return this.#draftOf(message.channel).giveBack(message)
   }
 
+  /** A refused message is mended here. Answers whether it came back. */
+  takeBack(message: Unsent) {
+    const cameBack = this.#draftOf(message.channel).takeBack(message)
+    if (cameBack) this.focus()
+    return cameBack
+  }
+
   #draftOf(channel: ChannelIds) {
     const key = channelKey(channel)
     const draft = this.#drafts.get(key) ?? new Draft(this.home, this, channel)

@@ -84,6 +84,12 @@ export class HomeOutbox extends HomePart {
     this.#remove(outgoing)
   }
 
+  /** Nobody writes a long text again for one word in it. */
+  async mend(outgoing: Outgoing) {
+    const { message } = outgoing
+    if (message && this.home.composer.takeBack(message)) await this.discard(outgoing)
+  }
+
   async discard(outgoing: Outgoing) {
     const { localId } = outgoing
     const discarded = localId === undefined || (await attempt(() => core.discardQueued({ localId })))

@@ -28,6 +28,7 @@ export interface Unsent {
 interface Outbox {
   deliver(outgoing: Outgoing): unknown
   discard(outgoing: Outgoing): unknown
+  mend(outgoing: Outgoing): unknown
 }
 
 export class Outgoing {

@@ -1,5 +1,6 @@
 /** What a message on its way says. While it can't go, it is dimmed and says why, and what can be done. */
 import DiscardIcon from '@mui/icons-material/CloseRounded'
+import EditIcon from '@mui/icons-material/EditRounded'
 import FailedIcon from '@mui/icons-material/ErrorOutlineRounded'
 import ResendIcon from '@mui/icons-material/RefreshRounded'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
@@ -13,7 +14,7 @@ import style from './outgoing_body.module.css'
 
 const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
   const l = useL()
-  const { error, failed, outbox, sending } = outgoing
+  const { error, failed, outbox, sending, message } = outgoing
   if (error === undefined) return null
   const reason = failed ? l.messageNotSent(error) : error || l.chatNotSentYet
   return (
@@ -27,6 +28,11 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
           <IconAction data-key="resend" label={l.messageResend} onClick={() => outbox.deliver(outgoing)}>
             <ResendIcon />
           </IconAction>
+          {failed && message && !message.voice && (
+            <IconAction data-key="mend" label={l.messageEdit} onClick={() => outbox.mend(outgoing)}>
+              <EditIcon />
+            </IconAction>
+          )}
           <IconAction data-key="discard" label={l.messageDiscard} onClick={() => outbox.discard(outgoing)}>
             <DiscardIcon />
           </IconAction>
