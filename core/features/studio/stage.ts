@@ -82,6 +82,7 @@ export class Stage extends Owner implements ShownPicture {
       this.#camera?.stop()
     })
     this.ready = this.#followCamera()
+    this.listen(navigator.mediaDevices, 'devicechange', () => this.#findCamera())
   }
 
   get track() {
@@ -256,6 +257,13 @@ export class Stage extends Owner implements ShownPicture {
       }
     }
     this.#arrange()
+  }
+
+  /** One that was missing may have come; one that has stopped comes back when the person chooses it again. */
+  #findCamera() {
+    if (this.cameraProblem === cameraStopped) return undefined
+    this.retryCamera()
+    return this.#followCamera()
   }
 
   #loseCamera(camera: MediaStreamTrack) {

@@ -41,8 +41,8 @@ export const filmWithCamera = async (facing: Facing, { height, fps }: Quality) =
 /** With the camera of that name and no other. */
 export const filmWithNamed = async (name: string, { width, height }: Size) => {
   const camera = (await namedCameras()).find((one) => one.name === name)
-  const deviceId = { exact: camera?.device.deviceId || 'none' }
-  return openCamera({ deviceId, width: { ideal: width }, height: { ideal: height } })
+  if (!camera) throw new CoreError(`no camera ${name}`)
+  return openCamera({ deviceId: { exact: camera.device.deviceId }, width: { ideal: width }, height: { ideal: height } })
 }
 
 /** Of all that the picker of the browser offers, it shows these first. */
