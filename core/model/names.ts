@@ -1,4 +1,4 @@
-/** What people are called wherever their name stands among other texts. */
+/** What people, and what they make, are called wherever a name stands among other texts. */
 import type { Community } from './community'
 import { member, profile } from './rows'
 
@@ -6,9 +6,12 @@ import { member, profile } from './rows'
 const unruly = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu
 const visible = /[^\p{M}\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/u
 
+/** What somebody wrote, as it may stand in a line with other texts. */
+export const inLine = (written: string) => written.replace(unruly, '')
+
 /** A name that somebody gave, as it may stand among other texts. Where nothing of it can be seen, it is the start of their id. */
 export const shownName = (given: string, userId: string) => {
-  const name = given.replace(unruly, '')
+  const name = inLine(given)
   return visible.test(name) ? name : userId.slice(0, 8)
 }
 

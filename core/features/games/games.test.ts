@@ -9,6 +9,7 @@ import { channelScope } from '../../model/kind'
 import { withContent } from '../../model/profile'
 import { mostSignalBytes } from '../../node/page_feed'
 import { Signals } from '../../page/signals'
+import { Store } from '../../page/store'
 import { findProfile } from '../../protocol/node_operations'
 import { Asked, fromTable, longestSilenceMs, Told, tablesHere, toTable } from './model'
 import { TableLine } from './table_line'
@@ -79,6 +80,34 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   await ada.person.open()
   const seated = async () => (await ada.view(table))?.seats.flatMap((player) => player?.name ?? [])
   await expect.poll(seated).toEqual(['Ada', 'Ben'])
+})
+
+test('a table that everybody has left is gone for good', async () => {
+  const [ada] = await gather()
+  const table = await ada.start('chess')
+  await ada.person.ask(core.gameLeave, { ...ada.place, tableId: table })
+  ada.person.close()
+  await ada.person.open()
+  await ada.person.community(ada.place.communityId)
+  await ada.person.ask(core.gameRoomOpen, ada.place)
+  expect(await ada.tables()).toEqual([])
+})
+
+test('however fast somebody acts and however slow the disk is, others see what happens', async () => {
+  const [ada, ben] = await gather()
+  const table = await ada.start('free_dice')
+  await ben.sit(table)
+  const { write } = Store.prototype
+  const slow = vi.spyOn(Store.prototype, 'write').mockImplementation(async function (this: Store, ...changes) {
+    await write.apply(this, changes)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  })
+  const seen = async () => (await ben.view(table))?.seq ?? 0
+  const before = await seen()
+  const restless = setInterval(() => ada.act(table, { t: 'roll', id: 1 }), 5)
+  await expect.poll(seen).toBeGreaterThan(before + 20)
+  clearInterval(restless)
+  slow.mockRestore()
 })
 
 /** The beginning of a PNG, which says how large it is; nothing here draws it. */
@@ -273,7 +302,16 @@ test('a changed page whose device is called like another’s misleads nobody and
   for (const { box } of [...meantForBen, ...meantForAda])
     for (const kind of [toTable, fromTable])
       for (const liar of [likeAda, likeBen]) await liar.signal(place, kind, encode(kind.codec, box))
-  const notice = { run: 'x', kind: 'holdem', name: '', seats: 9, sitting: [], watching: [], changes: 0 }
+  // no name is too long for the others' lists
+  const notice = {
+    run: 'x',
+    kind: 'holdem',
+    name: 'Holdem'.repeat(1000),
+    seats: 9,
+    sitting: [],
+    watching: [],
+    changes: 0,
+  }
   const tell = (liar: Stranger, ...ids: number[]) =>
     liar.signal(
       place,

@@ -145,15 +145,15 @@ export class HostedTable extends Owner {
     return entriesOf(this.#table.viewFor(this.#slotOf(accountId)), (reference) => this.#pictures.named(reference))
   }
 
-  /** Stores what has changed; from then on others may hear of it. */
+  /** Stores what has changed until now; from then on others may hear of it. */
   async settle() {
-    while (!this.#isKept) await this.keep()
+    if (!this.#isKept) await this.keep()
     hint(this.session, 'table', this.scope, this.id)
     this.onListed()
   }
 
   /** A save that begins anew elsewhere: who sits there is decided by who comes. */
-  async save(): Promise<KeptTable> {
+  save(): KeptTable {
     return { ...this.kept, people: this.#people, state: JSON.stringify(this.#table.save()) }
   }
 
@@ -168,8 +168,10 @@ export class HostedTable extends Owner {
 
   /** Keeps how much time has gone by, too. */
   async keep() {
+    // one that has closed would be there again when the page is next opened
+    if (this.ended) return
     this.#isKept = true
-    await this.session.store.write([put(this.#storeKey, KeptTable, await this.save())])
+    await this.session.store.write([put(this.#storeKey, KeptTable, this.save())])
   }
 
   /** Takes what a device says to the table. */

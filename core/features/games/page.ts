@@ -3,6 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { builtInGames, GameInfo } from '../../../src/games/model/games'
+import { mostItems } from '../../../src/games/model/json'
 import { channelScope, placeOf } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
@@ -31,17 +32,17 @@ const guestAt = (session: Session, place: Place & { readonly tableId: number }) 
 
 const roomText = (session: Session, place: Place) => {
   const { communityId } = placeOf(scopeOf(place))
-  const tables = tablesKnownIn(session, scopeOf(place)).map(
-    ({ id, kind, name, seats, sitting, watching, starter }) => ({
-      id,
-      name,
-      kind,
-      players: sitting.length,
-      maxPlayers: seats,
-      hostName: session.nameOf(communityId, starter),
-      joined: [...sitting, ...watching].includes(session.me),
-    }),
-  )
+  // a channel's list is read whole or not at all
+  const known = tablesKnownIn(session, scopeOf(place)).slice(0, mostItems)
+  const tables = known.map(({ id, kind, name, seats, sitting, watching, starter }) => ({
+    id,
+    name,
+    kind,
+    players: sitting.length,
+    maxPlayers: seats,
+    hostName: session.nameOf(communityId, starter),
+    joined: [...sitting, ...watching].includes(session.me),
+  }))
   return JSON.stringify({ tables })
 }
 
@@ -92,7 +93,7 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameSave, async (place, session) => {
     const own = hostedAt(session, place)
     if (!own) throw new CoreError('Not in that game room.')
-    return packTable(session, await own.save())
+    return packTable(session, own.save())
   })
   table.serve(core.gameResume, async ({ saveBytes, ...place }, session) =>
     tableHostOf(session).resume(scopeOf(place), await unpackTable(session, saveBytes)),

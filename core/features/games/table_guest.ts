@@ -4,6 +4,7 @@ import { encodeTableView } from '../../../src/games/model/table_view'
 import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
 import { placeOf } from '../../model/kind'
+import { inLine } from '../../model/names'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { checkPictures, pictureName } from './game_pictures'
@@ -30,6 +31,10 @@ const answerMs = 10_000
 /** What is on its way arrives within this time. */
 const catchUpMs = 1000
 const mostEntries = 2000
+/** Of a game's name; the list of a channel's tables has one line for each. */
+const longestName = 200
+
+const inList = (notice: TableNotice) => ({ ...notice, name: inLine(notice.name).slice(0, longestName) })
 
 const closed = () => new CoreError('the game connection is closed')
 
@@ -266,7 +271,9 @@ class TableGuest {
     session.signals.on(tablesHere, (received) => {
       if (received.value.asks) return
       // the tables that are run here keep their ids
-      tableHostOf(session).loaded.then(() => this.#hear(received, received.value.tables.slice(0, mostTables)))
+      tableHostOf(session).loaded.then(() =>
+        this.#hear(received, received.value.tables.slice(0, mostTables).map(inList)),
+      )
     })
     session.every(signEveryMs / 2, () => this.#watchSilence())
   }

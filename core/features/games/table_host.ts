@@ -12,22 +12,22 @@ import { hint } from './hints'
 import { HostedTable, KeptTable, tablesKey } from './hosted_table'
 import { mostTables, newTableId, signEveryMs, tablesHere, toTable } from './model'
 
-const betweenAnswersMs = 300
+const betweenListsMs = 300
 
 class TableHost {
   readonly #tables = new Map<string, HostedTable>()
   readonly loaded: Promise<void>
   /** What each channel was last told, without the count of changes. */
   readonly #listed = new Map<string, string>()
-  /** Channels whose list was just told, and whether somebody has asked for it since. */
-  readonly #answered = new Map<string, boolean>()
+  /** Channels whose list was just told, and whether it is to be told again. */
+  readonly #justTold = new Map<string, boolean>()
 
   constructor(private readonly session: Session) {
     this.loaded = this.#takeUp()
     session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.take(received))
-    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#answer(scope))
+    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#tellInTurn(scope))
     // told to every page that comes to the channel: this one may have been away
-    session.signals.on(voiceRoom, ({ scope }) => this.#answer(scope))
+    session.signals.on(voiceRoom, ({ scope }) => this.#tellInTurn(scope))
     session.onChanged(member, ({ scope }) => this.#letGo(scope))
     session.onChanged(channel, ({ scope }) => this.#letGo(scope))
     session.every(signEveryMs, () => this.#sign())
@@ -123,7 +123,7 @@ class TableHost {
     const list = JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
     if (list === this.#listed.get(scope)) return
     this.#listed.set(scope, list)
-    this.#tell(scope)
+    this.#tellInTurn(scope)
   }
 
   #sign() {
@@ -132,18 +132,18 @@ class TableHost {
     for (const table of this.#tables.values()) table.keep().catch(console.error)
   }
 
-  /** At once, but not as often as somebody asks: what this device may send is there for moves. */
-  #answer(scope: string) {
-    if (this.#answered.has(scope)) {
-      this.#answered.set(scope, true)
+  /** At once, but not as often as somebody asks, or comes and goes: what this device may send is there for moves. */
+  #tellInTurn(scope: string) {
+    if (this.#justTold.has(scope)) {
+      this.#justTold.set(scope, true)
       return
     }
-    this.#answered.set(scope, false)
+    this.#justTold.set(scope, false)
     this.#tell(scope)
-    this.session.after(betweenAnswersMs, () => {
-      const isAskedAgain = this.#answered.get(scope)
-      this.#answered.delete(scope)
-      if (isAskedAgain) this.#answer(scope)
+    this.session.after(betweenListsMs, () => {
+      const isDue = this.#justTold.get(scope)
+      this.#justTold.delete(scope)
+      if (isDue) this.#tellInTurn(scope)
     })
   }
 

@@ -19,6 +19,8 @@ const forEachToldMs = 4
 /** Ten such messages fit into one request. */
 const mostBytes = 64 * 1024
 const toldAtOnce = 10
+/** Between whole views for the devices of one person. Changes come at once. */
+const betweenViewsMs = 1000
 /** Every reload of somebody's page is a visit. Each person has their own, so that nobody uses up those of others. */
 const mostVisits = 1000
 
@@ -39,14 +41,18 @@ interface Visitor {
   readonly line: TableLine
   /** What that page has of its view. */
   readonly told: Map<string, string>
-  answers: Answer[]
+  readonly answers: Answer[]
   isAway: boolean
   isNew: boolean
+  /** The whole view is still to come. */
+  waits: boolean
 }
 
 interface Moment {
   /** By account. */
   readonly views: ReadonlyMap<string, Entries>
+  /** How many answers each has had by then. */
+  readonly answered: ReadonlyMap<Visitor, number>
   readonly changes: number
 }
 
@@ -65,6 +71,8 @@ export class TableVisitors extends Owner {
   readonly #visitors = new Map<string, Visitor>()
   /** How many there were, by account. */
   readonly #visits = new Map<string, number>()
+  /** When each person was last given a whole view. */
+  readonly #begun = new Map<string, number>()
   readonly #turns: PictureTurns<Visitor>
   #isDue = false
   /** When people may be told again. */
@@ -88,7 +96,7 @@ export class TableVisitors extends Owner {
 
   /** The others aren't told anything more. */
   keepOnly(readers: ReadonlySet<string>) {
-    for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) visitor.isAway = true
+    for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) this.#tellNoMore(visitor)
   }
 
   tellSoon() {
@@ -107,7 +115,7 @@ export class TableVisitors extends Owner {
     const ends = { scope, id, run, visit, atTable: true }
     const line = TableLine.to(this.session.account, place, accountId, deviceId, ends)
     if (!line) return undefined
-    const visitor = { accountId, deviceId, line, told: new Map(), answers: [], isAway: true, isNew: true }
+    const visitor = { accountId, deviceId, line, told: new Map(), answers: [], isAway: true, isNew: true, waits: false }
     this.#visitors.set(name, visitor)
     this.#visits.set(accountId, visits + 1)
     return visitor
@@ -116,8 +124,8 @@ export class TableVisitors extends Owner {
   #answer(visitor: Visitor, asked: Asked) {
     if (this.ended) return
     const { what, number, picture, part } = asked
-    if (comes(what)) this.#begin(visitor)
-    if (what === 'leave') visitor.isAway = true
+    if (comes(what)) this.#beginInTurn(visitor)
+    if (what === 'leave') this.#tellNoMore(visitor)
     if (what === 'picture') {
       this.#turns.ask(visitor.accountId, { visitor, picture, part })
       this.#sendInTurn()
@@ -131,6 +139,29 @@ export class TableVisitors extends Owner {
     if (number === 0) return
     visitor.answers.push({ number, refusal })
     this.tellSoon()
+  }
+
+  #tellNoMore(visitor: Visitor) {
+    visitor.isAway = true
+    visitor.waits = false
+  }
+
+  /** Nobody uses up what this device may send by asking for everything again and again. */
+  #beginInTurn(visitor: Visitor) {
+    const now = performance.now()
+    const rest = (this.#begun.get(visitor.accountId) ?? Number.NEGATIVE_INFINITY) + betweenViewsMs - now
+    if (rest <= 0) {
+      this.#begun.set(visitor.accountId, now)
+      return this.#begin(visitor)
+    }
+    if (visitor.waits) return
+    visitor.waits = true
+    this.after(rest, () => {
+      if (!visitor.waits) return
+      visitor.waits = false
+      this.#beginInTurn(visitor)
+      this.tellSoon()
+    })
   }
 
   /** A device whose page was opened again listens to its new visit alone. */
@@ -175,18 +206,19 @@ export class TableVisitors extends Owner {
     })
   }
 
-  /** Everybody is told of the same moment, which is stored: whatever happens meanwhile comes next time. */
+  /** Everybody is told of the same moment, once it is stored: whatever happens meanwhile comes next time. */
   async #tell() {
     this.#isDue = false
     const from = performance.now()
     this.#tellsFrom = from + betweenTellingMs
-    await this.table.settle()
     const waiting = [...this.#visitors.values()].filter(({ isAway, answers }) => !isAway || answers.length > 0)
     this.#tellsFrom = from + Math.max(betweenTellingMs, waiting.length * forEachToldMs)
     const views = new Map<string, Entries>()
     for (const { accountId } of waiting)
       if (!views.has(accountId)) views.set(accountId, this.table.entriesFor(accountId))
-    const moment = { views, changes: this.table.changes }
+    const answered = new Map(waiting.map((visitor) => [visitor, visitor.answers.length]))
+    const moment = { views, answered, changes: this.table.changes }
+    await this.table.settle()
     for (let at = 0; at < waiting.length; at += toldAtOnce)
       await this.#tellSome(waiting.slice(at, at + toldAtOnce), moment)
   }
@@ -201,13 +233,13 @@ export class TableVisitors extends Owner {
     for (const { visitor, box } of sealed) this.#send(visitor, box)
   }
 
-  #toldTo(visitor: Visitor, { views, changes }: Moment): Told | undefined {
-    const { accountId, told, isNew, isAway, answers } = visitor
+  #toldTo(visitor: Visitor, { views, answered, changes }: Moment): Told | undefined {
+    const { accountId, told, isNew, isAway } = visitor
+    const answers = visitor.answers.splice(0, answered.get(visitor))
     const view = views.get(accountId) ?? new Map()
     const { changed, unfinished } = isAway ? nothing : changesOf(told, view, mostBytes)
     if (unfinished) this.#isDue = true
     if (changed.length === 0 && answers.length === 0) return undefined
-    visitor.answers = []
     visitor.isNew = false
     return { answers, changed, unfinished, anew: isNew, changes, now: Date.now(), ...noPicture }
   }
