@@ -55,6 +55,8 @@ const intents = {
   bgmove: shape({ from: whole(), to: whole() }), // 24 is the bar, -1 off the board
   bgask: shape({ request: backgammonRequest }),
 
+  again: shape({}), // another game with the same people, once one is over
+
   // role-play
   ping: shape({ cell: whole() }),
   hp: shape({ index: whole(), hp: whole() }), // of a row of the initiative

@@ -20,6 +20,7 @@ const sent = {
   seq: whole(), // grows with every change
   encrypted: flag(true),
   hostAway: flag(),
+  over: flag(), // and whoever sits there can begin another game
 
   // of the table's own game; the others are absent
   poker: ifObject(PokerView),

@@ -6,7 +6,7 @@ import { CoreError } from '../../core_bridge/native_core'
 import { backgammonBar, backgammonOff } from '../model/board_views'
 import { type GameIntent, moveNotAllowed } from '../model/intents'
 import { flag, list, optional, shape, text, type Value, whole } from '../model/json'
-import { GameTable } from './table'
+import { BoardGame } from './board_game'
 
 const BackgammonState = shape({
   points: list(whole()),
@@ -112,9 +112,12 @@ export const afterBackgammonMove = (board: BackgammonBoard, [from, to]: Move): B
   return { points, barWhite, barBlack, offWhite, offBlack, whiteToMove: white }
 }
 
-export class BackgammonTable extends GameTable<BackgammonState> {
+const newGame: BackgammonState = { ...backgammonStart, dice: [], rolled: false, cube: 1, rolledAt: 0 }
+
+export class BackgammonTable extends BoardGame<BackgammonState> {
   protected readonly stateForm = BackgammonState
-  protected state: BackgammonState = { ...backgammonStart, dice: [], rolled: false, cube: 1, rolledAt: 0 }
+  protected readonly newGame = newGame
+  protected state = newGame
 
   get #onTurn() {
     if (this.state.result) return undefined

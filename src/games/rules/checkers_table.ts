@@ -6,7 +6,7 @@ import { CoreError } from '../../core_bridge/native_core'
 import type { CheckersView } from '../model/board_views'
 import { type GameIntent, moveNotAllowed } from '../model/intents'
 import { byNumber, flag, list, optional, shape, text, type Value, whole } from '../model/json'
-import { GameTable } from './table'
+import { BoardGame } from './board_game'
 
 const CheckersState = shape({
   pieces: byNumber(text()),
@@ -91,9 +91,12 @@ export const checkersStart: Pieces = new Map(
     .map((square) => [square, rowOf(square) < 3 ? 'w' : 'b']),
 )
 
-export class CheckersTable extends GameTable<CheckersState> {
+const newGame: CheckersState = { pieces: checkersStart, blackToMove: true, last: [] }
+
+export class CheckersTable extends BoardGame<CheckersState> {
   protected readonly stateForm = CheckersState
-  protected state: CheckersState = { pieces: checkersStart, blackToMove: true, last: [] }
+  protected readonly newGame = newGame
+  protected state = newGame
 
   get #onTurn() {
     if (this.state.result) return undefined

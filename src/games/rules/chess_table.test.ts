@@ -89,3 +89,15 @@ test('draws are offered to the opponent, moves are taken back in practice', () =
   live.act({ t: 'chessask', request: 'resign' })
   expect(live.chess()?.result).toBe('0-1')
 })
+
+test('people play one game after the other, by turns as White', () => {
+  const { view, act, play } = open(false)
+  play('f2f3 e7e5 g2g4')
+  expect(() => act({ t: 'again' })).toThrow("That move isn't allowed.")
+  play('d8h4')
+  expect(view().over).toBe(true)
+  act({ t: 'again' }, 2)
+  expect(view(2)).toMatchObject({ over: false, seats: [{ name: 'Bo' }, { name: 'Ann' }] })
+  expect(view(2).chess).toMatchObject({ san: [], whiteMs: 600_000, legal: { size: 10 } })
+  expect(open().view().over).toBe(false)
+})

@@ -4,7 +4,7 @@ import { CoreError } from '../../core_bridge/native_core'
 import type { ChessView } from '../model/board_views'
 import { type ChessRequest, type GameIntent, type IntentOf, moveNotAllowed } from '../model/intents'
 import { type Form, list, optional, shape, text, type Value, whole } from '../model/json'
-import { GameTable } from './table'
+import { BoardGame } from './board_game'
 
 const longestGame = 10_000
 
@@ -41,14 +41,17 @@ const considering = 900
 const opponentOf = (seat: number) => (seat === whiteSeat ? blackSeat : whiteSeat)
 const wins = (seat: number) => (seat === whiteSeat ? '1-0' : '0-1')
 
-export class ChessTable extends GameTable<ChessState> {
+const newGame: ChessState = {
+  positions: [DEFAULT_POSITION],
+  san: [],
+  whiteMs: minutes * 60_000,
+  blackMs: minutes * 60_000,
+}
+
+export class ChessTable extends BoardGame<ChessState> {
   protected readonly stateForm = ChessState
-  protected state: ChessState = {
-    positions: [DEFAULT_POSITION],
-    san: [],
-    whiteMs: minutes * 60_000,
-    blackMs: minutes * 60_000,
-  }
+  protected readonly newGame = newGame
+  protected state = newGame
 
   get #position() {
     return new Chess(this.state.positions.at(-1))

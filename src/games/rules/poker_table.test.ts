@@ -138,3 +138,21 @@ test('every hand ends, whatever people do, and no chip is lost', () => {
     expect(ended).toBe(25)
   }
 })
+
+test('when one person has all chips, those who sit there can play another game', () => {
+  const { table, view, act } = openTrial('holdem', ['Ann', 'Bo'], { practice: false })
+  const stacks = () => [...(view().poker?.players.values() ?? [])].map(({ stack, bet }) => stack + bet)
+  expect(() => act({ t: 'again' })).toThrow("That move isn't allowed.")
+  while (!view().over) {
+    const { toAct } = view().poker ?? {}
+    if (toAct === undefined) vi.advanceTimersByTime(900)
+    else act({ t: 'poker', move: 'allIn', amount: 0 }, toAct + 1)
+  }
+  expect(stacks().toSorted()).toEqual([0, 4000])
+  table.leave(2)
+  expect(view().over).toBe(false)
+  table.join({ slot: 2, account: 'Bo', name: 'Bo' })
+  act({ t: 'again' })
+  expect(stacks()).toEqual([2000, 2000])
+  expect(view().poker?.toAct).toBeDefined()
+})

@@ -331,6 +331,17 @@ export class PokerTable extends GameTable<PokerState> {
     }
   }
 
+  protected override get isOver() {
+    return this.state.phase === 'waiting' && this.#where((seat) => !!this.seats[seat]).length > 1
+  }
+
+  /** Everybody has new chips. */
+  protected override beginAgain() {
+    this.#set({ purses: new Map() })
+    this.#setSeats((_, at) => ({ stack: this.seats[at] ? firstStack : 0 }))
+    this.#startHand()
+  }
+
   /** Joins with the next hand. Whoever was here before brings the chips that they left with. */
   protected override seatTaken(seat: number, { account }: Player) {
     const { total } = this.#seat(seat)

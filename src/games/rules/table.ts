@@ -77,6 +77,12 @@ export abstract class GameTable<State = unknown> {
   protected next(): Step | undefined {
     return undefined
   }
+  /** Whether this game has ended, and another one can follow it here. */
+  protected get isOver() {
+    return false
+  }
+  /** Sets the table up for another game. */
+  protected beginAgain() {}
   protected seatTaken(_seat: number, _player: Player) {}
   protected seatLeft(_seat: number, _player: Player) {}
 
@@ -162,8 +168,20 @@ export abstract class GameTable<State = unknown> {
   act(slot: number, intent: GameIntent, seen: number) {
     const seat = this.seatOf(slot)
     if (seat === undefined) throw new CoreError('take a seat first')
-    this.play(seat, intent, seen)
+    if (intent.t !== 'again') this.play(seat, intent, seen)
+    else if (this.#canBeginAgain) this.beginAgain()
+    else throw new CoreError(moveNotAllowed)
     this.#played()
+  }
+
+  /** Against simulated players a result is the end. */
+  get #canBeginAgain() {
+    return this.isOver && !this.setting.practice
+  }
+
+  /** Whoever sat second begins the next game. */
+  protected changeSides() {
+    this.#seats = this.#seats.toReversed()
   }
 
   viewFor(slot: number): TableView {
@@ -180,6 +198,7 @@ export abstract class GameTable<State = unknown> {
       seq: this.#seq,
       encrypted,
       hostAway: false,
+      over: this.#canBeginAgain,
       roomTitle: '',
       ...this.gameView(this.seatOf(slot)),
     }

@@ -7,6 +7,7 @@ import { tr } from '../../../l10n/locales'
 import { useL } from '../../../l10n/use_l'
 import { attempt } from '../../../toolkit/attempt'
 import { confirm } from '../../parts/confirmation'
+import { AnotherGame } from '../another_game'
 import { gameTitleFor } from '../game_title'
 import { DieFace } from '../pieces/die_face'
 import { sendIntent, type TableProps } from '../table_actions'
@@ -42,6 +43,7 @@ export const BoardPanel = (props: TableProps) => {
           {turn === mySeatIndex(view) ? l.gameYourTurn : l.gameTurnOf(onTurnNow.name)}
         </p>
       )}
+      <AnotherGame {...props} />
       {chess?.check && !chess.result && <p className={style.check}>{l.boardCheck}</p>}
       {chess?.drawOffered && <DrawOffer {...props} offeredBy={chess.drawOfferedBy} />}
       {chess && <Moves {...chess} />}

@@ -48,10 +48,12 @@ test.each([
   await expect.element(key('chess-draw')).toBeDisabled()
 })
 
-test('after mate nobody is in check any more', async () => {
-  show({ chess: ChessView.read({ check: true, result: '1-0' }) })
+test('after mate nobody is in check any more, and another game can begin', async () => {
+  const asked = show({ kind: 'chess', over: true, chess: ChessView.read({ check: true, result: '1-0' }) })
   await expect.element(key('game-result')).toBeVisible()
   await expect.element(key('board-panel')).not.toHaveTextContent('Check')
+  await key('table-again').click()
+  expect(asked).toEqual([{ t: 'again' }])
 })
 
 test('a pawn of Black’s becomes what its player chooses, on a board seen from their side', async () => {

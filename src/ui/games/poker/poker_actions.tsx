@@ -7,6 +7,7 @@ import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../../l10n/use_l'
 import { useAttempt } from '../../../toolkit/attempt'
+import { AnotherGame } from '../another_game'
 import { formatChips } from '../pieces/chip_amount'
 import style from './poker_actions.module.css'
 import type { PokerTableState } from './poker_table_state'
@@ -17,7 +18,13 @@ interface PartProps {
 
 export const PokerActions = observer(({ state }: PartProps) => (
   <div className={style.bar} data-key="poker-action-bar" data-my-turn={state.isMyTurn} inert={state.view.hostAway}>
-    {state.mySeat === undefined ? <Watching state={state} /> : <Moves state={state} />}
+    {state.mySeat === undefined ? (
+      <Watching state={state} />
+    ) : state.view.over ? (
+      <AnotherGame view={state.view} actions={state.actions} />
+    ) : (
+      <Moves state={state} />
+    )}
   </div>
 ))
 
