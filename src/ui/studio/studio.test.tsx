@@ -80,6 +80,7 @@ test('whoever has never streamed is told what to do, and one click goes live', a
   await expect.element(key('studio').getByText('Choose a screen or window to share.').first()).toBeVisible()
   await key('studio-go-live').click()
   await expect.poll(() => fake.asked('streamGoLive')).toEqual([{ sourceId: '', ...choice }])
+  await expect.element(key('studio-go-live')).toHaveFocus()
 })
 
 test('a webcam that was pulled out has no controls', async () => {

@@ -23,7 +23,14 @@ export const StudioHeader = observer(({ state }: { readonly state: StudioState }
           {l.studioStopSharing}
         </Button>
       ) : (
-        <Button data-key="studio-go-live" variant="contained" disabled={state.starting} onClick={() => state.goLive()}>
+        <Button
+          data-key="studio-go-live"
+          variant="contained"
+          // a disabled one would lose the keyboard's focus
+          aria-disabled={state.starting}
+          className={state.starting ? style.starting : undefined}
+          onClick={() => state.goLive()}
+        >
           {l.liveGoLive}
         </Button>
       )}
