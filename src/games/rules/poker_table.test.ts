@@ -64,6 +64,11 @@ test('nobody sees another hand before the showdown, and then only those of who i
   expect(poker().players.get(1)?.best).toBeDefined()
   vi.advanceTimersByTime(4000)
   expect(poker()).toMatchObject({ hand: 38, street: 'preflop' })
+  // who folded before and has nothing to pay yet has done nothing
+  expect([...poker().players.values()].filter(({ last }) => last).map(({ last }) => last?.move)).toEqual([
+    'post',
+    'post',
+  ])
 })
 
 test('who thinks too long checks, or folds what must be paid', () => {

@@ -55,7 +55,7 @@ const turnSeconds = 30
 const streetTime = 900
 const handPause = 4000
 
-const emptySeat: PokerSeat = { stack: 0, bet: 0, total: 0, status: 'out', hole: [], acted: false }
+const emptySeat: PokerSeat = { stack: 0, bet: 0, total: 0, status: 'out', last: undefined, hole: [], acted: false }
 
 const sum = (amounts: readonly number[]) => amounts.reduce((total, amount) => total + amount, 0)
 
