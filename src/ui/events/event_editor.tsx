@@ -116,6 +116,8 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
           data-key="event-place"
           label={l.eventPlaceLabel}
           {...bindText(state, 'place')}
+          // nothing is saved without it
+          helperText={l.errEventPlaceMissing}
           slotProps={{ htmlInput: { maxLength: 1000, autoComplete: 'off' } }}
         />
       )}
