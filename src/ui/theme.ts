@@ -48,7 +48,11 @@ export const theme = createTheme({
     MuiTextField: { defaultProps: { fullWidth: true } },
     MuiOutlinedInput: {
       styleOverrides: {
-        root: { backgroundColor: 'var(--input-fill)' },
+        root: {
+          backgroundColor: 'var(--input-fill)',
+          // a field that waits for something else doesn't stand out among those that can be filled
+          '&.Mui-disabled': { opacity: 0.6, '& .MuiOutlinedInput-notchedOutline': { borderColor: 'var(--outline)' } },
+        },
         notchedOutline: { borderColor: 'var(--outline)' },
       },
     },
