@@ -154,6 +154,8 @@ class Studio implements Arranger {
   /** Nobody but the person can open a screen or window again: they are asked, unless it is still there. */
   async applySetup(id: string) {
     const { source, cameraId, cameraWidth, cameraHeight, place, framing } = await this.setups.get(id)
+    // a stream that was begun without the studio goes on with it
+    if (ownStreamOf(this.session).scene) await this.#open()
     const stage = this.#stage
     if (stage && source && (!stage.captured || stage.captured !== this.#captured.get(id))) {
       if (!(await stage.choose(source))) return
@@ -177,7 +179,11 @@ class Studio implements Arranger {
       })
       return this.#goingLive
     }
-    if (action === 'camera') return this.#arrange({ place: { ...place, visible: !place.visible } })
+    if (action === 'camera') {
+      const { scene } = stream
+      if (scene) return scene.hideSmall(!scene.isSmallHidden)
+      return this.#arrange({ place: { ...place, visible: !place.visible } })
+    }
     if (action === 'mic') {
       const { audio, withMicrophone } = await stream.choice()
       return stream.setAudio(audio, !withMicrophone)
