@@ -30,3 +30,17 @@ export const listenIn = async ({ page }: Person) => {
   })
   return () => page.evaluate(() => (globalThis as unknown as { heard(): number[] }).heard())
 }
+
+/** Gives somebody a tone instead of a microphone, and answers which tones of others they hear now. */
+export const tuneIn = async (person: Person, hertz: number) => {
+  await person.page.evaluate((hertz) => {
+    const own = new AudioContext({ sampleRate: 48_000 })
+    const loudness = new GainNode(own, { gain: 0.3 })
+    const out = new MediaStreamAudioDestinationNode(own)
+    const oscillator = new OscillatorNode(own, { frequency: hertz })
+    oscillator.connect(loudness).connect(out)
+    oscillator.start()
+    navigator.mediaDevices.getUserMedia = async () => out.stream.clone()
+  }, hertz)
+  return listenIn(person)
+}

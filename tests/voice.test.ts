@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
-import { listenIn } from './hearing'
+import { tuneIn } from './hearing'
 import { People, type Person } from './people'
 
 declare const velwyn: { readonly core: typeof core }
@@ -12,20 +12,6 @@ beforeAll(async () => {
 })
 
 afterAll(() => people.leave())
-
-/** Gives somebody a tone instead of a microphone, and answers which tones of others they hear now. */
-const tuneIn = async (person: Person, hertz: number) => {
-  await person.page.evaluate((hertz) => {
-    const own = new AudioContext({ sampleRate: 48_000 })
-    const loudness = new GainNode(own, { gain: 0.3 })
-    const out = new MediaStreamAudioDestinationNode(own)
-    const oscillator = new OscillatorNode(own, { frequency: hertz })
-    oscillator.connect(loudness).connect(out)
-    oscillator.start()
-    navigator.mediaDevices.getUserMedia = async () => out.stream.clone()
-  }, hertz)
-  return listenIn(person)
-}
 
 let ada: Person
 let bob: Person

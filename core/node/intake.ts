@@ -16,9 +16,11 @@ class Intake {
       this.#count = 0
       this.#bytes = 0
     }
+    // what comes again, by either way, isn't more than was made
+    if (!this.#once.take(number)) return false
     this.#count++
     this.#bytes += box.length
-    return this.#count <= bounds.mostASecond && this.#bytes <= bounds.mostBytesASecond && this.#once.take(number)
+    return this.#count <= bounds.mostASecond && this.#bytes <= bounds.mostBytesASecond
   }
 }
 

@@ -18,6 +18,7 @@ import { HomeNode } from './home_node'
 import { tellNode } from './operator'
 import { NodeServer } from './server'
 import { settingsFrom } from './settings'
+import { VoicePort } from './voice_port'
 
 const lingerMs = 5 * 60_000
 /** Systems give higher ones to connections, which would then hold the node's port while it is away. */
@@ -55,9 +56,11 @@ await runProgram(async () => {
   const database = reserve.spend(() => openDatabase(directory))
   const node = new HomeNode(database, address, settings)
   serveFeatures(node)
+  if (settings.voicePort) node.media.voicePort = await VoicePort.open(settings.voicePort)
   server.serve(node, httpPaths)
   reserve.spend(() => announceServing(directory, address, port))
   if (stays) console.log(`The home node is at ${address}`)
+  if (stays && node.media.voicePort) console.log(`Open UDP port ${settings.voicePort} for voice on bad lines`)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))
   if (stays) return

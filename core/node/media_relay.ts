@@ -3,10 +3,11 @@
  * Every 20 ms at most each hearer gets one message with all that came from the others.
  */
 import type { RawData, WebSocket } from 'ws'
-import { joined } from '../model/keys'
-import { passedBytes, readPacket, Stream } from '../protocol/media'
+import { type Bytes, joined } from '../model/keys'
+import { fromNode, type Packet, passedBytes, readPacket, Stream } from '../protocol/media'
 import { Intakes } from './intake'
 import { Tickets } from './tickets'
+import type { LineToPage, VoicePort } from './voice_port'
 
 /** One device's place in a room, as whoever runs the room sees it. */
 export interface Seat {
@@ -31,14 +32,22 @@ const mostUnread = 64 * 1024
 
 class Listener {
   readonly intakes = new Intakes()
+  /** The other way to the same page. */
+  #line: LineToPage | undefined
 
   constructor(
     readonly seat: Seat,
     readonly socket: WebSocket,
   ) {}
 
-  send(bytes: Uint8Array) {
-    if (this.socket.bufferedAmount <= mostUnread) this.socket.send(bytes)
+  send(bytes: Bytes) {
+    if (this.#line?.carries) this.#line.send(bytes)
+    else if (this.socket.bufferedAmount <= mostUnread) this.socket.send(bytes)
+  }
+
+  changeLine(line: LineToPage | undefined) {
+    this.#line?.close()
+    this.#line = line
   }
 }
 
@@ -71,6 +80,8 @@ class Room {
 export class MediaRelay {
   readonly #tickets = new Tickets<Seat>()
   readonly #rooms = new Map<string, Room>()
+  /** Where the node has one, pages are told of it and may come that way too. */
+  voicePort: VoicePort | undefined
 
   /** Lets the device of a seat open one socket soon. */
   ticketFor(seat: Seat) {
@@ -94,24 +105,48 @@ export class MediaRelay {
     })
     socket.on('close', (code) => {
       clearTimeout(patience)
+      listener.changeLine(undefined)
       if (room.listeners.get(seat.number) !== listener) return
       room.listeners.delete(seat.number)
       if (room.listeners.size === 0) this.#rooms.delete(seat.room)
       seat.went(code === goingAway)
     })
     seat.came()
+    if (this.voicePort) {
+      const { number } = this.voicePort
+      socket.send(passedBytes({ from: fromNode, stream: Stream.line, number, box: new Uint8Array() }))
+    }
   }
 
   /** Whoever leaves a room hears nothing more of it, and can't come back with a ticket from before. */
   leave(seat: Seat) {
     this.#tickets.withdraw(seat)
     const listener = this.#rooms.get(seat.room)?.listeners.get(seat.number)
-    if (listener?.seat === seat) listener.socket.close(1000)
+    if (listener?.seat !== seat) return
+    listener.changeLine(undefined)
+    listener.socket.close(1000)
   }
 
   #receive(room: Room, listener: Listener, message: RawData) {
     if (!(message instanceof Buffer) || message.length < 5) return
     const packet = readPacket(message)
+    if (packet.stream === Stream.line) this.#openLine(room, listener, packet)
+    else this.#take(room, listener, packet)
+  }
+
+  /** The socket says whose line it is; one that is closing opens none. */
+  #openLine(room: Room, listener: Listener, offer: Packet) {
+    const { socket, intakes } = listener
+    if (!this.voicePort || socket.readyState !== socket.OPEN || !intakes.takes(offer)) return
+    const accepted = this.voicePort.accept(offer.box, (packet) => this.#take(room, listener, packet))
+    if (!accepted) return
+    listener.changeLine(accepted.line)
+    const { number, stream } = offer
+    socket.send(passedBytes({ from: fromNode, stream, number, box: accepted.answer }))
+  }
+
+  /** A packet counts once, by whichever way it came. */
+  #take(room: Room, listener: Listener, packet: Packet) {
     const { seat } = listener
     if (!listener.intakes.takes(packet)) return
     const passed = { ...packet, from: seat.number }

@@ -12,6 +12,13 @@ const isOn = (environment: Environment, name: string, usually: 'on' | 'off') => 
   return value === 'on'
 }
 
+const voicePort = ({ VELWYN_VOICE_PORT: value }: Environment) => {
+  const port = Number(value || 0)
+  if (!Number.isInteger(port) || port < 0 || port > 65_535)
+    throw new StartProblem(`VELWYN_VOICE_PORT=${value}: no port`)
+  return port
+}
+
 export const settingsFrom = (environment: Environment) => ({
   /** Where people on other machines reach the node: a proxy that speaks https and passes on to its port. */
   publicAddress: environment.VELWYN_URL ? new URL(environment.VELWYN_URL).origin : '',
@@ -22,6 +29,8 @@ export const settingsFrom = (environment: Environment) => ({
   /** GIFs are searched at a service that gives keys to those who run nodes. */
   gifService: environment.VELWYN_GIF_SERVICE || 'https://api.klipy.com',
   gifKey: environment.VELWYN_GIF_KEY ?? '',
+  /** A UDP port for voice, 0 for none: people on bad lines miss less there. */
+  voicePort: voicePort(environment),
   hasBots: isOn(environment, 'VELWYN_BOTS', 'on'),
   /** Events of API bots go to addresses of this machine and its network too. */
   botsReachPrivate: isOn(environment, 'VELWYN_BOTS_API_PRIVATE_EVENTS', 'off'),

@@ -13,6 +13,12 @@ export const Stream = {
   screenSound: 2,
   camera: 3,
   screen: 4,
+  /** By this page and node agree on a data channel for voice. */
+  line: 5,
+  /** Comes back at once by that channel, to judge it. */
+  lineTried: 6,
+  /** The same, while the page wants to hear the others there. */
+  lineUsed: 7,
 } as const
 export type Stream = (typeof Stream)[keyof typeof Stream]
 
@@ -23,16 +29,20 @@ export interface StreamBounds {
   readonly mostBytesASecond: number
 }
 
+const question: StreamBounds = { mostBytes: 0, mostASecond: 10, mostBytesASecond: 0 }
 const sound: StreamBounds = { mostBytes: 1300, mostASecond: 150, mostBytesASecond: 150 * 1300 }
 /** Far more than the sharpest screen takes: each byte goes to everybody who watches. */
 const picture: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150, mostBytesASecond: 20_000_000 }
 
 const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>([
-  [Stream.echo, { mostBytes: 0, mostASecond: 10, mostBytesASecond: 0 }],
+  [Stream.echo, question],
   [Stream.voice, sound],
   [Stream.screenSound, sound],
   [Stream.camera, picture],
   [Stream.screen, picture],
+  [Stream.line, { mostBytes: 200, mostASecond: 1, mostBytesASecond: 200 }],
+  [Stream.lineTried, question],
+  [Stream.lineUsed, question],
 ])
 
 /** Nothing for a stream that this version doesn't know. */

@@ -1,5 +1,6 @@
 /** A page's socket for sound or pictures. One that is lost comes back by itself, with a new ticket. */
 import { type Packet, type PassedPacket, packetBytes, readPassed, Stream } from '../../protocol/media'
+import { LineToNode } from './line_to_node'
 
 /** Sound that has waited a second to leave is too late. */
 const mostUnsent = 8 * 1024
@@ -8,6 +9,8 @@ const longestPauseMs = 2000
 
 export class MediaLink {
   #socket: WebSocket | undefined
+  /** Where the node has a port for it, sound goes by this as long as it carries. */
+  #line: LineToNode | undefined
   #closed = false
   #pauseMs = firstPauseMs
   /** The last one asked for; an earlier one that comes back after all says nothing. */
@@ -32,7 +35,8 @@ export class MediaLink {
   }
 
   send(packet: Packet) {
-    if (this.isConnected && this.unsentBytes <= this.mostBytesUnsent) this.#socket?.send(packetBytes(packet))
+    if (this.#line?.carries) this.#line.send(packet)
+    else this.#sendBySocket(packet)
   }
 
   /** Is answered as soon as the node has sent a packet back, if ever. */
@@ -41,12 +45,16 @@ export class MediaLink {
     const number = this.#echo.number + 1
     return new Promise<void>((answer) => {
       this.#echo = { number, answer }
-      this.send({ stream: Stream.echo, number, box: new Uint8Array() })
+      const packet = { stream: Stream.echo, number, box: new Uint8Array() }
+      if (this.#line?.carries) this.#line.send(packet)
+      // the node gives up a socket by which nothing comes
+      this.#sendBySocket(packet)
     })
   }
 
   close() {
     this.#closed = true
+    this.#line?.close()
     this.#socket?.close()
   }
 
@@ -59,7 +67,12 @@ export class MediaLink {
       socket.onopen = () => {
         this.#pauseMs = firstPauseMs
       }
-      socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => this.#take(new Uint8Array(data))
+      socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
+        for (const packet of readPassed(new Uint8Array(data))) {
+          if (packet.stream === Stream.line) this.#followLine(packet, new URL(address).hostname)
+          else this.#take(packet)
+        }
+      }
       socket.onclose = () => this.#lost()
       // tells nothing that its close doesn't tell
       socket.onerror = () => {}
@@ -69,7 +82,13 @@ export class MediaLink {
     }
   }
 
+  #sendBySocket(packet: Packet) {
+    if (this.isConnected && this.unsentBytes <= this.mostBytesUnsent) this.#socket?.send(packetBytes(packet))
+  }
+
   #lost() {
+    this.#line?.close()
+    this.#line = undefined
     if (this.#closed) return
     setTimeout(() => {
       if (!this.#closed) void this.#connect()
@@ -77,10 +96,20 @@ export class MediaLink {
     this.#pauseMs = Math.min(longestPauseMs, this.#pauseMs * 2)
   }
 
-  #take(message: Uint8Array) {
-    for (const packet of readPassed(message)) {
-      if (packet.stream !== Stream.echo) this.receive(packet)
-      else if (packet.number === this.#echo.number) this.#echo.answer()
-    }
+  #take(packet: PassedPacket) {
+    if (packet.stream !== Stream.echo) this.receive(packet)
+    else if (packet.number === this.#echo.number) this.#echo.answer()
+  }
+
+  /** The node first names its port, then answers each offer. */
+  #followLine(packet: PassedPacket, host: string) {
+    if (packet.box.length > 0) return void this.#line?.take(packet)
+    this.#line?.close()
+    this.#line = new LineToNode(
+      host.replace(/^\[|\]$/g, ''),
+      packet.number,
+      (offer) => this.#socket?.send(packetBytes(offer)),
+      (packet) => this.#take(packet),
+    )
   }
 }

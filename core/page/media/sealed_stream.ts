@@ -3,7 +3,7 @@
  * count twice under one key: whoever comes back goes on counting.
  */
 import type { Bytes } from '../../model/keys'
-import { OnceEach, type Packet, type Stream } from '../../protocol/media'
+import type { Packet, Stream } from '../../protocol/media'
 
 const { subtle } = crypto
 
@@ -50,7 +50,8 @@ export class SealedStream {
 export class OpenedStreams {
   /** The newest first. Packets under the one before it may still be on their way. */
   #keys: readonly Promise<CryptoKey>[] = []
-  readonly #once = new Map<number, OnceEach>()
+  /** The number of each stream's latest packet. */
+  readonly #latest = new Map<number, number>()
   #last: Promise<unknown> = Promise.resolve()
 
   constructor(
@@ -63,7 +64,7 @@ export class OpenedStreams {
     this.#keys = [importKey(secret), ...this.#keys.slice(0, 1)]
   }
 
-  /** What doesn't open, or was here before, is dropped. */
+  /** What doesn't open, was here before or comes after a later one is dropped: it is played at once, or not at all. */
   take(packet: Packet) {
     const opening = this.#open(packet)
     this.#last = this.#last.then(async () => {
@@ -85,8 +86,8 @@ export class OpenedStreams {
   }
 
   #isNew({ stream, number }: Packet) {
-    const once = this.#once.get(stream) ?? new OnceEach()
-    this.#once.set(stream, once)
-    return once.take(number)
+    if (number <= (this.#latest.get(stream) ?? 0)) return false
+    this.#latest.set(stream, number)
+    return true
   }
 }

@@ -1,0 +1,131 @@
+/**
+ * The UDP port on which pages reach the node with a data channel for voice. One port serves all; who comes there without the
+ * password that a voice socket was told gets no answer.
+ */
+import type { DataChannel, IceUdpMuxListener, PeerConnection } from 'node-datachannel'
+import { StartProblem } from '../../host/system/start_problem'
+import type { Bytes } from '../model/keys'
+import { describeEnd, endOf, mostInMessage } from '../protocol/line_session'
+import { fromNode, type Packet, passedBytes, readPassed, Stream } from '../protocol/media'
+import { SentTwice } from '../protocol/sent_twice'
+import { Intakes } from './intake'
+
+type Library = typeof import('node-datachannel')
+
+/** Pages ask far more often. */
+const patienceMs = 500
+
+/** The node's end of one page's data channel. */
+export class LineToPage {
+  #channel: DataChannel | undefined
+  #carriesUntil = 0
+  readonly #questions = new Intakes()
+  readonly #twice = new SentTwice()
+
+  constructor(
+    private readonly connection: PeerConnection,
+    private readonly receive: (packet: Packet) => void,
+  ) {
+    connection.onDataChannel((channel) => {
+      if (this.#channel) return channel.close()
+      this.#channel = channel
+      channel.onMessage((message) => {
+        if (message instanceof Buffer) this.#take(message)
+      })
+    })
+  }
+
+  /** Whether sound should come this way: the page decides it. */
+  get carries() {
+    return performance.now() < this.#carriesUntil
+  }
+
+  send(packets: Bytes) {
+    this.#send(this.#twice.next(packets))
+  }
+
+  close() {
+    this.connection.close()
+  }
+
+  #take(message: Uint8Array) {
+    let packets: readonly Packet[]
+    try {
+      packets = readPassed(message)
+    } catch {
+      return // whoever sends rubbish isn't heard
+    }
+    for (const packet of packets) {
+      if (packet.stream === Stream.lineTried || packet.stream === Stream.lineUsed) this.#answer(packet)
+      else this.receive(packet)
+    }
+  }
+
+  #answer(question: Packet) {
+    if (!this.#questions.takes(question)) return
+    this.#carriesUntil = question.stream === Stream.lineUsed ? performance.now() + patienceMs : 0
+    this.#send(passedBytes({ ...question, from: fromNode }))
+  }
+
+  #send(message: Bytes) {
+    try {
+      this.#channel?.sendMessageBinary(message)
+    } catch {
+      // the library closes it on a thread of its own; the socket takes over
+    }
+  }
+}
+
+export class VoicePort {
+  private constructor(
+    private readonly library: Library,
+    readonly number: number,
+    /** Holds the port also while nobody talks: a connection that found it taken would end the process. */
+    readonly holder: IceUdpMuxListener,
+  ) {}
+
+  /** Nothing where the library has no program for this machine: voice then goes by sockets alone. */
+  static async open(number: number) {
+    let library: Library
+    try {
+      library = await import('node-datachannel')
+      library.preload()
+    } catch {
+      console.log('VELWYN_VOICE_PORT has no effect: the optional package node-datachannel is missing for this machine.')
+      return undefined
+    }
+    library.initLogger('Fatal', () => {})
+    try {
+      const holder = new library.IceUdpMuxListener(number)
+      holder.onUnhandledStunRequest(() => {})
+      return new VoicePort(library, number, holder)
+    } catch {
+      throw new StartProblem(`UDP port ${number}, which VELWYN_VOICE_PORT names, is in use by another program.`)
+    }
+  }
+
+  /** Opens the node's end for a page's offer, and answers what the page has to know of it. */
+  accept(offer: Uint8Array, receive: (packet: Packet) => void) {
+    const description = describeEnd(offer, 'actpass')
+    if (!description) return undefined
+    const connection = new this.library.PeerConnection('page', {
+      iceServers: [],
+      enableIceUdpMux: true,
+      portRangeBegin: this.number,
+      portRangeEnd: this.number,
+      maxMessageSize: mostInMessage,
+      disableAutoNegotiation: true,
+    })
+    const line = new LineToPage(connection, receive)
+    try {
+      connection.setRemoteDescription(description, 'offer')
+      connection.setLocalDescription('answer')
+      return { line, answer: endOf(connection.localDescription()?.sdp) }
+    } catch (error) {
+      // the page stays with its socket
+      console.error(error)
+      line.close()
+      return undefined
+    }
+  }
+}

@@ -1,0 +1,39 @@
+"""A bad line, for any kernel that has TUN devices: line.py NUMBER DELAY_MS LOSS_PERCENT KBIT_A_SECOND (0 for no limit).
+
+Whatever is sent to 10.9.NUMBER.2 passes it and arrives at 10.9.NUMBER.1, on this same machine, as if the other had sent it: addresses
+change places, which leaves every checksum right.
+"""
+import collections, fcntl, os, random, select, struct, sys, time
+
+number = sys.argv[1]
+delay, loss, rate = float(sys.argv[2]) / 1000, float(sys.argv[3]) / 100, float(sys.argv[4]) * 125
+# what a usual router holds back before it drops
+longest_queue = 0.5
+
+device = os.open("/dev/net/tun", os.O_RDWR)
+TUNSETIFF, IFF_TUN, IFF_NO_PI = 0x400454CA, 1, 0x1000
+fcntl.ioctl(device, TUNSETIFF, struct.pack("16sH22x", f"line{number}".encode(), IFF_TUN | IFF_NO_PI))
+os.system(f"ip addr add 10.9.{number}.1/24 dev line{number} && ip link set line{number} up")
+print("ready", flush=True)
+
+# towards the node, and back
+free_at = [0.0, 0.0]
+passing = [collections.deque(), collections.deque()]
+while True:
+    due = min((queue[0][0] for queue in passing if queue), default=None)
+    readable, _, _ = select.select([device], [], [], None if due is None else max(0, due - time.monotonic()))
+    now = time.monotonic()
+    if readable:
+        packet = os.read(device, 65536)
+        # IPv4 alone, without options; the node's ports are the low ones
+        if packet[0] == 0x45:
+            from_port, to_port = struct.unpack("!HH", packet[20:24])
+            way = 0 if to_port < from_port else 1
+            starts_at = max(now, free_at[way])
+            if random.random() >= loss and starts_at - now <= longest_queue:
+                free_at[way] = starts_at + (len(packet) / rate if rate else 0)
+                back = packet[:12] + packet[16:20] + packet[12:16] + packet[20:]
+                passing[way].append((free_at[way] + delay, back))
+    for queue in passing:
+        while queue and queue[0][0] <= now:
+            os.write(device, queue.popleft()[1])

@@ -1,0 +1,58 @@
+/**
+ * Two people talk by a node with a port for voice, two others by one without, each on a line of their own. Prints which share
+ * of the packets came too late, for both pairs.
+ */
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { WebSocketServer } from 'ws'
+import { MediaRelay, type Seat } from '../../../core/node/media_relay'
+import { VoicePort } from '../../../core/node/voice_port'
+import { serve } from '../browser/serve'
+
+const seconds = 40
+const kind = process.env.BAD_LINE?.split(' ') ?? []
+
+const startLine = async (number: number) => {
+  const program = join(import.meta.dirname, 'line.py')
+  const line = spawn('python3', [program, String(number), ...kind], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const ready = await Promise.race([once(line.stdout, 'data'), once(line, 'exit')])
+  if (line.exitCode !== null) throw new Error(`no line: ${ready}`)
+  return line
+}
+
+const seatOf = (number: number): Seat => ({
+  room: 'train',
+  number,
+  maySend: () => true,
+  mayHear: () => true,
+  came: () => {},
+  went: () => {},
+})
+
+spawnSync('ip', ['link', 'set', 'lo', 'up'])
+const lines = await Promise.all([1, 2, 3, 4].map(startLine))
+const { open, close } = await serve('bad_line_page', 'talk')
+
+/** Lines take whatever has the lower port for the node. */
+const measure = async (port: number, people: readonly number[], voicePort?: VoicePort) => {
+  const relay = new MediaRelay()
+  relay.voicePort = voicePort
+  const server = new WebSocketServer({ port })
+  server.on('connection', (socket, { url }) => relay.connect(socket, relay.ticketFor(seatOf(Number(url?.slice(1))))))
+  await once(server, 'listening')
+  const { page, close } = await open()
+  const late = await page.evaluate(([port, people, seconds]) => talk(port, people, seconds), [
+    port,
+    people,
+    seconds,
+  ] as const)
+  await close()
+  return late
+}
+
+const late = await Promise.all([measure(9002, [1, 2], await VoicePort.open(9001)), measure(9003, [3, 4])])
+console.log(JSON.stringify(late))
+await close()
+for (const line of lines) line.kill()
+process.exit(0)

@@ -1,0 +1,85 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type * as core from '../src/core_bridge/core'
+import { tuneIn } from './hearing'
+import { People, type Person } from './people'
+import { freeUdpPort, UdpLine } from './udp_line'
+
+declare const velwyn: { readonly core: typeof core }
+
+let people: People
+let line: UdpLine
+let nodePort: number
+
+beforeAll(async () => {
+  people = await People.gather()
+  nodePort = await freeUdpPort()
+  line = await UdpLine.to(nodePort)
+})
+afterAll(async () => {
+  await people.leave()
+  line.end()
+})
+
+/** Somebody whose page reaches the node's port for voice by the line of this test. */
+const come = async (name: string) => {
+  const person = people.person(name, { VELWYN_LOG: 'calls', VELWYN_VOICE_PORT: String(nodePort) })
+  await person.open()
+  await person.createAccount()
+  await person.page.evaluate(
+    ([from, to]) => {
+      const { setRemoteDescription } = RTCPeerConnection.prototype
+      RTCPeerConnection.prototype.setRemoteDescription = function ({ type, sdp }: RTCSessionDescriptionInit) {
+        return Reflect.apply(setRemoteDescription, this, [{ type, sdp: sdp?.replace(` ${from} typ`, ` ${to} typ`) }])
+      }
+    },
+    [nodePort, line.port],
+  )
+  return person
+}
+
+const talk = async ({ page }: Person, place: { communityId: string; channelId: string }) => {
+  await page.evaluate(async () => {
+    // a filter that knows speech lets no tone pass
+    const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
+    await velwyn.core.setVoiceSettings({ settings })
+  })
+  const join = () => page.evaluate((place) => velwyn.core.voiceJoin(place), place).then(() => 'in', String)
+  await expect.poll(join).toBe('in')
+}
+
+test('people on a bad line hear each other by UDP, and go on talking when that is blocked', async () => {
+  const [ada, bob] = await Promise.all([come('Ada'), come('Bob')])
+  await bob.join(await ada.createCommunity('Train'))
+  const heard = [await tuneIn(ada, 600), await tuneIn(bob, 1500)] as const
+  const place = await ada.page.evaluate(async () => {
+    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
+    const communityId = communities[0]?.communityId ?? ''
+    const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
+    return { communityId, channelId: await velwyn.core.createVoiceChannel(lounge) }
+  })
+  const bothHear = async () => {
+    await expect.poll(heard[0]).toContain(1500)
+    await expect.poll(heard[1]).toContain(600)
+  }
+  const soundPasses = async () => {
+    const before = line.soundPassed
+    // pages try again every few seconds, and first see packets being lost
+    await expect.poll(() => line.soundPassed - before, { timeout: 60_000 }).toBeGreaterThan(200)
+  }
+  line.loss = 0.1
+  line.delayMs = 80
+  await talk(ada, place)
+  await talk(bob, place)
+  await soundPasses()
+  await bothHear()
+
+  line.isBlocked = true
+  // long after the last sound that came by it was played: by then only questions are blocked
+  await expect.poll(() => line.blocked).toBeGreaterThan(200)
+  await bothHear()
+
+  line.isBlocked = false
+  await soundPasses()
+  await bothHear()
+  expect([...ada.faults, ...bob.faults]).toEqual([])
+})
