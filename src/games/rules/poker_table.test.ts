@@ -64,11 +64,6 @@ test('nobody sees another hand before the showdown, and then only those of who i
   expect(poker().players.get(1)?.best).toBeDefined()
   vi.advanceTimersByTime(4000)
   expect(poker()).toMatchObject({ hand: 38, street: 'preflop' })
-  // who folded before and has nothing to pay yet has done nothing
-  expect([...poker().players.values()].filter(({ last }) => last).map(({ last }) => last?.move)).toEqual([
-    'post',
-    'post',
-  ])
 })
 
 test('who thinks too long checks, or folds what must be paid', () => {
@@ -78,6 +73,9 @@ test('who thinks too long checks, or folds what must be paid', () => {
   expect(poker().log.at(-1)).toMatchObject({ kind: 'wins', amount: 30, name: 'p2' })
   expect(poker().players.get(0)?.hole).toHaveLength(2)
   expect(poker(1).players.get(2)?.hole).toEqual([undefined, undefined])
+  vi.advanceTimersByTime(4000)
+  // in the next hand nobody has done anything yet but post
+  expect([0, 1, 2].map((seat) => poker().players.get(seat)?.last?.move)).toEqual(['post', undefined, 'post'])
 })
 
 test('side pots, and the board that comes by itself when nobody can bet any more', () => {

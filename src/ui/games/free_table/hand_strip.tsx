@@ -27,8 +27,8 @@ export const HandStrip = ({ view, actions, hand, scene }: HandStripProps) => {
   return (
     <section className={style.strip} data-key="hand-strip" inert={view.hostAway}>
       <h2 className={style.title}>{l.freeTableYourHand}</h2>
-      {hand.cards.length === 0 && <p className={style.empty}>{l.freeTableHandEmpty}</p>}
       <div className={style.cards}>
+        {hand.cards.length === 0 && <p className={style.empty}>{l.freeTableHandEmpty}</p>}
         {hand.cards.map((code, index) => (
           <DragSource
             // biome-ignore lint/suspicious/noArrayIndexKey: a card is its place in the hand
