@@ -96,8 +96,12 @@ const holdsWord = (written: string, word: string) => {
 }
 
 const anyLink = /\bhttps?:\/\/\S/i
-const inviteLink = /\bhttps?:\/\/\S+\/join(?:\?[^\s#]*)?#([a-z2-7]{26})/gi
-const shortLink = /\bhttps?:\/\/[^\s/]+\/join\/[\w-]+/gi
+
+/** The addresses in a text as programs read them, however they are written. */
+const addressesIn = (written: string) =>
+  written
+    .split(/\s+|(?=\bhttps?:)/i)
+    .flatMap((part) => (/^https?:/i.test(part) && URL.canParse(part) ? new URL(part) : []))
 
 /** An invitation's code ends with the beginning of its community's id: every page sees whether it leads elsewhere. */
 const markOf = (communityId: string) => communityId.slice(0, 8)
@@ -108,10 +112,13 @@ export const newLinkCode = (communityId: string) => {
 
 const leadsElsewhere = (community: Community, written: string) => {
   const { shortLinks } = filtersOf(community)
-  return (
-    [...written.matchAll(inviteLink)].some(([, code]) => !code?.endsWith(markOf(community.id))) ||
-    [...written.matchAll(shortLink)].some(([link]) => !shortLinks.includes(link.toLowerCase()))
-  )
+  return addressesIn(written).some(({ origin, pathname, hash }) => {
+    const [, code] = (pathname.endsWith('/join') && /^#([a-z2-7]{26})/.exec(hash)) || []
+    const [short] = /^\/join\/[\w-]+/.exec(pathname) ?? []
+    return code
+      ? !code.endsWith(markOf(community.id))
+      : short && !shortLinks.includes(`${origin}${short}`.toLowerCase())
+  })
 }
 
 const textsOf = ({ text, poll }: Pick<Content, 'text' | 'poll'>) =>

@@ -66,7 +66,16 @@ test('links are for whom the community wants; its own invitations always work', 
   }
   await ben.ask(core.sync)
   await room.say(ben, `Come: ${node.address}/join/tulips`)
-  await expect(room.say(ben, `Come: ${node.address}/join/weeds`)).rejects.toThrow(elsewhere)
+  // however it is written, and beside one that is allowed
+  const [own, foreign] = [await inviteTo(room), await inviteTo(other)]
+  for (const link of [
+    `${node.address}/join/weeds`,
+    `${node.address}/./join/weeds`,
+    `${node.address.replace('//', '\\\\')}/join/weeds`,
+    `${node.address}/join/tulips,${node.address}/join/weeds`,
+    `${foreign},${own}`,
+  ])
+    await expect(room.say(ben, `Come: ${link}`), link).rejects.toThrow(elsewhere)
   await filter(anna, room, { links: 'members', linkDays: 3 })
   await ben.ask(core.sync)
   await expect(room.say(ben, 'see https://example.com')).rejects.toThrow('you can post links after 3 days')
