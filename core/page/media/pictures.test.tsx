@@ -166,3 +166,28 @@ test.each([
   shown.take(new Uint8Array(content))
   expect(shown.problem).toBe('Update Velwyn to watch this stream.')
 })
+
+test('a picture that is larger than it says ends what is shown', async () => {
+  const chunks: EncodedVideoChunk[] = []
+  const encoder = new VideoEncoder({ output: (chunk) => chunks.push(chunk), error: () => {} })
+  const [width, height] = [5000, 16]
+  encoder.configure({ codec: 'vp09.00.61.08', width, height })
+  const frame = new VideoFrame(new Uint8Array(width * height * 4), {
+    format: 'RGBX',
+    codedWidth: width,
+    codedHeight: height,
+    timestamp: 0,
+  })
+  encoder.encode(frame, { keyFrame: true })
+  frame.close()
+  await encoder.flush()
+  encoder.close()
+  const data = new Uint8Array(chunks[0]?.byteLength ?? 0)
+  chunks[0]?.copyTo(data)
+  const shown = new ShownPictures(() => {})
+  ends.push(() => shown.dispose())
+  const said = { codec: 'VP9', isKey: true, width: 1280, height: 720, colours: usualColours } as const
+  shown.take(encode(PictureChunk, { ...said, data }))
+  await expect.poll(() => shown.problem).not.toBe('')
+  expect(shown.count).toBe(0)
+})

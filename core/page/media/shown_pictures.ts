@@ -8,6 +8,8 @@ import { type Codec, decoderConfig, decoderEngine, largestSide, PictureChunk, us
 const stillMs = 400
 const mostInDecoder = 30
 
+const tooLarge = () => new RangeError('a picture is too large')
+
 export class ShownPictures extends Owner {
   readonly track = new MediaStreamTrackGenerator({ kind: 'video' })
   readonly #writer = this.track.writable.getWriter()
@@ -48,7 +50,7 @@ export class ShownPictures extends Owner {
     if (this.ended || this.problem) return
     try {
       const chunk = decode(PictureChunk, content)
-      if (Math.max(chunk.width, chunk.height) > largestSide) throw new RangeError('a picture is too large')
+      if (Math.max(chunk.width, chunk.height) > largestSide) throw tooLarge()
       if (chunk.isKey && !this.#canDecode(chunk)) this.#begin(chunk)
       const { isKey, data } = chunk
       if (isKey) this.#waits = false
@@ -57,9 +59,14 @@ export class ShownPictures extends Owner {
       const type = isKey ? 'key' : 'delta'
       this.#decoder.decode(new EncodedVideoChunk({ type, timestamp: this.#timestamp++, data }))
     } catch (error) {
-      console.warn(error)
-      this.problem = 'Update Velwyn to watch this stream.'
+      this.#refuse(error)
     }
+  }
+
+  #refuse(error: unknown) {
+    console.warn(error)
+    this.problem = 'Update Velwyn to watch this stream.'
+    if (this.#decoder?.state === 'configured') this.#decoder.close()
   }
 
   #canDecode({ codec, colours }: PictureChunk) {
@@ -92,7 +99,12 @@ export class ShownPictures extends Owner {
   }
 
   #show(frame: VideoFrame) {
-    if (this.ended || Math.max(frame.displayWidth, frame.displayHeight) > largestSide) return frame.close()
+    if (this.ended) return frame.close()
+    // whoever sends it said otherwise; each takes much memory
+    if (Math.max(frame.codedWidth, frame.codedHeight) > largestSide) {
+      frame.close()
+      return this.#refuse(tooLarge())
+    }
     this.count++
     this.#failures = 0
     this.width = frame.displayWidth
