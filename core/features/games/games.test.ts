@@ -38,7 +38,7 @@ test('two people play chess while a third one watches', async () => {
   const table = await ada.start('chess')
   await ben.sit(table)
   await eve.sit(table, true)
-  expect(await ben.tables()).toMatchObject([{ kind: 'chess', players: 2, hostName: 'Ada', joined: true }])
+  await expect.poll(() => ben.tables()).toMatchObject([{ kind: 'chess', players: 2, hostName: 'Ada', joined: true }])
   const names = (await eve.view(table))?.seats.map((player) => player?.name)
   expect(names).toEqual(['Ada', 'Ben'])
   const guests = [ada, ben, eve]

@@ -25,12 +25,13 @@ import {
 import { PictureFetches } from './picture_fetches'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
-import { paused, viewOf } from './view_entries'
+import { HeardEntries, paused, viewOf } from './view_entries'
 
 const answerMs = 10_000
 /** What is on its way arrives within this time. */
 const catchUpMs = 1000
-const mostEntries = 2000
+/** How often a view is made anew depends on how long that takes: the page has other things to do. */
+const restsLonger = 4
 /** Of a game's name; the list of a channel's tables has one line for each. */
 const longestName = 200
 
@@ -52,7 +53,7 @@ export class GuestTable {
   #line: TableLine | undefined
   #visit = ''
   #next = 1
-  #entries = new Map<string, string>()
+  readonly #entries = new HeardEntries()
   /** Nothing was lost since the whole view came. */
   #isComplete = false
   #changes = 0
@@ -61,6 +62,9 @@ export class GuestTable {
   /** As it was last read. */
   #view: string | undefined
   #hasChanged = false
+  /** The screen may read it again from then on. */
+  #restsUntil = 0
+  #isHintDue = false
   readonly #waiting = new Map<number, Waiting>()
   #pictures: PictureFetches
 
@@ -188,7 +192,7 @@ export class GuestTable {
     if (anew) this.#entries.clear()
     for (const { name, value } of changed) {
       if (value === undefined) this.#entries.delete(name)
-      else if (this.#entries.size < mostEntries) this.#entries.set(name, value)
+      else this.#entries.set(name, value)
     }
     this.heardAt = performance.now()
     this.#behindMs = Date.now() - now
@@ -213,13 +217,22 @@ export class GuestTable {
   #change() {
     if (this.#entries.size === 0) return
     this.#hasChanged = true
-    hint(this.session, 'table', this.scope, this.id)
+    if (this.#isHintDue) return
+    const rest = this.#restsUntil - performance.now()
+    const tell = () => {
+      this.#isHintDue = false
+      hint(this.session, 'table', this.scope, this.id)
+    }
+    if (rest <= 0) return tell()
+    this.#isHintDue = true
+    this.session.after(rest, tell)
   }
 
   /** Only when somebody wants to see it: changes come twenty times a second. */
   #compose() {
     if (!this.#hasChanged) return
     this.#hasChanged = false
+    const from = performance.now()
     const { communityId, channelId = '' } = placeOf(this.scope)
     try {
       const told = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
@@ -230,6 +243,8 @@ export class GuestTable {
       // what makes no view is refused whole
       console.error(error)
     }
+    const now = performance.now()
+    this.#restsUntil = now + (now - from) * restsLonger
   }
 
   async #say(asked: Asked) {

@@ -31,6 +31,37 @@ export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference:
   return entries
 }
 
+const mostEntries = 2000
+/** With their names. A full table with a note on every piece has half of that. */
+const largestView = 2 * 1024 ** 2
+
+/** What a page was told of a view: whoever runs the table fills no other page's memory. What is too much is left out. */
+export class HeardEntries extends Map<string, string> {
+  #size = 0
+
+  override set(name: string, value: string) {
+    const size = this.#size - this.#sizeOf(name) + name.length + value.length
+    if (size > largestView || this.size >= mostEntries) return this
+    this.#size = size
+    return super.set(name, value)
+  }
+
+  override delete(name: string) {
+    this.#size -= this.#sizeOf(name)
+    return super.delete(name)
+  }
+
+  override clear() {
+    this.#size = 0
+    super.clear()
+  }
+
+  #sizeOf(name: string) {
+    const value = this.get(name)
+    return value === undefined ? 0 : name.length + value.length
+  }
+}
+
 /** What makes one view of the other, up to a size; then `told` is what the other side has. */
 export const changesOf = (told: Map<string, string>, now: Entries, mostBytes: number) => {
   const changed: ViewEntry[] = []

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { HeardEntries } from './view_entries'
+
+test('whoever runs a table fills no other page’s memory, and what has gone makes room', () => {
+  const heard = new HeardEntries()
+  const large = 'x'.repeat(100_000)
+  const fill = () => {
+    for (let at = 0; at < 100; at++) heard.set(`object ${at}`, large)
+    return heard.size
+  }
+  const most = fill()
+  expect(most).toBeLessThan(30)
+  expect(fill()).toBe(most)
+  heard.delete('object 0')
+  heard.set('object 1', '')
+  expect(fill()).toBe(most)
+  heard.clear()
+  expect(fill()).toBe(most)
+})
