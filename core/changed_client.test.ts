@@ -3,7 +3,7 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
-import { callSignal } from './features/voice/model'
+import { callSignal, voiceEnded } from './features/voice/model'
 import { randomBytes } from './model/keys'
 import { channelScope } from './model/kind'
 import { reactionContent } from './model/opened_message'
@@ -46,6 +46,20 @@ test('what means nothing stops nobody', async () => {
   for (const content of [randomBytes(200), reactionContent('Buy gold')])
     await eve.write(await eve.seal(room, content, { kind: reaction.number, belongsTo: answered }))
   expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])
+})
+
+test('what only a node says is passed on for nobody', async () => {
+  const [eve, cleo] = [await liar(), await liar()]
+  cleo.listen().catch(() => {})
+  const voice = channelScope(room.communityId, room.channelId)
+  // whoever hears this leaves the call that they are in, and goes where it says
+  const content = encode(voiceEnded.codec, { room: voice, reason: '', movedTo: room.channelId, by: '' })
+  for (const scope of [room.communityId, voice, eve.id, cleo.id]) {
+    const signals = [{ number: voiceEnded.number, scope, to: scope === eve.id ? '' : cleo.id, content }]
+    await expect(eve.links.call(node.address, passSignals, { signals }), scope).rejects.toThrow()
+  }
+  await eve.signal(room, typing, new Uint8Array(), cleo.id)
+  await expect.poll(() => cleo.heard.map(({ number }) => number)).toEqual([typing.number])
 })
 
 test('no page is told that somebody invisible comes or goes', async () => {

@@ -19,13 +19,12 @@ const hearersAMinute = 600_000
 export const serveSignals = (node: HomeNode) => {
   const { communities, news, rates } = node
 
-  /** People signal where they are themselves, and what they may do there now. */
+  /** People signal in channels where they are themselves, and what they may do there now. The rest only nodes say. */
   const check = (scope: string, { right }: SignalKind<unknown>, { accountId }: SignedIn) => {
-    if (scope === accountId) return
     const { communityId, channelId } = placeOf(scope)
     const community = communities.find(communityId)
     if (!community?.get(member, accountId)) return refuse('unknown community')
-    if (channelId === undefined) return
+    if (channelId === undefined) return refuse(noChannel)
     const rights = presentRights(community, channelId, accountId, Date.now())
     if (rights & right) return
     refuse(isInTimeout(community, accountId, Date.now()) ? inTimeout : noChannel)

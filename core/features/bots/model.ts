@@ -53,7 +53,7 @@ export type Pending = Value<typeof Pending>
 export const pending = kind(112, 'office', Pending)
 
 /** The node says so to a community whose bots do something else from now on. */
-export const botsChanged = signalKind(50, nothing)
+export const botsChanged = signalKind(50, nothing, { right: 0 })
 
 /** A press of a button goes to the external bot that made it. */
 export const pressed = signalKind(51, growing({ messageId: field(1, text), label: field(2, text) }))
