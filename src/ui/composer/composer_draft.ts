@@ -14,7 +14,7 @@ import type { Typed } from './suggestions'
 
 const holdsAny = ({ picture, gif, files }: Attached) => picture !== undefined || gif !== undefined || files.length > 0
 
-/** A pause in the writing after which the text is stored. */
+/** So much of the writing is lost at most when the program ends. */
 const storeAfter = 400
 
 export class Draft extends ComposerText {
@@ -36,8 +36,10 @@ export class Draft extends ComposerText {
   override type(typed: Typed) {
     super.type(typed)
     this.link.follow(typed.text)
-    this.#storing?.()
-    this.#storing = this.owner.after(storeAfter, () => this.#store(typed.text))
+    this.#storing ??= this.owner.after(storeAfter, () => {
+      this.#storing = undefined
+      this.#store(this.text)
+    })
     if (!this.isEmpty) quietly(core.sendTyping(this.channel))
   }
 
@@ -52,6 +54,7 @@ export class Draft extends ComposerText {
   /** Hands everything over to be sent and begins anew. The stored copy stays until the core has the message. */
   takeMessage(text: string): Unsent {
     this.#storing?.()
+    this.#storing = undefined
     const { channel, replyTo } = this
     this.replyTo = undefined
     return {
