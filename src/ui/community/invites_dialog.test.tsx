@@ -21,6 +21,11 @@ test('every invitation says what it is for; accepting one answers which', async 
   ] as const
   const choice = showInvitesDialog({ invites, knownPeople: new Set() })
   await expect.element(page.getByText('Community on north.example')).toBeVisible()
-  await key('invite-9').getByRole('button').click()
+  await key('invite-9').getByRole('button', { name: 'Accept' }).click()
   expect(await choice).toEqual({ accepted: 9 })
+
+  const refusal = showInvitesDialog({ invites, knownPeople: new Set() })
+  await key('invite-7').getByRole('button', { name: 'More for Ada' }).click()
+  await key('block').click()
+  expect(await refusal).toEqual({ blocked: invites[0] })
 })

@@ -1,13 +1,17 @@
-/** The invitations that wait for an answer. */
+/** The invitations that wait for an answer. One that nobody accepts ends by itself, or with its sender being blocked. */
+import BlockIcon from '@mui/icons-material/BlockRounded'
+import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import Button from '@mui/material/Button'
 import type { InviteView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { formatDate } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
+import { showMenu } from '../../toolkit/menu'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { Avatar } from '../parts/avatar'
+import { IconAction } from '../parts/icon_action'
 import { serverName } from '../parts/server_name'
 import style from './invites_dialog.module.css'
 
@@ -30,8 +34,8 @@ const wordsFor = (l: L, { kind, inviterName, serverAddress }: InviteView) => {
   }
 }
 
-/** The invitation that the person accepts, or whoever it is from, when they want to know more first. */
-type Choice = { readonly accepted: number } | { readonly inviter: string }
+/** The invitation that the person accepts, or whoever it is from: they want to know more first, or to hear no more. */
+type Choice = { readonly accepted: number } | { readonly inviter: string } | { readonly blocked: InviteView }
 
 interface InvitesProps {
   readonly invites: readonly InviteView[]
@@ -45,6 +49,13 @@ interface InvitesDialogProps extends InvitesProps {
 
 const InvitesDialog = ({ invites, knownPeople, close }: InvitesDialogProps) => {
   const l = useL()
+  const blockInviter = (invite: InviteView) => ({
+    key: 'block',
+    label: l.memberBlock,
+    icon: <BlockIcon />,
+    run: () => close({ blocked: invite }),
+    danger: true,
+  })
   return (
     <AppDialog title={l.invitesTitle} width={460}>
       {invites.length === 0 ? (
@@ -85,6 +96,14 @@ const InvitesDialog = ({ invites, knownPeople, close }: InvitesDialogProps) => {
                 >
                   {accept}
                 </Button>
+                <IconAction
+                  data-key="invite-more"
+                  label={l.personMoreActions(inviterName)}
+                  aria-haspopup="menu"
+                  onClick={({ currentTarget }) => showMenu(currentTarget, [blockInviter(invite)], inviterName)}
+                >
+                  <MoreIcon />
+                </IconAction>
               </li>
             )
           })}

@@ -4,6 +4,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { block } from '../people/block_member'
 import { openProfile } from '../people/open_profile'
 
 export const newCommunity = async (home: HomeScreenState) => {
@@ -52,6 +53,11 @@ export const openInvites = async (home: HomeScreenState) => {
   const choice = await showInvitesDialog({ invites, knownPeople: await knownAmong(invites) })
   if (!choice) return
   if ('inviter' in choice) return openProfile(home, choice.inviter)
+  if ('blocked' in choice) {
+    const { inviterId: userId, inviterName: name } = choice.blocked
+    await block(home, { userId, name }, true)
+    return home.sync.refreshInvites()
+  }
   const inviteId = choice.accepted
   const inDirect = invites.find(({ id }) => id === inviteId)?.kind !== 'community'
   await home.change(async () => {

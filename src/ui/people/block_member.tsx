@@ -5,17 +5,21 @@ import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import type { HomeScreenState } from '../home/home_screen_state'
 
-export const blockAction = (home: HomeScreenState, { userId, name }: core.MemberView): Action => {
-  const blocked = home.data.blocked.has(userId)
+type Blocked = Pick<core.MemberView, 'userId' | 'name'>
+
+export const block = (home: HomeScreenState, { userId, name }: Blocked, blocked: boolean) =>
+  home.change(
+    () => core.setBlocked({ userId, blocked }),
+    (error) => tr.memberChangeFailed({ name, error }),
+    blocked ? tr.memberBlocked(name) : tr.memberUnblocked(name),
+  )
+
+export const blockAction = (home: HomeScreenState, member: Blocked): Action => {
+  const blocked = home.data.blocked.has(member.userId)
   return {
     key: blocked ? 'unblock' : 'block',
     label: blocked ? tr.memberUnblock : tr.memberBlock,
     icon: <BlockIcon />,
-    run: () =>
-      home.change(
-        () => core.setBlocked({ userId, blocked: !blocked }),
-        (error) => tr.memberChangeFailed({ name, error }),
-        blocked ? tr.memberUnblocked(name) : tr.memberBlocked(name),
-      ),
+    run: () => block(home, member, !blocked),
   }
 }
