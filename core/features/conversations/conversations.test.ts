@@ -78,11 +78,18 @@ test('whoever was blocked for a while asks again with what they write next', asy
   expect(await anna.ask(core.checkInvites)).toMatchObject([{ inviterName: 'Ben' }])
 })
 
-test('an invitation to a group that all have left is over', async () => {
-  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const addresses = [`${ben.id}::${ben.account.serverAddress}`]
+test('whoever is left alone in a group waits for the others who were asked; once all have gone, nobody can come', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const addresses = [ben, cleo].map(({ id, account }) => `${id}::${account.serverAddress}`)
   const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })
+  await cleo.ask(core.sync)
+  const [asked] = await cleo.ask(core.checkInvites)
+  await cleo.ask(core.joinInvite, { inviteId: asked?.id ?? 0 })
+  expect(await cleo.community(conversationId)).toMatchObject({ memberCount: 2, pendingNames: [] })
   await anna.ask(core.leaveCommunity, { communityId: conversationId })
+  expect(await cleo.community(conversationId)).toMatchObject({ memberCount: 1, pendingNames: ['Ben'] })
+
+  await cleo.ask(core.leaveCommunity, { communityId: conversationId })
   await ben.ask(core.sync)
   const [invite] = await ben.ask(core.checkInvites)
   await expect(ben.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })).rejects.toThrow('the invite has expired')

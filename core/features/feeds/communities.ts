@@ -72,11 +72,12 @@ const others = (community: Community, me: string) => {
   return [...new Set(people)].filter((userId) => userId !== me)
 }
 
-/** Whom the user waits for. In a group that is whoever asked them, and not for ever. */
+/** Whom the user waits for. In a group that is whoever asked them, or who was left there alone, and not for ever. */
 const pendingNames = (session: Session, community: Community) => {
   const oldest = session.now(community.id) - invitationsLastMs
+  const isAlone = community.all(member).size === 1
   return [...community.all(invited)]
-    .filter(([, { by, at }]) => community.about?.kind === 'direct' || (by === session.me && at > oldest))
+    .filter(([, { by, at }]) => community.about?.kind === 'direct' || ((by === session.me || isAlone) && at > oldest))
     .map(([userId]) => nameIn(community, userId))
     .sort()
 }
