@@ -27,8 +27,9 @@ export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePe
   }
   const isHeard = volume >= silent
   const community = communityOf(home, userId)
+  const isWatched = home.share.watching !== undefined && home.share.liveStreamOf(userId)?.id === home.share.watching
   const actions = actionsOf(
-    watchAction(home, person),
+    !isWatched && watchAction(home, person),
     {
       key: 'mute',
       label: isHeard ? tr.personVolumeMute : tr.personVolumeUnmute,
