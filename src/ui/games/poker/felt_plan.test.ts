@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { planFelt } from './felt_plan'
+import { hasRoomForAll, planFelt } from './felt_plan'
 
 const rooms = [
   { width: 944, height: 600, isNarrow: false },
@@ -8,10 +8,12 @@ const rooms = [
   { width: 1600, height: 900, isNarrow: false },
   { width: 390, height: 470, isNarrow: true },
   { width: 690, height: 520, isNarrow: true },
+  { width: 360, height: 264, isNarrow: true },
 ]
 
 test.each(rooms)('name plates lie apart and within $width × $height', ({ isNarrow, ...room }) => {
   for (let count = 2; count <= 10; count++) {
+    if (!hasRoomForAll(room, count, isNarrow)) continue
     const { seats, seatWidth, small } = planFelt(room, count, isNarrow)
     expect(seats).toHaveLength(count)
     const plate = { width: seatWidth, height: small ? 40 : 62 }

@@ -39,6 +39,9 @@ const largeSeat: SeatExtent = { width: 200, above: 92, below: 54 }
 const smallSeat: SeatExtent = { width: 168, above: 62, below: 42 }
 const narrowSeat: SeatExtent = { width: 116, above: 57, below: 40 }
 
+/** A name plate with what the person did. */
+const rowHeight = 56
+
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(most, value))
 
 /** Around the oval. */
@@ -69,12 +72,20 @@ const wideFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   }
 }
 
+/** Of a narrow felt. */
+const boardCard = 44
+const boardHeight = boardCard * 1.4
+const ownHeight = 74
+
+/** Where this is false, only those seats have a place that somebody sits in. */
+export const hasRoomForAll = ({ height }: Size, seatCount: number, isNarrow: boolean) => {
+  const rows = Math.floor((seatCount - 1) / 2)
+  return !isNarrow || height >= rows * rowHeight + boardHeight + ownHeight
+}
+
 /** Down both edges, above and below the board; a last one has the middle of the top. */
 const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const oval = { x: width / 2, y: height * 0.44, width: width * 0.72, height: height * 0.66 }
-  const boardCard = 44
-  const boardHeight = boardCard * 1.4
-  const ownHeight = 74
   const { above, below, width: seatWidth } = narrowSeat
 
   const rowsIn = (from: number, to: number, rows: number) =>

@@ -2,12 +2,12 @@
 import type { PokerLog, PokerPlayer, PokerView } from '../../../games/model/poker_view'
 import { mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
-import { useSize } from '../../../toolkit/use_size'
+import { type Size, useSize } from '../../../toolkit/use_size'
 import { cardNames } from '../pieces/card_name'
 import { formatChips } from '../pieces/chip_amount'
 import { ChipDisc } from '../pieces/chips'
 import { PlayingCard } from '../pieces/playing_card'
-import { type FeltPlan, planFelt } from './felt_plan'
+import { hasRoomForAll, planFelt } from './felt_plan'
 import style from './poker_felt.module.css'
 import { EmptySeat, OwnSeat, SeatBox } from './poker_seat'
 import type { PokerTableView } from './poker_table_state'
@@ -22,7 +22,7 @@ export const PokerFelt = ({ view, isNarrow }: PokerFeltProps) => {
   const [measured, size] = useSize()
   return (
     <div ref={measured} className={style.room} data-narrow={isNarrow} inert={view.hostAway}>
-      {size && <Felt view={view} plan={planFelt(size, view.seats.length, isNarrow)} isNarrow={isNarrow} />}
+      {size && <Felt view={view} size={size} isNarrow={isNarrow} />}
     </div>
   )
 }
@@ -32,11 +32,15 @@ const nothingYet: PokerPlayer = { stack: 0, bet: 0, status: 'waiting', last: und
 
 const at = ({ x, y }: { readonly x: number; readonly y: number }) => ({ left: x, top: y })
 
-const Felt = ({ view, plan, isNarrow }: PokerFeltProps & { readonly plan: FeltPlan }) => {
+const Felt = ({ view, size, isNarrow }: PokerFeltProps & { readonly size: Size }) => {
   const { poker, seats } = view
-  const { oval, boardCard, seatWidth, small } = plan
   const mine = mySeatIndex(view)
-  const placeOf = (seat: number) => plan.seats[(seat - (mine ?? 0) + seats.length) % seats.length]
+  const hasRoom = hasRoomForAll(size, seats.length, isNarrow)
+  const shown = seats.flatMap((player, seat) => (player || hasRoom ? seat : []))
+  const { oval, boardCard, seatWidth, small, seats: places } = planFelt(size, shown.length, isNarrow)
+  // clockwise from the person's own, which is at the bottom
+  const inOrder = [...shown.filter((seat) => seat >= (mine ?? 0)), ...shown.filter((seat) => seat < (mine ?? 0))]
+  const placeOf = (seat: number) => places[inOrder.indexOf(seat)]
   const button = placeOf(poker.button)?.button
   const me = mine === undefined ? undefined : seats[mine]
   return (
@@ -48,6 +52,7 @@ const Felt = ({ view, plan, isNarrow }: PokerFeltProps & { readonly plan: FeltPl
           <Pots poker={poker} />
         </div>
       </div>
+      {button && <DealerButton {...button} />}
       {seats.map((player, seat) => {
         const place = placeOf(seat)
         const about = poker.players.get(seat)
@@ -70,7 +75,6 @@ const Felt = ({ view, plan, isNarrow }: PokerFeltProps & { readonly plan: FeltPl
           </div>
         )
       })}
-      {button && <DealerButton {...button} />}
       {me && (
         <div className={style.own}>
           <OwnSeat
