@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { emptyDoc, encodeDoc } from '../../../src/games/model/documents'
 import { Person, TestNode } from '../../../tests/core_people'
@@ -12,6 +13,7 @@ import { Signals } from '../../page/signals'
 import { Store } from '../../page/store'
 import { findProfile } from '../../protocol/node_operations'
 import { Asked, fromTable, longestSilenceMs, Told, tablesHere, toTable } from './model'
+import { SavedTable } from './saved_table'
 import { TableLine } from './table_line'
 import { betweenTellingMs } from './table_visitors'
 import { viewOf } from './view_entries'
@@ -155,6 +157,13 @@ test('a game that somebody made is given away, played with its pictures, saved a
   const again = await ada.person.ask(core.gameResume, { ...ada.place, saveBytes })
   expect(await deck(ada, again)).toEqual(shown)
   expect((await ada.view(again))?.seats.map((player) => player?.name)).toEqual(['Ben', 'Eve', 'Ada', undefined])
+
+  // a save that no screen can show would be there at every start
+  const saved = decode(SavedTable, saveBytes)
+  for (const changes of [{ seats: 4e9 }, { name: 'Lanterns'.repeat(200) }, { state: 'rubbish' }]) {
+    const changed = encode(SavedTable, { ...saved, table: { ...saved.table, ...changes } })
+    await expect(ada.person.ask(core.gameResume, { ...ada.place, saveBytes: changed })).rejects.toThrow(CoreError)
+  }
 
   const cut = packed.slice(0, -100)
   await expect(ada.person.ask(core.gameImport, { fileName: '', bytes: cut })).rejects.toThrow('bad file reference')

@@ -75,7 +75,7 @@ export class HostedTable extends Owner {
       doc: this.#pictures.doc,
       changed: () => this.#changed(),
     })
-    if (state) this.#table.reopen(JSON.parse(state))
+    if (state) this.#table.reopen(readText({ read: (saved) => saved }, state))
     else this.#table.open()
     this.own(() => this.#table.close())
   }

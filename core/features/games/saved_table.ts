@@ -1,13 +1,15 @@
 /** A table as a file: everything that it takes to go on, its pictures included. */
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { bytes, decode, encode, fields, list, u32 } from '../../../src/core_bridge/wire'
+import { bytes, decode, encode, fields, list, u32, type Value } from '../../../src/core_bridge/wire'
+import { mostSeats } from '../../../src/games/model/games'
+import { longestText } from '../../../src/games/model/json'
 import type { Session } from '../../page/session'
 import { DiscreetPictures, largestGame } from './game_pictures'
 import { gameShelfOf } from './game_shelf'
 import { KeptTable } from './hosted_table'
 
 const saveVersion = 1
-const SavedTable = fields({ version: u32, table: KeptTable, pictures: list(bytes) })
+export const SavedTable = fields({ version: u32, table: KeptTable, pictures: list(bytes) })
 
 export const packTable = async (session: Session, table: KeptTable) => {
   const shelf = gameShelfOf(session)
@@ -15,10 +17,14 @@ export const packTable = async (session: Session, table: KeptTable) => {
   return encode(SavedTable, { version: saveVersion, table, pictures: pictures.map((one) => one ?? new Uint8Array()) })
 }
 
+/** A table is kept from now on: one that no screen can show would stand in the way at every start. */
+const isSound = ({ table, pictures }: Omit<Value<typeof SavedTable>, 'version'>) =>
+  table.seats <= mostSeats && table.name.length <= longestText && pictures.length === table.game.pictures.length
+
 const read = (saved: Uint8Array) => {
   try {
     const { version, ...content } = decode(SavedTable, saved)
-    if (version === saveVersion && content.pictures.length === content.table.game.pictures.length) return content
+    if (version === saveVersion && isSound(content)) return content
   } catch {
     // cut short, or something else altogether
   }

@@ -42,13 +42,15 @@ export interface TableKey {
 export const roomText = ({ community, channel }: RoomKey) => `${community}:${channel}`
 export const tableText = ({ id, room }: TableKey) => `${roomText(room)}:${id}`
 
+export const mostSeats = 100
+
 export const GameInfo = shape({
   id: requiredText,
   name: text(),
   kind: kindForm,
   category: word(['cards', 'board', 'rpg'], 'board'), // its tab in the start dialog, which hides role-play
-  minPlayers: whole(1, 1, 100),
-  maxPlayers: whole(2, 1, 100),
+  minPlayers: whole(1, 1, mostSeats),
+  maxPlayers: whole(2, 1, mostSeats),
   bytes: whole(), // size of its package; 0 when unknown
   sharedBy: filledText,
   mine: flag(),

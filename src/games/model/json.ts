@@ -13,7 +13,7 @@ export interface Form<T> {
 export type Value<F> = F extends Form<infer T> ? T : never
 
 export const mostItems = 1000
-const longestText = 1000
+export const longestText = 1000
 /** Far beyond any count of chips or time in milliseconds, and still exact. */
 const largestNumber = 1e15
 

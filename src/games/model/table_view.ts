@@ -1,6 +1,6 @@
 /** The state of a table as one person may see it. Whoever runs the table makes it; screens only read it. */
 import { BackgammonView, CheckersView, ChessView } from './board_views'
-import { kindForm, type RoomKey, type TableKey } from './games'
+import { kindForm, mostSeats, type RoomKey, type TableKey } from './games'
 import { flag, ifObject, list, readText, shape, text, type Value, whole } from './json'
 import { isKind, type Obj, type ObjOf, objectMap } from './objects'
 import { PokerView } from './poker_view'
@@ -15,7 +15,7 @@ const sent = {
   kind: kindForm,
   host: whole(), // slots of the host and of the person whose view this is
   you: whole(),
-  seats: list(ifObject(Player), 100), // in order; an empty seat is absent
+  seats: list(ifObject(Player), mostSeats), // in order; an empty seat is absent
   objects: objectMap,
   seq: whole(), // grows with every change
   encrypted: flag(true),
