@@ -33,6 +33,9 @@ export const CheckersBoard = ({ view, actions, checkers }: CheckersBoardProps) =
     legal.filter((way) => way.length > steps.length && steps.every((square, at) => way[at] === square))
   const targets = path.length > 0 ? goingOn(path).map((way) => way[path.length]) : []
 
+  // who can take must: no other piece answers a press
+  const mustTake = path.length === 0 && legal.some(([from = 0, to = 0]) => Math.abs((from >> 3) - (to >> 3)) === 2)
+
   const squares = Array.from({ length: 64 }, (_, at) => {
     const square = isFlipped ? 63 - at : at
     const row = square >> 3
@@ -57,6 +60,7 @@ export const CheckersBoard = ({ view, actions, checkers }: CheckersBoardProps) =
       isPicked: path.includes(square),
       isLast: last.includes(square),
       isTarget,
+      isAsked: mustTake && goingOn([square]).length > 0,
       piece: piece && <Disc piece={piece} />,
     }
   })

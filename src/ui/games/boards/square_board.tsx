@@ -13,6 +13,8 @@ export interface Square {
   readonly isLast?: boolean
   /** What is picked may go here. */
   readonly isTarget?: boolean
+  /** One of the pieces here has to move. */
+  readonly isAsked?: boolean
   readonly piece?: ReactNode
   readonly rank?: string | undefined
   readonly file?: string | undefined
@@ -69,8 +71,14 @@ interface BoardSquareProps extends Pick<SquareBoardProps, 'onTap'> {
 }
 
 const BoardSquare = ({ square, isFirst, onTap }: BoardSquareProps) => {
-  const { key, label, isLight, isPicked, isLast, isTarget, piece, rank, file } = square
-  const looks = [style.square, isLight && style.light, isPicked && style.picked, isLast && style.last]
+  const { key, label, isLight, isPicked, isLast, isTarget, isAsked, piece, rank, file } = square
+  const looks = [
+    style.square,
+    isLight && style.light,
+    isAsked && style.asked,
+    isPicked && style.picked,
+    isLast && style.last,
+  ]
   const className = looks.filter(Boolean).join(' ')
   if (label === undefined) return <span className={className} />
   return (
