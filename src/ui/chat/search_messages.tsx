@@ -8,11 +8,12 @@ import type { ChannelContext } from '../channel/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { openProfile } from '../people/open_profile'
 
-export const openSearch = async (home: HomeScreenState, { communityId, name }: CommunityView) => {
+export const openSearch = async (home: HomeScreenState, { communityId, name, kind }: CommunityView) => {
   const { showSearchDialog } = await import('../message/search_dialog')
   const hit = await showSearchDialog({
     communityId,
     name,
+    hasChannels: kind === 'community',
     showPerson: (userId) => openProfile(home, userId),
     place: () => home.place.here,
   })

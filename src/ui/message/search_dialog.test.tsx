@@ -26,6 +26,7 @@ test('only the answer to the latest search counts', async () => {
   const chosen = showSearchDialog({
     communityId: 'books',
     name: 'Books',
+    hasChannels: true,
     showPerson: (id) => shown.push(id),
     place: () => 'here',
   })

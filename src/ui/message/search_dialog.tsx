@@ -1,6 +1,7 @@
 /** Finds messages of a community while the person types, and answers the chosen one. */
 import { observer } from 'mobx-react-lite'
 import type { SearchHitView } from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { showDialog } from '../../toolkit/launchers'
@@ -17,6 +18,8 @@ import { SearchDialogState } from './search_dialog_state'
 interface SearchProps {
   readonly communityId: string
   readonly name: string
+  /** A conversation has only one. */
+  readonly hasChannels: boolean
   readonly showPerson: (userId: string) => void
   /** Where the person is: elsewhere the search is over. */
   readonly place: () => unknown
@@ -26,15 +29,19 @@ interface SearchDialogProps extends SearchProps {
   readonly close: (hit: SearchHitView | undefined) => void
 }
 
-interface SearchHitProps extends Pick<SearchProps, 'showPerson'> {
+interface SearchHitProps extends Pick<SearchProps, 'showPerson' | 'hasChannels'> {
   readonly hit: SearchHitView
   readonly onChoose: () => void
 }
 
-const SearchHit = ({ hit, onChoose, showPerson }: SearchHitProps) => {
+const placeOf = (l: L, { authorName: name, channelName: channel, threadId }: SearchHitView, hasChannels: boolean) => {
+  if (hasChannels) return threadId ? l.searchResultInThread({ name, channel }) : l.searchResultPlace({ name, channel })
+  return threadId ? l.middleDotPair({ first: name, second: l.threadTitle }) : name
+}
+
+const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) => {
   const l = useL()
-  const { authorId, authorName: name, threadId } = hit
-  const place = { name, channel: hit.channelName }
+  const { authorId, authorName: name } = hit
   return (
     <div className={style.row}>
       {authorId === '' ? (
@@ -52,7 +59,7 @@ const SearchHit = ({ hit, onChoose, showPerson }: SearchHitProps) => {
         </button>
       )}
       <button type="button" data-key="search-hit" className={style.hit} onClick={onChoose}>
-        <span className={style.place}>{threadId ? l.searchResultInThread(place) : l.searchResultPlace(place)}</span>
+        <span className={style.place}>{placeOf(l, hit, hasChannels)}</span>
         <span className={style.text}>{plainTextOf(hit.text)}</span>
         <MessageTime at={hit.sentAt} />
       </button>
@@ -60,7 +67,7 @@ const SearchHit = ({ hit, onChoose, showPerson }: SearchHitProps) => {
   )
 }
 
-const SearchDialog = observer(({ communityId, name, showPerson, place, close }: SearchDialogProps) => {
+const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, place, close }: SearchDialogProps) => {
   const state = useViewState(() => new SearchDialogState({ communityId, place, leave: () => close(undefined) }))
   const l = useL()
   return (
@@ -82,7 +89,7 @@ const SearchDialog = observer(({ communityId, name, showPerson, place, close }: 
         </>
       }
     >
-      {(hit) => <SearchHit hit={hit} showPerson={showPerson} onChoose={() => close(hit)} />}
+      {(hit) => <SearchHit hit={hit} hasChannels={hasChannels} showPerson={showPerson} onChoose={() => close(hit)} />}
     </ListDialog>
   )
 })
