@@ -50,6 +50,9 @@ test('two people read the same at every step, and the node reads none of it', as
   const [gone, kept] = await same()
   expect(gone).toMatchObject({ text: '', withdrawn: true })
   expect(kept).toMatchObject({ reactions: [{ count: 1 }], reply: { kind: 'deleted', text: '' } })
+  // whoever was in the middle of an answer hasn't written it for nothing
+  await room.say(ben, 'Schade!', question)
+  expect((await room.lines(anna)).at(-1)).toMatchObject({ text: 'Schade!', reply: { kind: 'deleted' } })
 
   for (const said of ['Heckenrosen', 'Wonnemonat', 'Juniregen', 'Pötschke', emoji]) {
     expect(node.files).not.toContain(Buffer.from(said).toString('latin1'))

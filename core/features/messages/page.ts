@@ -72,7 +72,9 @@ export const serveSending = (table: OperationTable<Session>) => {
   })
 
   const queue = async (session: Session, place: ChannelPlace, content: Content, replyMessageId: string | undefined) => {
-    const replied = replyMessageId === undefined ? undefined : findMessage(place, replyMessageId)
+    // it may have been deleted while its answer was written: that goes all the same
+    const replied = replyMessageId === undefined ? undefined : place.channel.get(replyMessageId)
+    if (replyMessageId !== undefined && !replied) throw new CoreError('no such message')
     const answers = replied && { replyTo: replied.id, replyBorn: replied.born, replyAuthorId: replied.authorId }
     const localId = randomId()
     const { community, channel } = place
