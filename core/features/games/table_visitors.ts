@@ -23,6 +23,8 @@ const toldAtOnce = 10
 const betweenViewsMs = 1000
 /** Every reload of somebody's page is a visit. Each person has their own, so that nobody uses up those of others. */
 const mostVisits = 1000
+/** Far longer than the ids that pages give them: each is kept. */
+const longestVisit = 100
 
 interface VisitedTable {
   readonly scope: string
@@ -109,7 +111,7 @@ export class TableVisitors extends Owner {
     const known = this.#visitors.get(name)
     if (known) return known
     const visits = this.#visits.get(accountId) ?? 0
-    if (visits >= mostVisits) return undefined
+    if (visits >= mostVisits || visit.length > longestVisit) return undefined
     const { scope, id, run } = this.table
     const place = this.session.community(placeOf(scope).communityId)
     const ends = { scope, id, run, visit, atTable: true }
