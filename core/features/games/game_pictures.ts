@@ -17,16 +17,37 @@ const needs = { mostWidth: 16_000, mostHeight: 16_000, mostBytes: largestGame, u
 export const pictureName = async (picture: Uint8Array) =>
   [...(await digest(joined(picture)))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
 
-/** Refuses what would fill the memory of whoever looks at it, before anything is decoded. */
-export const checkPictures = (pictures: readonly Uint8Array[]) => {
-  let together = 0
-  for (const picture of pictures) {
-    const header = readPictureHeader(picture)
-    if (!header || header.kind === 'gif' || header.kind === 'bmp') throw new CoreError(noPicture)
-    const pixels = header.width * header.height
-    together += pixels
-    if (pixels > mostPixels || together > mostPixelsTogether) throw new CoreError(tooBig)
+const pixelsOf = (picture: Uint8Array) => {
+  const header = readPictureHeader(picture)
+  if (!header || header.kind === 'gif' || header.kind === 'bmp') throw new CoreError(noPicture)
+  return header.width * header.height
+}
+
+/** The pictures of one game. Refuses what would fill the memory of whoever looks at it, before anything is decoded. */
+export class PictureBounds {
+  readonly #taken = new Map<string, { readonly pixels: number; readonly bytes: number }>()
+
+  /** Those that a person adds become smaller yet. */
+  constructor(private readonly mostBytes = Number.POSITIVE_INFINITY) {}
+
+  /** The same name stands for the same picture. */
+  take(name: string, picture: Uint8Array) {
+    const pixels = pixelsOf(picture)
+    this.#taken.set(name, { pixels, bytes: picture.length })
+    const together = { pixels: 0, bytes: 0 }
+    for (const one of this.#taken.values()) {
+      together.pixels += one.pixels
+      together.bytes += one.bytes
+    }
+    if (pixels <= mostPixels && together.pixels <= mostPixelsTogether && together.bytes <= this.mostBytes) return
+    this.#taken.delete(name)
+    throw new CoreError(tooBig)
   }
+}
+
+export const checkPictures = (pictures: readonly Uint8Array[]) => {
+  const bounds = new PictureBounds()
+  for (const [at, picture] of pictures.entries()) bounds.take(`${at}`, picture)
 }
 
 /** Games are given away: their photos don't tell where they were taken. */

@@ -12,6 +12,7 @@ import { mostSignalBytes } from '../../node/page_feed'
 import { Signals } from '../../page/signals'
 import { Store } from '../../page/store'
 import { findProfile } from '../../protocol/node_operations'
+import { largestGame, PictureBounds } from './game_pictures'
 import { Asked, fromTable, longestSilenceMs, Told, tablesHere, toTable } from './model'
 import { SavedTable } from './saved_table'
 import { TableLine } from './table_line'
@@ -122,6 +123,15 @@ const pngOf = (width: number, height: number, bytes = 200_000) => {
   png.set([0x49, 0x44, 0x41, 0x54], 37)
   return png
 }
+
+test('a table’s pictures are no more than a game may have, however they come', () => {
+  const bounds = new PictureBounds(largestGame)
+  const [large, larger] = [pngOf(4000, 5000), pngOf(5000, 5000)]
+  for (const name of ['a', 'b', 'c', 'a']) bounds.take(name, large)
+  for (const one of [large, larger]) expect(() => bounds.take('d', one)).toThrow('too big')
+  bounds.take('d', pngOf(1000, 1000))
+  expect(() => bounds.take('e', pngOf(10, 10, 41 * 1024 ** 2))).toThrow('too big')
+})
 
 const sheetGame = () => {
   const piece = { kind: 'cards', count: 4, cols: 2, rows: 2, dealEach: 0, color: 0, icon: '' } as const

@@ -7,7 +7,7 @@ import { placeOf } from '../../model/kind'
 import { inLine } from '../../model/names'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
-import { checkPictures, pictureName } from './game_pictures'
+import { largestGame, PictureBounds, pictureName } from './game_pictures'
 import { hint } from './hints'
 import {
   Asked,
@@ -67,6 +67,8 @@ export class GuestTable {
   #isHintDue = false
   readonly #waiting = new Map<number, Waiting>()
   #pictures: PictureFetches
+  /** Its pictures come one by one, and are no more than a game may have. */
+  readonly pictureBounds = new PictureBounds(largestGame)
 
   constructor(
     private readonly session: Session,
@@ -305,8 +307,8 @@ class TableGuest {
   async picture(digest: string) {
     const table = [...this.#tables.values()].find((one) => one.mentions(digest))
     const found = await table?.fetch(digest)
-    if (!found || (await pictureName(found)) !== digest) return undefined
-    checkPictures([found])
+    if (!table || !found || (await pictureName(found)) !== digest) return undefined
+    table.pictureBounds.take(digest, found)
     return found
   }
 
