@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
-import { Person, TestNode } from '../../../tests/core_people'
+import { Person, Room, TestNode } from '../../../tests/core_people'
 
 let node: TestNode
 
@@ -43,4 +43,16 @@ test('a call rings at the others, and in a group it is refused when the last of 
   await answer(eve, 'busy')
   await expect.poll(() => callsHeard(ada)).toEqual([told('busy', eve)])
   await expect(answer(eve, 'perhaps')).rejects.toThrow('unknown call answer')
+})
+
+test('nobody rings at everybody in a community', async () => {
+  const [ada, ben] = await Person.gather(node, 'Ada', 'Ben')
+  const room = await Room.create(ada)
+  await room.bring(ada, ben)
+  await room.say(ada, 'Hello')
+  await room.lines(ben)
+  await ada.ask(core.startCall, { conversationId: room.communityId, channelId: room.channelId })
+  await ada.ask(core.sendTyping, { communityId: room.communityId, channelId: room.channelId })
+  await expect.poll(() => ben.events.some((event) => event.startsWith('typing:'))).toBe(true)
+  expect(callsHeard(ben)).toEqual([])
 })

@@ -22,6 +22,8 @@ class Calls {
     session.signals.on(callSignal, ({ node, scope, from, value: { what, callId } }) => {
       const { communityId, channelId } = placeOf(scope)
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
+      // people call each other in conversations; nobody rings at a whole community
+      if (node.copy.communities.get(communityId)?.about?.kind === 'community') return
       if (!signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
       // in a group others may still answer
       if (isRefusal(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
