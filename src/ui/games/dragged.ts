@@ -1,5 +1,5 @@
 /** Dragging a thing on a table: it follows the pointer by itself, and whoever owns it hears of it. */
-import { type PointerEvent, useRef } from 'react'
+import { type MouseEvent, type PointerEvent, useEffect, useRef } from 'react'
 import { type Point, pointOf } from '../../toolkit/point'
 import { type SceneState, tremble } from './scene_state'
 
@@ -11,19 +11,34 @@ interface DragProps {
   readonly onDrop: (to: Point) => void
   /** It was pressed, not dragged. */
   readonly onTap: () => void
+  /** A right click, or a press that lasts. */
+  readonly onMenu?: (at: Point) => void
 }
+
+const longPress = 500
 
 interface Grip {
   readonly start: Point
   readonly offset: Point
   to?: Point
+  /** Until the press is a long one. */
+  readonly hold: ReturnType<typeof setTimeout> | undefined
 }
 
-export const useDrag = ({ scene, at, onMove, onDrop, onTap }: DragProps) => {
+export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps) => {
   const grip = useRef<Grip>(undefined)
+  const isHeld = useRef(false)
+  const letGo = () => {
+    const { current } = grip
+    clearTimeout(current?.hold)
+    grip.current = undefined
+    return current
+  }
+  useEffect(() => () => clearTimeout(grip.current?.hold), [])
   return {
     onPointerDown(event: PointerEvent<HTMLElement>) {
       const { target, currentTarget } = event
+      isHeld.current = false
       // buttons on a thing are pressed, and what can't be moved leaves the pointer to the table under it
       const isButton = target instanceof Element && target !== currentTarget && target.closest('button')
       if (at || isButton) event.stopPropagation()
@@ -31,13 +46,22 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap }: DragProps) => {
       if (at) currentTarget.setPointerCapture(event.pointerId)
       const touched = scene.sceneAt(pointOf(event))
       const offset = at ? { x: touched.x - at.x, y: touched.y - at.y } : touched
-      grip.current = { start: pointOf(event), offset }
+      const start = pointOf(event)
+      const hold =
+        onMenu &&
+        setTimeout(() => {
+          letGo()
+          isHeld.current = true
+          onMenu(start)
+        }, longPress)
+      grip.current = { start, offset, hold }
     },
     onPointerMove(event: PointerEvent<HTMLElement>) {
       const { current } = grip
       if (!current) return
       const { x, y } = pointOf(event)
       if (!current.to && Math.hypot(x - current.start.x, y - current.start.y) < tremble) return
+      clearTimeout(current.hold)
       if (!at) {
         grip.current = undefined
         return
@@ -48,15 +72,20 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap }: DragProps) => {
       onMove(current.to)
     },
     onPointerUp() {
-      const { current } = grip
-      grip.current = undefined
+      const current = letGo()
       if (current?.to) onDrop(current.to)
       else if (current) onTap()
     },
     onPointerCancel() {
-      const { current } = grip
-      grip.current = undefined
+      const current = letGo()
       if (current?.to) onDrop(current.to)
+    },
+    onContextMenu(event: MouseEvent) {
+      if (!onMenu) return
+      event.preventDefault()
+      letGo()
+      // some browsers send this for a long press too
+      if (!isHeld.current) onMenu(pointOf(event))
     },
   }
 }

@@ -10,7 +10,7 @@ import { type GamePicture, imageOf, type Kind, type Obj } from '../../../games/m
 import { myHand } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { showMenu } from '../../../toolkit/menu'
-import { atPointer, type Point } from '../../../toolkit/point'
+import type { Point } from '../../../toolkit/point'
 import { IconAction } from '../../parts/icon_action'
 import { useDrag } from '../dragged'
 import { canvasObjectSize, ObjectFace, objectLabel } from '../pieces/object_face'
@@ -131,6 +131,7 @@ const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObject
   useLayoutEffect(() => {
     if (!held.current) showAt({ x, y })
   })
+  const openMenu = (at: Point | Element) => showMenu(at, objectActions(object, hasHand, send))
   const drag = useDrag({
     scene,
     at: movable ? { x, y } : undefined,
@@ -150,8 +151,8 @@ const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObject
       const intent = tapIntent(object, hasHand)
       if (intent) send(intent)
     },
+    onMenu: openMenu,
   })
-  const openMenu = (at: Point | Element) => showMenu(at, objectActions(object, hasHand, send))
   const pressKey = (event: KeyboardEvent) => {
     const step = arrows[event.key]
     if (event.target !== event.currentTarget) return
@@ -178,7 +179,6 @@ const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObject
         rotate: `${rot}deg`,
         zIndex: Math.min(z, highest),
       }}
-      onContextMenu={atPointer(openMenu)}
       onKeyDown={pressKey}
       {...drag}
     >
