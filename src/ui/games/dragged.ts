@@ -1,5 +1,5 @@
 /** Dragging a thing on a table: it follows the pointer by itself, and whoever owns it hears of it. */
-import { type MouseEvent, type PointerEvent, useEffect, useRef } from 'react'
+import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useRef } from 'react'
 import { type Point, pointOf } from '../../toolkit/point'
 import { type SceneState, tremble } from './scene_state'
 
@@ -79,6 +79,10 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
     onPointerCancel() {
       const current = letGo()
       if (current?.to) onDrop(current.to)
+    },
+    /** No click follows a long press: it would close the menu again. */
+    onTouchEnd(event: TouchEvent) {
+      if (isHeld.current) event.preventDefault()
     },
     onContextMenu(event: MouseEvent) {
       if (!onMenu) return
