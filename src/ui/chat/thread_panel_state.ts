@@ -8,7 +8,7 @@ import { Fetched } from '../../toolkit/fetched'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import type { Attached } from '../composer/attachments'
-import type { ComposerText } from '../composer/composer_text'
+import type { StoredText } from '../composer/stored_text'
 import type { HomeScreenState } from '../home/home_screen_state'
 import type { MessageContext } from '../message/message_context'
 import type { ChannelIds } from '../message/message_ids'
@@ -24,7 +24,7 @@ export class ThreadPanelState extends ViewState {
     const answer = await core.threadLines({ ...this.#thread, token: known?.token ?? '' })
     return answer.lines || !known ? answer : known
   })
-  readonly reply: ComposerText
+  readonly reply: StoredText
   list: MessageListState | undefined
   readonly #thread: ChannelIds & { readonly threadId: string }
 
@@ -116,10 +116,12 @@ export class ThreadPanelState extends ViewState {
     const text = reply.encoded
     if (!(await this.home.composer.mayNotify(text))) return
     const written = reply.take()
+    const { stored } = reply
     const attached = reply.attachments.take()
     this.list?.toNewest()
     try {
       await this.#post(text, attached)
+      reply.forget(stored)
     } catch (error) {
       reply.putBack(written)
       reply.attachments.putBack(attached)

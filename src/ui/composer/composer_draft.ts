@@ -1,7 +1,6 @@
 /** Everything unsent of one channel: it is kept while other channels are open, and its text over restarts too. */
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
-import { recall, remember } from '../../core_bridge/memory'
 import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -9,37 +8,27 @@ import type { ChannelIds } from '../message/message_ids'
 import type { Unsent } from '../message/outgoing'
 import type { Attached } from './attachments'
 import { ComposerLink } from './composer_link'
-import { ComposerText } from './composer_text'
+import { StoredText } from './stored_text'
 import type { Typed } from './suggestions'
 
 const holdsAny = ({ picture, gif, files }: Attached) => picture !== undefined || gif !== undefined || files.length > 0
 
-/** So much of the writing is lost at most when the program ends. */
-const storeAfter = 400
-
-export class Draft extends ComposerText {
+export class Draft extends StoredText {
   @observableRef accessor replyTo: core.LineView | undefined = undefined
   readonly link: ComposerLink
-  #stored = ''
-  #storing: (() => void) | undefined
 
   constructor(
     home: HomeScreenState,
-    private readonly owner: ViewState,
+    owner: ViewState,
     readonly channel: ChannelIds,
   ) {
-    super(home)
+    super(home, owner, `draft:${channel.communityId}:${channel.channelId}`)
     this.link = new ComposerLink(owner)
-    this.#load()
   }
 
   override type(typed: Typed) {
     super.type(typed)
     this.link.follow(typed.text)
-    this.#storing ??= this.owner.after(storeAfter, () => {
-      this.#storing = undefined
-      this.#store(this.text)
-    })
     if (!this.isEmpty) quietly(core.sendTyping(this.channel))
   }
 
@@ -53,15 +42,13 @@ export class Draft extends ComposerText {
 
   /** Hands everything over to be sent and begins anew. The stored copy stays until the core has the message. */
   takeMessage(text: string): Unsent {
-    this.#storing?.()
-    this.#storing = undefined
     const { channel, replyTo } = this
     this.replyTo = undefined
     return {
       channel,
       text,
       written: this.take(),
-      stored: this.#stored,
+      stored: this.stored,
       attached: this.attachments.take(),
       replyTo,
       linkPreview: this.link.take(),
@@ -70,7 +57,7 @@ export class Draft extends ComposerText {
 
   /** The core keeps the message from now on: its stored copy goes, unless something newer is stored by now. */
   taken({ stored }: Unsent) {
-    if (stored !== '' && this.#stored === stored) this.#store('')
+    this.forget(stored)
   }
 
   /** What was attached comes back with its text, unless something else is being written. Answers whether it did. */
@@ -86,21 +73,5 @@ export class Draft extends ComposerText {
     this.attachments.putBack(attached)
     this.replyTo = replyTo
     return true
-  }
-
-  get #key() {
-    return `draft:${this.channel.communityId}:${this.channel.channelId}`
-  }
-
-  /** What was typed before the stored text came stays. */
-  async #load() {
-    const text = await recall(this.#key)
-    this.#stored = text
-    if (this.text === '') this.text = text
-  }
-
-  #store(text: string) {
-    this.#stored = text
-    remember(this.#key, text)
   }
 }

@@ -68,6 +68,8 @@ test('a stored draft comes back, never over what is typed, and goes once the cor
   loaded.resolve('late')
   await new Promise((done) => setTimeout(done, 50))
   await expect.element(composer()).toHaveValue('typed')
+  const reply = home.composer.replyIn({ communityId: 'engine', channelId: 'general' }, 'm1')
+  await expect.poll(() => reply.text).toBe('from before')
 })
 
 test('a message on its way stands as it will arrive; one that can not go says why and is tried again', async () => {

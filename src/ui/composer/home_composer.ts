@@ -10,7 +10,7 @@ import { type ChannelIds, channelKey } from '../message/message_ids'
 import type { Unsent } from '../message/outgoing'
 import { confirm } from '../parts/confirmation'
 import { Draft } from './composer_draft'
-import { ComposerText } from './composer_text'
+import { StoredText } from './stored_text'
 
 /** A message takes one picture: the others follow it. */
 const inMessages = (whole: Unsent): readonly Unsent[] => {
@@ -30,7 +30,7 @@ const inMessages = (whole: Unsent): readonly Unsent[] => {
 export class HomeComposer extends HomePart {
   readonly #drafts = new Map<string, Draft>()
   /** What is being answered in threads, by channel and message. */
-  readonly #replies = new Map<string, ComposerText>()
+  readonly #replies = new Map<string, StoredText>()
 
   /** Of the open channel. */
   @observableRef accessor draft: Draft | undefined = undefined
@@ -59,10 +59,11 @@ export class HomeComposer extends HomePart {
     this.draft?.field?.focus()
   }
 
-  /** The answer in a message's thread stays while the thread is closed. */
+  /** The answer in a message's thread stays while the thread is closed, and over restarts. */
   replyIn(channel: ChannelIds, threadId: string) {
     const key = `${channelKey(channel)}/${threadId}`
-    const reply = this.#replies.get(key) ?? new ComposerText(this.home)
+    const stored = `draft:${channel.communityId}:${channel.channelId}:${threadId}`
+    const reply = this.#replies.get(key) ?? new StoredText(this.home, this, stored)
     this.#replies.set(key, reply)
     return reply
   }
