@@ -37,3 +37,24 @@ test('a conversation that was put away comes back with the next message, and sta
     await expect.element(row).toBeVisible()
   }
 })
+
+test('whoever leaves the open conversation comes to their friends, and into no other chat', async () => {
+  const left = { ...withBob(0), communityId: 'cleo', name: 'Cleo', userIds: ['cleo'] }
+  let communities = [garden, left, withBob(0)]
+  startHome({
+    answers: {
+      communitiesUpdate: () => ({ token: `${communities.length}`, communities }),
+      leaveCommunity: () => {
+        communities = communities.filter((view) => view !== left)
+      },
+    },
+  })
+  await key('direct-home').click()
+  await key('conversation-cleo').click()
+  await key('conversation-cleo').click({ button: 'right' })
+  await key('leave-conversation').click()
+  await key('confirm-yes').click()
+  await expect.element(key('conversation-cleo')).not.toBeInTheDocument()
+  await expect.element(key('friends-entry')).toHaveAttribute('aria-current', 'true')
+  await expect.element(key('composer')).not.toBeInTheDocument()
+})
