@@ -20,6 +20,9 @@ export interface Look {
   readonly language?: string
 }
 
+/** Chromium says so now and then of pictures that it held itself when a stream ended. */
+const browsersOwn = 'A VideoFrame was garbage collected'
+
 /** Neither windows nor the keychain of whoever runs the tests. */
 const alone = { DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
 
@@ -67,7 +70,7 @@ export class Person {
     this.page = await this.#context.newPage()
     this.page.on('pageerror', (error) => this.faults.push(String(error)))
     this.page.on('console', (message) => {
-      if (message.type() === 'error') this.faults.push(message.text())
+      if (message.type() === 'error' && !message.text().startsWith(browsersOwn)) this.faults.push(message.text())
     })
     await this.page.goto(address)
   }
