@@ -6,7 +6,7 @@ import { type Codec, nothing } from '../../src/core_bridge/wire'
 import { ChannelRight } from '../model/community'
 
 interface Options {
-  /** What its sender must be allowed at this moment, in a channel's scope; seeing the channel is enough otherwise. */
+  /** What its sender must be allowed in the channel at this moment; seeing it is enough otherwise. With 0 only nodes say it. */
   readonly right?: number
   /** In encrypted channels it is sealed under the channel's key and signed by its device, as messages are. */
   readonly sealed?: boolean

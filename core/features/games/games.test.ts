@@ -168,6 +168,12 @@ test('a game that somebody made is given away, played with its pictures, saved a
   expect(await deck(ada, again)).toEqual(shown)
   expect((await ada.view(again))?.seats.map((player) => player?.name)).toEqual(['Ben', 'Eve', 'Ada', undefined])
 
+  // another table has the same picture
+  await eve.sit(again)
+  await expect.poll(() => eve.view(again)).toBeDefined()
+  ben.person.close()
+  expect(await eve.person.ask(core.gameAsset, { assetId: picture })).toEqual(assets[0]?.bytes)
+
   // a save that no screen can show would be there at every start
   const saved = decode(SavedTable, saveBytes)
   for (const changes of [{ seats: 4e9 }, { name: 'Lanterns'.repeat(200) }, { state: 'rubbish' }]) {

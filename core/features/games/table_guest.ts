@@ -303,13 +303,16 @@ class TableGuest {
     return [...this.#tables.values()].filter((table) => table.scope === scope)
   }
 
-  /** A picture that a table here shows. Whoever sends another one in its place is refused. */
-  async picture(digest: string) {
-    const table = [...this.#tables.values()].find((one) => one.mentions(digest))
-    const found = await table?.fetch(digest)
-    if (!table || !found || (await pictureName(found)) !== digest) return undefined
-    table.pictureBounds.take(digest, found)
-    return found
+  /** A picture that tables here show, from the first that has it: the starter of another may be away, or send a wrong one. */
+  picture(digest: string) {
+    const tables = [...this.#tables.values()].filter((table) => table.mentions(digest))
+    const found = tables.map(async (table) => {
+      const picture = await table.fetch(digest)
+      if (!picture || (await pictureName(picture)) !== digest) throw new CoreError('no such picture')
+      table.pictureBounds.take(digest, picture)
+      return picture
+    })
+    return Promise.any(found).catch(() => undefined)
   }
 
   async leave(table: GuestTable) {
