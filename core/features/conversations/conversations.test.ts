@@ -1,6 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
+import { randomBytes } from '../../model/keys'
+import { joinInvited } from '../../protocol/node_operations'
+import { groupName, shareGroupName } from './model'
 
 let node: TestNode
 beforeAll(async () => {
@@ -94,4 +98,33 @@ test('whoever is left alone in a group waits for the others who were asked; once
   const [invite] = await ben.ask(core.checkInvites)
   await expect(ben.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })).rejects.toThrow('the invite has expired')
   expect(await ben.ask(core.checkInvites)).toEqual([])
+})
+
+test('nobody takes a group’s name from the others', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const eve = await Stranger.to(node.address)
+  // known there from now on
+  await eve.look()
+  const addresses = [ben.id, eve.id].map((id) => `${id}::${node.address}`)
+  const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })
+  await ben.ask(core.sync)
+  const [invite] = await ben.ask(core.checkInvites)
+  await ben.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
+  const nameFor = async (person: Person) => (await person.community(conversationId))?.name
+  await expect.poll(() => nameFor(ben)).toBe('Choir')
+
+  await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
+  await eve.look()
+  const group = eve.copy.communities.get(conversationId)
+  const names = [anna, ben].map(({ id }) => {
+    const { boxes = [], sealedWith = new Uint8Array() } = group?.get(groupName, id) ?? {}
+    return { accountId: id, name: { sealedWith, boxes: boxes.map(({ holder }) => ({ holder, box: randomBytes(60) })) } }
+  })
+  await eve.links.ask(node.address, shareGroupName, { conversationId, names })
+  for (const person of [anna, ben]) {
+    await person.ask(core.sync)
+    person.close()
+    await person.open()
+    await expect.poll(() => nameFor(person)).toBe('Choir')
+  }
 })

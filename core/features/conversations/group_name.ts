@@ -6,12 +6,11 @@ import { bytes, decode, encode, fields, text } from '../../../src/core_bridge/wi
 import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import { isSigned } from '../../model/keys'
-import { activeDevices } from '../../model/profile'
 import { founderOf, invited, member, profile } from '../../model/rows'
 import { openSealedTo, sealTo } from '../../model/sealed_to'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { type GroupName, groupName, shareGroupName } from './model'
+import { type GroupName, groupName, lackingName, shareGroupName } from './model'
 
 const purpose = 'velwyn group name'
 /** Others may be about to do the same. */
@@ -91,10 +90,8 @@ class GroupNames {
     if (!community || !own) return
     const people = new Set([...community.all(member).keys(), ...community.all(invited).keys()])
     const lacking = [...people].flatMap((accountId) => {
-      const known = community.get(profile, accountId)
-      const devices = known ? activeDevices(known.profile) : []
-      const held = new Set(community.get(groupName, accountId)?.boxes.map(({ holder }) => holder))
-      return devices.some(({ id }) => !held.has(id)) ? { accountId, devices } : []
+      const devices = lackingName(community, accountId)
+      return devices.length > 0 ? { accountId, devices } : []
     })
     if (lacking.length === 0) return
     const names = await Promise.all(

@@ -1,7 +1,10 @@
 /** What conversations have that communities don't. */
 import { fields, list, nothing, oneOf, text } from '../../../src/core_bridge/wire'
+import type { Community } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
+import { activeDevices, type Device } from '../../model/profile'
+import { profile } from '../../model/rows'
 import { SealedTo } from '../../model/sealed_to'
 import { nodeOperation } from '../../protocol/node_operation'
 
@@ -12,6 +15,14 @@ export const declined = kind(30, 'community', growing({ reason: field(1, oneOf('
 export const GroupName = SealedTo
 export type GroupName = SealedTo
 export const groupName = kind(28, 'community', GroupName)
+
+/** Whom a group's name is to be sealed for: all devices of a person once one has come that lacks it. */
+export const lackingName = (community: Community, accountId: string): readonly Device[] => {
+  const known = community.get(profile, accountId)
+  const devices = known ? activeDevices(known.profile) : []
+  const held = new Set(community.get(groupName, accountId)?.boxes.map(({ holder }) => holder))
+  return devices.some(({ id }) => !held.has(id)) ? devices : []
+}
 
 /** Gives a group's name to its people, each for their own devices. */
 export const shareGroupName = nodeOperation(

@@ -11,7 +11,7 @@ import { countAsked } from '../../node/rates'
 import { demand, ownCommunity } from '../../node/rules'
 import { communityIdOf, openProfile } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
-import { declined, groupName, shareGroupName } from './model'
+import { declined, groupName, lackingName, shareGroupName } from './model'
 
 const mostPeople = 50
 /** For all of a person's devices. */
@@ -85,7 +85,9 @@ export const serveConversations = (node: HomeNode) => {
     demand(community.about?.kind === 'group' && names.length <= mostPeople, 'name too long')
     for (const { accountId, name } of names) {
       const isThere = community.get(member, accountId) ?? community.get(invited, accountId)
-      if (isThere && encode(groupName.codec, name).length <= largestName)
+      const fits = encode(groupName.codec, name).length <= largestName
+      // whoever has the name keeps it, whatever others send
+      if (isThere && fits && lackingName(community, accountId).length > 0)
         node.rows.put(conversationId, groupName, accountId, name)
     }
   })
