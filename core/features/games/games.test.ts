@@ -46,6 +46,7 @@ test('two people play chess while a third one watches', async () => {
   expect(names).toEqual(['Ada', 'Ben'])
   const guests = [ada, ben, eve]
   const views = () => Promise.all(guests.map((guest) => guest.view(table)))
+  await expect.poll(async () => (await ben.view(table))?.watchers).toMatchObject([{ name: 'Eve' }])
   const white = (await ada.view(table))?.chess?.legal.size ? [ada, ben] : [ben, ada]
   await white[0]?.act(table, { t: 'chess', from: 'e2', to: 'e4' })
   await expect.poll(async () => (await views()).map((view) => view?.chess?.san)).toEqual([['e4'], ['e4'], ['e4']])

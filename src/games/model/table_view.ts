@@ -16,6 +16,7 @@ const sent = {
   host: whole(), // slots of the host and of the person whose view this is
   you: whole(),
   seats: list(ifObject(Player), mostSeats), // in order; an empty seat is absent
+  watchers: list(Player, 1000),
   objects: objectMap,
   seq: whole(), // grows with every change
   encrypted: flag(true),
@@ -33,16 +34,14 @@ const SentView = shape({ id: whole(), ...sent })
 
 export type TableView = Omit<Value<typeof SentView>, 'id'> & {
   readonly key: TableKey
-  readonly watchers: readonly Player[]
   readonly roomTitle: string
 }
 
-export const encodeTableView = ({ key, watchers, roomTitle, ...view }: TableView) =>
-  SentView.write({ id: key.id, ...view })
+export const encodeTableView = ({ key, roomTitle, ...view }: TableView) => SentView.write({ id: key.id, ...view })
 
 export const decodeTableView = (room: RoomKey, json: string, roomTitle: string): TableView => {
   const { id, ...view } = readText(SentView, json)
-  return { key: { id, room }, ...view, watchers: [], roomTitle }
+  return { key: { id, room }, ...view, roomTitle }
 }
 
 /** The place of your seat; nothing for somebody who watches. */
