@@ -7,7 +7,7 @@ import type { SealedFile } from '../../model/attached'
 import { channelsInOrder } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import type { Said } from '../../model/opened_message'
-import { blocked } from '../../model/rows'
+
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { KeptKind } from '../../page/kept_files'
 import type { NodeClient } from '../../page/node_client'
@@ -16,6 +16,7 @@ import { nameIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { communityName, inOrder } from '../feeds/communities'
 import { friend } from '../friends/model'
+import { blockedPeople } from '../people/blocked'
 import { acquaintance, nameOfPerson } from '../people/finding'
 import { Archive } from './archive'
 import { asText, asWebPage, linkList, type WrittenMessage, webPage } from './written'
@@ -151,7 +152,7 @@ class Export {
         friends: [...home.copy.own.all(friend)].flatMap(([userId, { relation }]) =>
           relation === 'none' ? [] : { ...named(userId), relation },
         ),
-        blocked: [...home.copy.own.all(blocked).keys()].map(named),
+        blocked: await blockedPeople(this.session),
         communities: inOrder(this.session, this.session.communities).map(({ node, community }) => ({
           id: community.id,
           name: communityName(this.session, community),

@@ -97,6 +97,8 @@ test('a blocked friend sees the friendship end, asks again, and hears nothing', 
   await anna.ask(core.blockPerson, { userId: ben.id })
   await expect.poll(() => relations(ben)).toEqual([])
   await ben.ask(core.addFriend, { address: addressOf(anna) })
+  // they share nothing any more
+  expect(await relations(anna)).toEqual(['Ben: blocked'])
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: false })
   expect(await relations(ben)).toEqual(['Anna: outgoing'])
   expect(await relations(anna)).toEqual([])

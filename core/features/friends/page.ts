@@ -2,6 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'
+import { blockedPeople } from '../people/blocked'
 import { acquaintance, atAddress, findAcquaintance, nameOfPerson } from '../people/finding'
 import { friendshipsOf, isPassing } from './friendships'
 import { askFriend, friend } from './model'
@@ -13,12 +14,14 @@ const personAt = async (session: Session, address: string) => {
 }
 
 export const serveFriends = (table: OperationTable<Session>) => {
-  table.serve(core.friends, (_args, session) =>
-    [...session.home.copy.own.all(friend)]
+  table.serve(core.friends, async (_args, session) => {
+    const friends = [...session.home.copy.own.all(friend)]
       .filter(([, { relation }]) => relation !== 'none')
-      .map(([id, { relation }]) => ({ id, name: nameOfPerson(acquaintance(session, id)), unused3: '', relation }))
-      .sort((a, b) => a.name.localeCompare(b.name)),
-  )
+      .map(([id, { relation }]) => ({ id, name: nameOfPerson(acquaintance(session, id)), relation }))
+    const blocked = (await blockedPeople(session)).map((person) => ({ ...person, relation: 'blocked' as const }))
+    const all: readonly Omit<core.FriendView, 'unused3'>[] = [...friends, ...blocked]
+    return all.map((person) => ({ ...person, unused3: '' })).sort((a, b) => a.name.localeCompare(b.name))
+  })
 
   table.serve(core.friendNews, (_args, session) => friendshipsOf(session).takeNews())
 

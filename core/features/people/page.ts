@@ -3,6 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { chosenStatus } from '../../model/rows'
 import type { Session } from '../../page/session'
+import { setBlocked } from './blocked'
 
 export const servePeople = (table: OperationTable<Session>) => {
   table.serve(core.statuses, (_args, session) => session.presence.statuses)
@@ -37,8 +38,6 @@ export const servePeople = (table: OperationTable<Session>) => {
     return node.change(core.report, args)
   })
 
-  table.serve(core.setBlocked, (args, session) => session.home.change(core.setBlocked, args))
-  table.serve(core.blockPerson, ({ userId }, session) =>
-    session.home.change(core.setBlocked, { userId, blocked: true }),
-  )
+  table.serve(core.setBlocked, ({ userId, blocked }, session) => setBlocked(session, userId, blocked))
+  table.serve(core.blockPerson, ({ userId }, session) => setBlocked(session, userId, true))
 }

@@ -50,7 +50,7 @@ const profileView = async (
     hasBanner: profile.banner !== '',
     status: home.copy.own.get(chosenStatus, '')?.status ?? 'online',
     accountCreatedAt: profile.createdAt,
-    relation: home.copy.own.get(friend, userId)?.relation ?? 'none',
+    relation: session.isBlocked(userId) ? 'blocked' : (home.copy.own.get(friend, userId)?.relation ?? 'none'),
     isSelf,
     unused14: false,
     verification: isSelf ? 'no' : await verificationOf(session, userId, profile.accountKey),

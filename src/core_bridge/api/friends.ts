@@ -2,8 +2,8 @@
 import { asyncOperation } from '../operations'
 import { list, nothing, oneOf, record, text, type Value } from '../wire'
 
-/** A request comes in from the other person or went out to them. */
-export const Relation = oneOf('none', 'friend', 'incoming', 'outgoing')
+/** A request comes in from the other person or went out to them; or the user doesn't want to hear from them. */
+export const Relation = oneOf('none', 'friend', 'incoming', 'outgoing', 'blocked')
 export type Relation = Value<typeof Relation>
 
 export const FriendView = record('FriendView', {

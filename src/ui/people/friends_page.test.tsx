@@ -34,3 +34,24 @@ test('requests wait on every way to them, those to answer first; an address that
   await expect.element(page.getByText('Friend request sent.')).toBeVisible()
   await expect.element(field).toHaveValue('')
 })
+
+test('whoever was blocked is found in a list of their own, and let go there', async () => {
+  let people = [person('Ann', 'friend'), person('Bob', 'blocked')]
+  startHome({
+    answers: {
+      friends: () => people,
+      setBlocked: ({ userId }) => {
+        people = people.filter(({ id }) => id !== userId)
+      },
+    },
+  })
+  await page.getByTestId('direct-home').click()
+  await page.getByTestId('friends-entry').click()
+  await page.getByTestId('friends-all').click()
+  await expect.element(page.getByTestId('friend-Ann')).toBeVisible()
+  expect(page.getByTestId('friend-Bob').elements()).toEqual([])
+  await page.getByTestId('friends-blocked').click()
+  await page.getByTestId('friend-unblock').click()
+  await expect.element(page.getByText('Bob is no longer blocked.')).toBeVisible()
+  await expect.element(page.getByText("You haven't blocked anybody.")).toBeVisible()
+})

@@ -23,7 +23,7 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './friends_page.module.css'
-import { FriendsPageState, type FriendTab, friendTabs } from './friends_page_state'
+import { FriendsPageState, type FriendTab } from './friends_page_state'
 import { openProfile } from './open_profile'
 import { StatusAvatar, statusText } from './presence'
 import { messagePerson } from './start_conversation'
@@ -46,6 +46,7 @@ const FriendsPage = observer(({ home }: PageProps) => {
       : l.friendsEmptyAll,
     all: l.friendsEmptyAll,
     pending: l.friendsEmptyPending,
+    blocked: l.friendsEmptyBlocked,
   }
   return (
     <main data-key="friends-page" className={style.page}>
@@ -77,6 +78,7 @@ const FriendsPage = observer(({ home }: PageProps) => {
 const tabLabel = (l: L, tab: FriendTab, pending: number) => {
   if (tab === 'online') return l.friendsTabOnline
   if (tab === 'all') return l.friendsTabAll
+  if (tab === 'blocked') return l.friendsTabBlocked
   return pending > 0 ? `${l.friendsTabPending} (${pending})` : l.friendsTabPending
 }
 
@@ -84,7 +86,7 @@ const Tabs = observer(({ home, state }: PartProps) => {
   const l = useL()
   return (
     <div className={style.tabs}>
-      {friendTabs.map((tab) => (
+      {state.tabs.map((tab) => (
         <button
           key={tab}
           type="button"
@@ -146,17 +148,19 @@ interface RowProps extends PartProps {
 
 const stateText = (l: L, { id, relation }: core.FriendView) => {
   if (relation === 'incoming') return l.friendRequestWants
+  if (relation === 'blocked') return l.friendBlockedExplain
   return relation === 'outgoing' ? l.friendRequestSent : statusText(l, presenceOf(id))
 }
 
 const FriendRow = observer(({ home, state, friend }: RowProps) => {
   const l = useL()
   const { id, name } = friend
-  const open = () => openProfile(home, id)
+  // of somebody blocked nothing but the name may be left
+  const open = friend.relation === 'blocked' ? undefined : () => openProfile(home, id)
   return (
     <div data-key={`friend-${id}`} className={style.row}>
       <StatusAvatar id={id} name={name} size={36} ring="var(--background)" onTap={open} />
-      <button type="button" tabIndex={-1} className={style.who} onClick={open}>
+      <button type="button" tabIndex={-1} disabled={!open} className={style.who} onClick={open}>
         <span className={style.name}>{name}</span>
         <span className={style.state}>{stateText(l, friend)}</span>
       </button>
@@ -187,6 +191,14 @@ const RowActions = observer(({ home, state, friend }: RowProps) => {
     return (
       <Button data-key="friend-cancel" variant="outlined" size="small" disabled={busy} onClick={drop}>
         {l.friendCancelRequest}
+      </Button>
+    )
+  }
+  if (relation === 'blocked') {
+    const unblock = () => state.run(() => core.setBlocked({ userId, blocked: false }), tr.memberUnblocked(name))
+    return (
+      <Button data-key="friend-unblock" variant="outlined" size="small" disabled={busy} onClick={unblock}>
+        {l.memberUnblock}
       </Button>
     )
   }

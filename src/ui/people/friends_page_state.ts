@@ -7,7 +7,7 @@ import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
 import type { HomeFriends } from './home_friends'
 
-export const friendTabs = ['online', 'all', 'pending'] as const
+export const friendTabs = ['online', 'all', 'pending', 'blocked'] as const
 export type FriendTab = (typeof friendTabs)[number]
 
 const nobody: readonly core.FriendView[] = []
@@ -24,11 +24,22 @@ export class FriendsPageState extends ViewState {
     super()
   }
 
+  /** Whoever blocks nobody needs no list of them. */
+  get tabs() {
+    const hasBlocked = this.#all.some(({ relation }) => relation === 'blocked')
+    return friendTabs.filter((tab) => tab !== 'blocked' || hasBlocked || this.tab === tab)
+  }
+
+  get #all() {
+    return this.friends.list.value ?? nobody
+  }
+
   @computed get shown(): readonly core.FriendView[] {
-    const all = this.friends.list.value ?? nobody
+    const all = this.#all
     const friendsOnly = all.filter(({ relation }) => relation === 'friend')
     if (this.tab === 'all') return friendsOnly
     if (this.tab === 'online') return friendsOnly.filter(({ id }) => presenceOf(id) !== 'offline')
+    if (this.tab === 'blocked') return all.filter(({ relation }) => relation === 'blocked')
     // those who wait for an answer come first
     return (['incoming', 'outgoing'] as const).flatMap((relation) => all.filter((one) => one.relation === relation))
   }

@@ -41,6 +41,14 @@ const friendActions = (state: ProfileCardState, profile: core.ProfileView): read
         },
         { key: 'friend-decline', label: tr.friendDecline, run: drop },
       ]
+    case 'blocked':
+      return [
+        {
+          key: 'unblock',
+          label: tr.memberUnblock,
+          run: () => state.act(() => core.setBlocked({ userId, blocked: false })),
+        },
+      ]
     case 'none':
       return address === ''
         ? []

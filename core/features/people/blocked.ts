@@ -1,0 +1,24 @@
+/** Whom the person doesn't want to hear from. Their names are kept on this device: nobody else may be left who knows them. */
+import * as core from '../../../src/core_bridge/core'
+import { text } from '../../../src/core_bridge/wire'
+import { shownName } from '../../model/names'
+import { blocked } from '../../model/rows'
+import type { Session } from '../../page/session'
+import { put, under } from '../../page/store'
+import { findAcquaintance, nameOfPerson } from './finding'
+
+const folder = 'blocked:'
+
+export const setBlocked = async (session: Session, userId: string, isBlocked: boolean) => {
+  const person = findAcquaintance(session, userId)
+  await session.home.change(core.setBlocked, { userId, blocked: isBlocked })
+  if (isBlocked && person) await session.store.write([put(folder + userId, text, nameOfPerson(person))])
+}
+
+export const blockedPeople = async (session: Session) => {
+  const kept = new Map((await session.store.range(under(folder), text)).map(({ key, value }) => [key, value]))
+  return [...session.home.copy.own.all(blocked).keys()].map((id) => {
+    const person = findAcquaintance(session, id)
+    return { id, name: person ? nameOfPerson(person) : shownName(kept.get(folder + id) ?? '', id) }
+  })
+}
