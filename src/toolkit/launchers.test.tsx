@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../tests/views'
@@ -28,4 +29,26 @@ test('what was written survives Escape and a tap beside its dialog, until it is 
   await field.fill('Ada')
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => answer).toBeUndefined()
+})
+
+test('a button that is off while it waits for the answer has the focus again', async () => {
+  const Delete = () => {
+    const [busy, setBusy] = useState(false)
+    const ask = async () => {
+      setBusy(true)
+      await showDialog(() => 'Sure?')
+      setBusy(false)
+    }
+    return (
+      <button type="button" disabled={busy} onClick={ask}>
+        Delete
+      </button>
+    )
+  }
+  draw(<Delete />)
+  const button = page.getByRole('button', { name: 'Delete' })
+  await button.click()
+  await expect.element(page.getByText('Sure?')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(button).toHaveFocus()
 })

@@ -69,17 +69,33 @@ export const isAnythingOpen = () => shown.layers.some(({ open }) => open)
 
 let lastId = 0
 
+/** A button that waits for the answer takes no focus; it has it again as soon as it can. */
+const giveBackFocus = (opener: Element | null) => {
+  if (!(opener instanceof HTMLElement) || !opener.matches(':disabled')) return
+  const leftAt = document.activeElement
+  const enabled = new MutationObserver(() => {
+    if (opener.matches(':disabled')) return
+    enabled.disconnect()
+    const { activeElement } = document
+    // else the person has gone on elsewhere
+    if (activeElement === leftAt || activeElement?.contains(opener)) opener.focus()
+  })
+  enabled.observe(opener, { attributes: true, attributeFilter: ['disabled'] })
+}
+
 /**
  * Puts up a layer until it is closed. `draw` gets the function that closes it, whether it is still open, and what to call
  * when it has left the screen.
  */
 export const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode) =>
   new Promise<T | undefined>((resolve) => {
+    const opener = document.activeElement
     const close: Close<T> = (value) => {
       // a layer gives the focus back where it was: whoever waits for the answer may then take it elsewhere
       flushSync(() => {
         layer.open = false
       })
+      giveBackFocus(opener)
       resolve(value)
     }
     const layer = new Layer(

@@ -1,5 +1,6 @@
 /** The frame of the screens that a person sees before the home screen: one form under the word mark and a title. */
 import type { FormEvent, ReactNode } from 'react'
+import { ScreenTitle } from '../parts/screen_title'
 import { VelwynBrand } from '../velwyn_brand'
 import style from './first_screen.module.css'
 
@@ -19,7 +20,7 @@ export const FirstScreen = ({ title, onSubmit, children }: FirstScreenProps) => 
     <main>
       <form className={style.screen} onSubmit={submit} noValidate>
         <VelwynBrand size={28} />
-        <h1 className={style.title}>{title}</h1>
+        <ScreenTitle className={style.title}>{title}</ScreenTitle>
         {children}
       </form>
     </main>

@@ -101,7 +101,6 @@ const AccountSettings = observer(({ profileActions, onAccountDeleted }: Settings
           data-key="show-recovery-words"
           icon={<KeyIcon />}
           label={l.recoveryShow}
-          disabled={state.busy}
           onClick={() => state.showWords()}
         />
         {webLoginSite() !== undefined && (
@@ -116,7 +115,6 @@ const AccountSettings = observer(({ profileActions, onAccountDeleted }: Settings
           data-key="delete-account"
           icon={<DeleteIcon />}
           label={l.accountDeleteAction}
-          disabled={state.busy}
           danger
           onClick={() => state.delete()}
         />

@@ -107,7 +107,6 @@ const DevicesSettings = observer(() => {
         variant="outlined"
         startIcon={<AddIcon />}
         sx={{ alignSelf: 'start' }}
-        disabled={state.busy}
         onClick={() => state.add()}
       >
         {l.deviceAdd}

@@ -138,7 +138,7 @@ const Profile = ({ state, settings }: GroupProps) => {
     <>
       <SettingsHeading>{l.micProfileTitle}</SettingsHeading>
       <SettingsCard>
-        <RadioGroup aria-label={l.micProfileTitle} value={profile}>
+        <RadioGroup aria-label={l.micProfileTitle} sx={{ gap: 1 }} value={profile}>
           {profiles.map(([value, title, explanation]) => (
             <FormControlLabel
               key={value}
