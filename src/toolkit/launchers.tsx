@@ -118,6 +118,11 @@ const Dismiss = createContext(() => {})
 /** Closes the dialog around a view as Escape does. */
 export const useDismiss = () => useContext(Dismiss)
 
+const KeepTyped = createContext(() => {})
+
+/** For a dialog that stays open when it has saved what was written: from then on it closes as if nothing had been. */
+export const useKeepTyped = () => useContext(KeepTyped)
+
 const IsPage = createContext(false)
 
 /** The dialog around a view is a page of its own. */
@@ -149,7 +154,9 @@ const DialogLayer = observer(
         }}
       >
         <Dismiss value={dismiss}>
-          <IsPage value={page}>{children}</IsPage>
+          <KeepTyped value={typed.keep}>
+            <IsPage value={page}>{children}</IsPage>
+          </KeepTyped>
         </Dismiss>
       </Dialog>
     )

@@ -16,6 +16,9 @@ export class TypedText {
     })
   }
 
+  /** What stands in the fields now is saved. */
+  readonly keep = () => this.#before.clear()
+
   get isChanged() {
     return [...this.#before].some(([field, before]) => field.value !== before)
   }

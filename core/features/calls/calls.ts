@@ -63,8 +63,11 @@ class Calls {
     clearInterval(this.#ringing)
   }
 
+  /** No bot answers a call. */
   #others({ community }: CommunityPlace) {
-    return [...community.all(member).keys()].filter((userId) => userId !== this.session.me)
+    return [...community.all(member)].flatMap(([userId, { botKind }]) =>
+      userId === this.session.me || botKind !== '' ? [] : userId,
+    )
   }
 
   async #tell(conversationId: string, channelId: string, what: string, callId: string) {

@@ -55,6 +55,15 @@ test('every kind of bot says what it is doing', async () => {
 })
 
 test.each([
+  ['is told of encrypted channels while a bot on the server reads none', [], 1],
+  ['is no longer told once it does', ['secret'], 0],
+] as const)('the owner %s', async (_what, readableChannels, times) => {
+  open([{ id: 'on', kind: 'node', readableChannels }])
+  await expect.element(key('bot-on')).toBeVisible()
+  expect(page.getByText('Bots on the server read open channels.').elements()).toHaveLength(times)
+})
+
+test.each([
   ['external', true, ['remove']],
   ['webhook', true, ['reset', 'remove']],
   ['node', true, ['edit', 'access', 'remove']],

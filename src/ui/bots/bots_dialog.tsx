@@ -154,6 +154,12 @@ const BotRow = observer(({ state, bot }: StateProps & { readonly bot: BotView })
   )
 })
 
+/** Whoever switches on their first bot wonders why it says nothing in an encrypted channel. */
+const missesChannels = ({ isOwner, channels }: CommunityView, bots: readonly BotView[]) =>
+  isOwner &&
+  channels.some(({ encrypted, isVoice }) => encrypted && !isVoice) &&
+  bots.some(({ kind, readableChannels }) => (kind === 'node' || kind === 'api') && readableChannels.length === 0)
+
 const BotsDialog = observer(({ community }: { readonly community: CommunityView }) => {
   const state = useViewState(() => new BotsDialogState(community))
   const l = useL()
@@ -174,11 +180,14 @@ const BotsDialog = observer(({ community }: { readonly community: CommunityView 
       <p className={dialog.note}>{l.botsIntro}</p>
       <WhenFetched fetched={state.bots} empty={l.botsEmpty}>
         {(bots) => (
-          <ul className={style.bots}>
-            {bots.map((bot) => (
-              <BotRow key={bot.id} state={state} bot={bot} />
-            ))}
-          </ul>
+          <>
+            <ul className={style.bots}>
+              {bots.map((bot) => (
+                <BotRow key={bot.id} state={state} bot={bot} />
+              ))}
+            </ul>
+            {missesChannels(community, bots) && <p className={dialog.note}>{l.botAccessExplain}</p>}
+          </>
         )}
       </WhenFetched>
     </AppDialog>

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { garden } from '../../../tests/home'
 import { draw, field, key } from '../../../tests/views'
 import type { ListingView } from '../../core_bridge/core'
@@ -58,4 +58,7 @@ test('what an owner wrote is listed with its short link, and taken out without o
   await expect.element(page.getByText('Not listed.')).toBeVisible()
   expect(setListing).toHaveBeenLastCalledWith({ ...shown, listed: false })
   expect(setShortLink).toHaveBeenCalledTimes(1)
+  // nothing is lost any more
+  await userEvent.keyboard('{Escape}')
+  await expect.element(key('listing-save')).not.toBeInTheDocument()
 })

@@ -8,7 +8,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { bindText } from '../../toolkit/bind'
-import { showDialog, showNotice } from '../../toolkit/launchers'
+import { showDialog, showNotice, useKeepTyped } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -129,8 +129,12 @@ const Fields = observer(({ state, address }: FieldsProps) => {
 const ListingDialog = observer(({ community }: { readonly community: CommunityView }) => {
   const state = useViewState(() => new ListingDialogState(community))
   const l = useL()
+  const keepTyped = useKeepTyped()
   const { busy, present } = state
-  const save = { key: 'listing-save', label: busy ? l.actionSaving : l.actionSave, run: () => state.save() }
+  const run = async () => {
+    if (await state.save()) keepTyped()
+  }
+  const save = { key: 'listing-save', label: busy ? l.actionSaving : l.actionSave, run }
   return (
     <AppDialog
       title={l.discoveryTitle}

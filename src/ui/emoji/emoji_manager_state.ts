@@ -11,13 +11,14 @@ import { CommunityEmojis } from './community_emojis'
 
 export type EmojiKind = 'emoji' | 'sticker' | 'sound'
 
-const askEmojiName = (title: string, name: string) =>
+const askEmojiName = (kind: EmojiKind, title: string, name: string) =>
   askName({
     title,
     label: tr.emojiNewName,
     name,
     longest: core.maxEmojiName(),
-    hint: tr.emojiNameHint,
+    // stickers and sounds aren't written in messages
+    hint: kind === 'emoji' ? tr.emojiNameHint : tr.emojiNameRule,
     rule: { text: tr.emojiNameRule, allows: (name) => core.emojiNameOk({ name }) },
   })
 
@@ -50,13 +51,13 @@ export class EmojiManagerState extends FormState {
     const { communityId, kind } = this
     const [file] = await pickFiles({ accept: acceptedFiles[kind] })
     if (!file || this.ended) return
-    const name = await askEmojiName(tr.emojiNameFor(file.name), core.emojiNameFromFile({ fileName: file.name }))
+    const name = await askEmojiName(kind, tr.emojiNameFor(file.name), core.emojiNameFromFile({ fileName: file.name }))
     if (name === undefined) return
     await this.#change(async () => core.addCommunityEmoji({ communityId, kind, name, bytes: await bytesOf(file) }))
   }
 
   async rename({ id, name }: core.EmojiItemView) {
-    const newName = await askEmojiName(tr.renameEmojiItem(name), name)
+    const newName = await askEmojiName(this.kind, tr.renameEmojiItem(name), name)
     if (newName === undefined || newName === name) return
     await this.#change(() => core.renameCommunityEmoji({ communityId: this.communityId, itemId: id, name: newName }))
   }
