@@ -31,21 +31,22 @@ test('what was written survives Escape and a tap beside its dialog, until it is 
   await expect.poll(() => answer).toBeUndefined()
 })
 
-test('a button that is off while it waits for the answer has the focus again', async () => {
-  const Delete = () => {
-    const [busy, setBusy] = useState(false)
-    const ask = async () => {
-      setBusy(true)
-      await showDialog(() => 'Sure?')
-      setBusy(false)
-    }
-    return (
-      <button type="button" disabled={busy} onClick={ask}>
-        Delete
-      </button>
-    )
+const DeleteButton = () => {
+  const [busy, setBusy] = useState(false)
+  const ask = async () => {
+    setBusy(true)
+    await showDialog(() => 'Sure?')
+    setBusy(false)
   }
-  draw(<Delete />)
+  return (
+    <button type="button" disabled={busy} onClick={ask}>
+      Delete
+    </button>
+  )
+}
+
+test('a button that is off while it waits for the answer has the focus again', async () => {
+  draw(<DeleteButton />)
   const button = page.getByRole('button', { name: 'Delete' })
   await button.click()
   await expect.element(page.getByText('Sure?')).toBeVisible()
