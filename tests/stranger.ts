@@ -147,7 +147,7 @@ export class Stranger {
     if (!sealed || !known?.encrypted) return pass(content)
     const about = { id: '', kind: firstSignalKind + number }
     const { newKey, ...box } = await this.seal({ communityId, channelId }, content, about)
-    if (newKey) await this.links.call(this.node, offerKey, { communityId, channelId, key: newKey })
+    if (newKey) await this.links.ask(this.node, offerKey, { communityId, channelId, key: newKey })
     return pass(encode(SealedSignal, box))
   }
 

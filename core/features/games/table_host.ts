@@ -4,6 +4,7 @@ import { type GameInfo, kindToWire } from '../../../src/games/model/games'
 import { part } from '../../../src/platform/part'
 import { placeOf } from '../../model/kind'
 import { channel, member } from '../../model/rows'
+import { AtPace } from '../../page/at_pace'
 import type { Session } from '../../page/session'
 import { under } from '../../page/store'
 import { voiceRoom } from '../voice/model'
@@ -19,15 +20,16 @@ class TableHost {
   readonly loaded: Promise<void>
   /** What each channel was last told, without the count of changes. */
   readonly #listed = new Map<string, string>()
-  /** Channels whose list was just told, and whether it is to be told again. */
-  readonly #justTold = new Map<string, boolean>()
+  /** Tells a channel's list. */
+  readonly #lists: AtPace
 
   constructor(private readonly session: Session) {
+    this.#lists = new AtPace(session, betweenListsMs, (scope) => this.#tell(scope))
     this.loaded = this.#takeUp()
     session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.take(received))
-    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#tellInTurn(scope))
+    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#lists.ask(scope))
     // told to every page that comes to the channel: this one may have been away
-    session.signals.on(voiceRoom, ({ scope }) => this.#tellInTurn(scope))
+    session.signals.on(voiceRoom, ({ scope }) => this.#lists.ask(scope))
     session.onChanged(member, ({ scope }) => this.#letGo(scope))
     session.onChanged(channel, ({ scope }) => this.#letGo(scope))
     session.every(signEveryMs, () => this.#sign())
@@ -123,28 +125,13 @@ class TableHost {
     const list = JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
     if (list === this.#listed.get(scope)) return
     this.#listed.set(scope, list)
-    this.#tellInTurn(scope)
+    this.#lists.ask(scope)
   }
 
   #sign() {
     for (const scope of new Set([...this.#tables.values()].map((table) => table.scope))) this.#tell(scope)
     // a clock goes on where it stood when the page is opened again
     for (const table of this.#tables.values()) table.keep().catch(console.error)
-  }
-
-  /** At once, but not as often as somebody asks, or comes and goes: what this device may send is there for moves. */
-  #tellInTurn(scope: string) {
-    if (this.#justTold.has(scope)) {
-      this.#justTold.set(scope, true)
-      return
-    }
-    this.#justTold.set(scope, false)
-    this.#tell(scope)
-    this.session.after(betweenListsMs, () => {
-      const isDue = this.#justTold.get(scope)
-      this.#justTold.delete(scope)
-      if (isDue) this.#tellInTurn(scope)
-    })
   }
 
   #tell(scope: string) {

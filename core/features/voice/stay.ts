@@ -6,6 +6,7 @@ import { Owner } from '../../../src/platform/owner'
 import { readersText } from '../../model/key_groups'
 import { type Bytes, joined, randomBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
+import { AtPace } from '../../page/at_pace'
 import { Latency } from '../../page/media/latency'
 import { MediaLink } from '../../page/media/media_link'
 import { OpenedStreams, SealedStream } from '../../page/media/sealed_stream'
@@ -18,6 +19,8 @@ import { mediaPath, type Packet, type PassedPacket, Stream } from '../../protoco
 import { type Guest, voiceKey } from './model'
 import type { VoiceSettings } from './settings'
 
+/** To one device that asks for the key of what is said. */
+const betweenAnswersMs = 1000
 const lookEveryMs = 1000
 /** Whoever comes back from a long sleep doesn't find themselves talking. */
 const patienceMs = 60_000
@@ -57,6 +60,7 @@ export class Stay extends Owner {
   #readers: string
   #lookedAt = Date.now()
   #connectedAt = Date.now()
+  readonly #answers = new AtPace(this, betweenAnswersMs, (device) => this.#tellKey({ to: device }))
 
   constructor(
     private readonly around: Surroundings,
@@ -176,7 +180,7 @@ export class Stay extends Owner {
     const guest = this.around.guests().find((one) => one.device === device && one.userId === from)
     if (!guest || device === this.#ownDevice) return
     this.#hearing(guest).opened.takeKey(joined(secret))
-    if (asks) this.#tellKey({ to: device })
+    if (asks) this.#answers.ask(device)
   }
 
   #volumeOf({ device, userId }: Guest) {

@@ -1,6 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
+import { enterVoice, voiceKey } from './model'
 
 let node: TestNode
 
@@ -54,6 +57,24 @@ test('everybody sees who talks where, and how', async () => {
   const late = await eve.onNewDevice()
   await late.community(communityId)
   await expect.poll(() => namesIn(late, communityId, lounge)).toEqual(['Ada'])
+})
+
+test('however often somebody asks for keys, they are told now and then', async () => {
+  const { people, communityId, lounge } = await gather()
+  const [ada, ben] = people
+  const place = { communityId, channelId: lounge }
+  const eve = await Stranger.to(node.address)
+  await eve.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
+  await eve.look()
+  eve.listen().catch(() => {})
+  for (const person of [ada, ben]) await person.ask(core.voiceJoin, place)
+  await eve.links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
+  await expect.poll(() => namesIn(ben, communityId, lounge)).toEqual(['Ada', 'Ben', 'Eve'])
+  const question = encode(voiceKey.codec, { secret: new Uint8Array(32), asks: true })
+  const told = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
+  for (let i = 0; i < 100; i++) await eve.signal(place, voiceKey, question)
+  await expect.poll(told).toBeGreaterThan(2)
+  expect(told()).toBeLessThan(50)
 })
 
 test('moderators mute, move and disconnect, and nobody else does', async () => {
