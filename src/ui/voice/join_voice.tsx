@@ -16,6 +16,16 @@ const joinText = (l: L, { canConnect, canSpeak, isAfk }: ChannelView) => {
   return canSpeak || isAfk ? l.voiceJoinAction : l.voiceListenOnly
 }
 
+/** Beside a list of channels there may be little room: the channel's name needs it more than the words. */
+const inHeader = {
+  minHeight: 36,
+  '@container channel-header (width < 40rem)': {
+    minWidth: 44,
+    '& .MuiButton-startIcon': { margin: 0 },
+    '& .label': { display: 'none' },
+  },
+}
+
 /** In the header of the open channel. */
 export const VoiceButton = observer(({ home, community: { communityId }, channel }: ChannelContext) => {
   const l = useL()
@@ -41,17 +51,18 @@ export const VoiceButton = observer(({ home, community: { communityId }, channel
     )
   }
   return (
-    <span title={isIn ? undefined : joinText(l, channel)}>
+    <span title={isIn ? label : joinText(l, channel)}>
       <Button
         {...common}
         variant="contained"
         size="small"
-        sx={{ minHeight: 36 }}
+        sx={inHeader}
         color={isIn ? 'error' : 'primary'}
         startIcon={<Icon />}
+        aria-label={label}
         onClick={press}
       >
-        {label}
+        <span className="label">{label}</span>
       </Button>
     </span>
   )
