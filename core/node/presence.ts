@@ -32,6 +32,10 @@ export class Presence {
       else this.#idle.delete(deviceId)
       this.#look(accountId)
     })
+
+    node.onCommitted(membership, ({ scope, id, value }) => {
+      if (!value) this.#parted(scope, id)
+    })
   }
 
   came({ who }: PageFeed) {
@@ -48,6 +52,17 @@ export class Presence {
       if (own && other.who.accountId !== accountId) this.#tell(other, accountId, own)
     }
     this.#toTell.add(feed)
+    this.#soon()
+  }
+
+  /** Whoever shares nothing with a person any more doesn't hear when they go: they would be there for ever. */
+  #parted(accountId: string, communityId: string) {
+    if (!this.#shown.has(accountId)) return
+    const { news, rows } = this.node
+    const together = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.followers(id)]))
+    for (const other of news.followers(communityId)) {
+      if (other.who.accountId !== accountId && !together.has(other)) this.#tell(other, accountId, '')
+    }
     this.#soon()
   }
 

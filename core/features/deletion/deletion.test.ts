@@ -59,3 +59,13 @@ test('an account ends on all its nodes, also when that broke off in between, and
   await laptop.ask(core.deleteAccount, end)
   await expect(anna.withNewDevice().open(words)).rejects.toThrow('No account with these words')
 })
+
+test('somebody who has gone from all that they shared is no longer seen there', async () => {
+  const [anna, ben] = await Promise.all([Person.create('Anna', home), Person.create('Ben', home)])
+  const room = await Room.create(ben)
+  await room.bring(ben, anna)
+  const seen = async () => (await ben.ask(core.statuses)).find(({ userId }) => userId === anna.id)?.status
+  await expect.poll(seen).toBe('online')
+  await anna.ask(core.deleteAccount, end)
+  await expect.poll(seen).toBeUndefined()
+})

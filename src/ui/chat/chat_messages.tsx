@@ -1,4 +1,5 @@
 /** The messages of the open channel with those on their way. What is new is read aloud, once and by whoever wrote it. */
+import Button from '@mui/material/Button'
 import { computed, observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -16,6 +17,7 @@ import type { ChannelIds } from '../message/message_ids'
 import { MessageList } from '../message/message_list'
 import { type Row, withoutBlocked } from '../message/message_rows'
 import { plainTextOf } from '../message/plain_text'
+import { block } from '../people/block_member'
 import { openProfile } from '../people/open_profile'
 import style from './chat_pane.module.css'
 
@@ -82,6 +84,26 @@ class ChatMessagesState extends ViewState {
 const whyItBegins = (l: L, earlier: core.Earlier) =>
   ({ nothing: undefined, before_person: l.chatBeforeYouCame, before_device: l.chatBeforeThisDevice })[earlier]
 
+interface OnlyBlockedProps {
+  readonly home: HomeScreenState
+  readonly hidden: core.LineView
+}
+
+/** There are messages, but only of people whom the person has blocked. */
+const OnlyBlocked = ({ home, hidden: { authorId: userId, authorName: name } }: OnlyBlockedProps) => {
+  const l = useL()
+  return (
+    <div className={style.empty}>
+      <div>
+        <p>{l.memberBlocked(name)}</p>
+        <Button data-key="chat-unblock" variant="outlined" onClick={() => block(home, { userId, name }, false)}>
+          {l.memberUnblock}
+        </Button>
+      </div>
+    </div>
+  )
+}
+
 export const ChatMessages = observer((context: ChannelContext) => {
   const { home, community, channel } = context
   const { communityId } = community
@@ -92,6 +114,8 @@ export const ChatMessages = observer((context: ChannelContext) => {
   const { rows, arrived } = state
   const beginning = whyItBegins(l, state.earlier)
   if (rows.length === 0) {
+    const [hidden] = history.lines
+    if (hidden) return <OnlyBlocked home={home} hidden={hidden} />
     const canRead = !channel.encrypted || channel.hasKeys
     return <div className={style.empty}>{canRead && home.history.linesKnown && (beginning ?? l.chatEmpty)}</div>
   }
