@@ -168,7 +168,9 @@ test('strangers and rubbish are turned away, and nobody else notices', async () 
   const port = Number(new URL(node.address).port)
   const address = node.address.replace('http', 'ws')
   const strangers = Array.from({ length: 1000 }, () => new WebSocket(address).on('error', () => {}))
-  connect(port, '127.0.0.1').end('\0\0 not http at all')
+  connect(port, '127.0.0.1')
+    .on('error', () => {}) // the node may hang up first
+    .end('\0\0 not http at all')
   const rubbish = [
     new Uint8Array(0),
     new Uint8Array(3),

@@ -119,6 +119,7 @@ test('four people watch a screen with sound beside two cameras, one of them come
 
 test('whoever may no longer share is told so', async () => {
   await talk(ben)
+  await ben.key('voice-leave').waitFor()
   await goLive('off', ben)
   await ben.key('stream-live-strip').waitFor()
   await ada.page.evaluate(async (channelId) => {
@@ -154,6 +155,7 @@ test('a stream goes on when its way was lost for a moment, and ends when it stay
     ada.page.evaluate((detail) => window.dispatchEvent(new CustomEvent('cut', { detail })), how)
   await talk(ada)
   await talk(ben)
+  await ada.key('voice-leave').waitFor()
   await goLive('off')
   await watch(ben)
   await expect.poll(() => seesBlue(ben), patience).toBe(true)
