@@ -162,3 +162,19 @@ test('a thread that takes the place of the chat keeps its answer and the place o
   layout.width = 1280
   await expect.poll(() => Math.abs(replies.element().getBoundingClientRect().top - place)).toBeLessThan(5)
 })
+
+test('a chat in which only blocked people wrote says so and shows them again', async () => {
+  let blocked = ['bob']
+  startHome({
+    answers: {
+      blockedIds: () => blocked,
+      setBlocked: () => {
+        blocked = []
+      },
+      linesUpdate: { token: '1', lines: [line('1', 0, { authorId: 'bob', authorName: 'Bob', text: 'Hello' })] },
+    },
+  })
+  await expect.element(page.getByText('Bob is blocked: their messages are hidden.')).toBeVisible()
+  await page.getByTestId('chat-unblock').click()
+  await expect.element(page.getByText('Hello')).toBeVisible()
+})
