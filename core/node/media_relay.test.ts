@@ -135,6 +135,8 @@ test('a ticket opens one socket; whoever comes back is the same, and whoever lef
   await expect.poll(() => ben.voices).toEqual(['1:1'])
 
   const late = relay.ticketFor(ada)
+  // a page that doesn't read hears of no goodbye
+  ada.socket.pause()
   relay.leave(ada)
   await expect.poll(() => ada.isConnected).toBe(false)
   expect(await closed(late)).toBe(1008)

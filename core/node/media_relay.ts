@@ -122,9 +122,8 @@ export class MediaRelay {
   leave(seat: Seat) {
     this.#tickets.withdraw(seat)
     const listener = this.#rooms.get(seat.room)?.listeners.get(seat.number)
-    if (listener?.seat !== seat) return
-    listener.changeLine(undefined)
-    listener.socket.close(1000)
+    // a polite close would let a changed page listen on until it answers
+    if (listener?.seat === seat) listener.socket.terminate()
   }
 
   #receive(room: Room, listener: Listener, message: RawData) {

@@ -14,6 +14,8 @@ type Library = typeof import('node-datachannel')
 
 /** Pages ask far more often. */
 const patienceMs = 500
+/** The latest packet and the one before it. */
+const mostAtOnce = 2
 
 /** The node's end of one page's data channel. */
 export class LineToPage {
@@ -29,6 +31,8 @@ export class LineToPage {
     connection.onDataChannel((channel) => {
       if (this.#channel) return channel.close()
       this.#channel = channel
+      // otherwise the library keeps it for ever, and all that hangs on it
+      channel.onClosed(() => {})
       channel.onMessage((message) => {
         if (message instanceof Buffer) this.#take(message)
       })
@@ -51,9 +55,9 @@ export class LineToPage {
   #take(message: Uint8Array) {
     let packets: readonly Packet[]
     try {
-      packets = readPassed(message)
+      packets = readPassed(message, mostAtOnce)
     } catch {
-      return // whoever sends rubbish isn't heard
+      return this.close() // rubbish comes from no page of ours
     }
     for (const packet of packets) {
       if (packet.stream === Stream.lineTried || packet.stream === Stream.lineUsed) this.#answer(packet)
@@ -97,7 +101,6 @@ export class VoicePort {
     library.initLogger('Fatal', () => {})
     try {
       const holder = new library.IceUdpMuxListener(number)
-      holder.onUnhandledStunRequest(() => {})
       return new VoicePort(library, number, holder)
     } catch {
       throw new StartProblem(`UDP port ${number}, which VELWYN_VOICE_PORT names, is in use by another program.`)

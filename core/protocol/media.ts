@@ -93,10 +93,10 @@ export const passedBytes = (packet: PassedPacket) => {
   return out.finish()
 }
 
-export const readPassed = (message: Uint8Array) => {
+export const readPassed = (message: Uint8Array, most = Number.POSITIVE_INFINITY) => {
   const from = new Reader(message)
   const packets: PassedPacket[] = []
-  while (from.position < message.length) {
+  while (from.position < message.length && packets.length < most) {
     packets.push({ from: from.u32(), ...readMarked(from.byte()), number: from.u32(), box: from.slice(from.u32()) })
   }
   return packets

@@ -1,0 +1,39 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { PeerConnection } from 'node-datachannel'
+import { expect, test } from 'vitest'
+import { freeUdpPort } from '../../tests/udp_line'
+import { describeEnd, endOf } from '../protocol/line_session'
+import { passedBytes, Stream } from '../protocol/media'
+import { type LineToPage, VoicePort } from './voice_port'
+
+/** Somebody speaks by a line of their own, and goes. */
+const comeAndGo = async (port: VoicePort) => {
+  const page = new PeerConnection('page', { iceServers: [], disableAutoNegotiation: true })
+  const channel = page.createDataChannel('voice')
+  page.setLocalDescription()
+  const box = new Uint8Array(100)
+  channel.onOpen(() => channel.sendMessageBinary(passedBytes({ from: 0, stream: Stream.voice, number: 1, box })))
+  const line = await new Promise<LineToPage | undefined>((heard) => {
+    const accepted = port.accept(endOf(page.localDescription()?.sdp), () => heard(accepted?.line))
+    const reachedAt = [`a=candidate:1 1 udp 1 127.0.0.1 ${port.number} typ host`]
+    page.setRemoteDescription(describeEnd(accepted?.answer ?? box, 'active', reachedAt) ?? '', 'answer')
+  })
+  if (!line) throw new Error('no line')
+  line.close()
+  return new WeakRef(line)
+}
+
+test('nothing stays at the node of a page that has gone', async () => {
+  const port = await VoicePort.open(await freeUdpPort())
+  if (!port) throw new Error('no port for voice')
+  setFlagsFromString('--expose-gc')
+  const forget: () => void = runInNewContext('gc')
+  const left = await comeAndGo(port)
+  const isLeft = () => {
+    forget()
+    return left.deref() !== undefined
+  }
+  await expect.poll(isLeft).toBe(false)
+  port.holder.stop()
+})
