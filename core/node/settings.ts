@@ -12,6 +12,13 @@ const isOn = (environment: Environment, name: string, usually: 'on' | 'off') => 
   return value === 'on'
 }
 
+const publicAddress = ({ VELWYN_URL: value }: Environment) => {
+  if (!value) return ''
+  if (!/^https?:/.test(value) || !URL.canParse(value))
+    throw new StartProblem(`VELWYN_URL=${value}: no address like https://chat.example.org`)
+  return new URL(value).origin
+}
+
 const voicePort = ({ VELWYN_VOICE_PORT: value }: Environment) => {
   const port = Number(value || 0)
   if (!Number.isInteger(port) || port < 0 || port > 65_535)
@@ -21,7 +28,7 @@ const voicePort = ({ VELWYN_VOICE_PORT: value }: Environment) => {
 
 export const settingsFrom = (environment: Environment) => ({
   /** Where people on other machines reach the node: a proxy that speaks https and passes on to its port. */
-  publicAddress: environment.VELWYN_URL ? new URL(environment.VELWYN_URL).origin : '',
+  publicAddress: publicAddress(environment),
   /** Off where a program writes as fast as it can, to test or to measure. */
   limitsPace: environment.VELWYN_NODE_PACE !== 'any',
   /** What the files of one community may take. */

@@ -103,7 +103,9 @@ export class VoicePort {
       const holder = new library.IceUdpMuxListener(number)
       return new VoicePort(library, number, holder)
     } catch {
-      throw new StartProblem(`UDP port ${number}, which VELWYN_VOICE_PORT names, is in use by another program.`)
+      // the library doesn't say which
+      const why = 'another program uses it, or the system keeps it for others'
+      throw new StartProblem(`UDP port ${number}, which VELWYN_VOICE_PORT names, can't be opened: ${why}.`)
     }
   }
 
