@@ -46,15 +46,9 @@ const goLive = (audio: core.StreamSound, { page } = ada) =>
     return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: false, ...quality })
   }, audio)
 
-/** The badge leads to a stream that the page knows of; in the first moment it opens the person's menu. */
-const watch = (person: Person) => {
-  const begun = async () => {
-    await person.page.keyboard.press('Escape')
-    await person.page.getByText('LIVE').first().click()
-    const stage = person.key('stream-stage').waitFor({ timeout: 2000 })
-    return stage.then(() => true).catch(() => false)
-  }
-  return expect.poll(begun, patience).toBe(true)
+const watch = async (person: Person) => {
+  await person.page.getByText('LIVE').first().click()
+  await person.key('stream-stage').waitFor(patience)
 }
 
 /** Whether the stream in somebody's window is as blue as the picture for tests. */
