@@ -1,32 +1,58 @@
-import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
-import { draw, key } from '../../../tests/views'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { garden } from '../../../tests/home'
+import { draw, field, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
 import { showMoveDialog } from './move_dialog'
 
+const community = { ...garden, serverAddress: 'https://here.example//' }
+
 test('a community moves only to a node that answers and is another one', async () => {
-  connectFakeCore({
+  const fake = connectFakeCore({
     nodeLatencies: [
       { address: 'https://here.example', latencyMs: 3 },
       { address: 'https://near.example', latencyMs: 12 },
       { address: 'https://gone.example' },
     ],
+    moveCommunity: undefined,
   })
   draw(<main />)
-  const moved = showMoveDialog('Books', 'https://here.example//')
+  const moved = showMoveDialog(community)
   await expect.element(page.getByLabelText('here.example')).toBeDisabled()
   await expect.element(page.getByLabelText('gone.example')).toBeDisabled()
   await expect.element(key('community-move')).toBeDisabled()
   await page.getByLabelText('near.example').click()
   await key('community-move').click()
-  expect(await moved).toBe('https://near.example')
+  expect(await moved).toBe(true)
+  expect(fake.asked('moveCommunity')).toEqual([{ communityId: 'garden', serverAddress: 'https://near.example' }])
 })
 
-test('a node that nobody here knows is named by its address', async () => {
-  connectFakeCore({ nodeLatencies: [], checkNode: ({ serverAddress }) => `https://${serverAddress}` })
+test('a node that nobody here knows is named by its address, which stays when the move fails', async () => {
+  const moveCommunity = vi.fn().mockRejectedValueOnce(new CoreError('roster kept changing; gave up'))
+  const checkNode = ({ serverAddress }: { readonly serverAddress: string }) => `https://${serverAddress}`
+  connectFakeCore({ nodeLatencies: [], checkNode, moveCommunity })
   draw(<main />)
-  const moved = showMoveDialog('Books', 'https://here.example')
-  await key('move-address').getByRole('textbox').fill('far.example')
+  const moved = showMoveDialog(community)
+  await field('move-address').fill('far.example')
   await key('community-move').click()
-  expect(await moved).toBe('https://far.example')
+  await expect.element(page.getByRole('dialog').getByRole('alert')).toHaveTextContent('Could not move: ')
+  await expect.element(field('move-address')).toHaveValue('far.example')
+  await key('community-move').click()
+  expect(await moved).toBe(true)
+})
+
+test('whoever closes the dialog while the community moves hears why it failed', async () => {
+  const move = Promise.withResolvers<undefined>()
+  const nodeLatencies = [{ address: 'https://near.example', latencyMs: 12 }]
+  connectFakeCore({ nodeLatencies, moveCommunity: () => move.promise })
+  draw(<main />)
+  showMoveDialog(community)
+  await page.getByLabelText('near.example').click()
+  await key('community-move').click()
+  await expect.element(page.getByRole('status')).toHaveTextContent('Moving Gardeners to near.example…')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  move.reject(new CoreError('roster kept changing; gave up'))
+  await expect.element(page.getByText('Could not move: ')).toBeVisible()
 })

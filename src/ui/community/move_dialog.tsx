@@ -11,17 +11,16 @@ import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, showNotice } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { serverName } from '../parts/server_name'
 import { WhenFetched } from '../parts/when_fetched'
 
 interface MoveDialogProps {
-  readonly communityName: string
-  /** Where the community is now. */
-  readonly serverAddress: string
-  readonly close: (serverAddress: string) => void
+  readonly community: core.CommunityView
+  readonly close: (moved: boolean) => void
 }
 
 class MoveDialogState extends FormState {
@@ -29,8 +28,10 @@ class MoveDialogState extends FormState {
   @observable accessor chosen = ''
   /** An address counts more than the choice above it. */
   @observable accessor address = ''
+  /** What is said while it moves. */
+  @observable accessor underWay = ''
 
-  constructor(private readonly close: (serverAddress: string) => void) {
+  constructor(private readonly props: MoveDialogProps) {
     super()
   }
 
@@ -38,18 +39,29 @@ class MoveDialogState extends FormState {
     this.nodes.load()
   }
 
-  move() {
+  async move() {
     const { address, chosen } = this
-    return this.run(async () => this.close(address.trim() === '' ? chosen : core.checkNode({ serverAddress: address })))
+    const { community, close } = this.props
+    await this.run(async () => {
+      const serverAddress = address.trim() === '' ? chosen : core.checkNode({ serverAddress: address })
+      const names = { community: community.name, server: serverName(serverAddress) }
+      this.underWay = tr.communityMoving(names)
+      await core.moveCommunity({ communityId: community.communityId, serverAddress })
+      showNotice(tr.communityMoved(names))
+      close(true)
+    }, tr.communityMoveFailed)
+    // whoever didn't wait for it still hears why it failed
+    if (this.ended && this.error !== undefined) showNotice(this.error)
   }
 }
 
-const MoveDialog = observer(({ communityName, serverAddress, close }: MoveDialogProps) => {
-  const state = useViewState(() => new MoveDialogState(close))
+const MoveDialog = observer((props: MoveDialogProps) => {
+  const state = useViewState(() => new MoveDialogState(props))
   const l = useL()
-  const { chosen, address } = state
+  const { chosen, address, busy, underWay } = state
+  const { name, serverAddress } = props.community
   const here = serverAddress.trim().replace(/\/+$/, '')
-  const title = l.communityMoveTitle(communityName)
+  const title = l.communityMoveTitle(name)
   return (
     <AppDialog
       title={title}
@@ -58,9 +70,12 @@ const MoveDialog = observer(({ communityName, serverAddress, close }: MoveDialog
         key: 'community-move',
         label: l.communityMoveConfirm,
         run: () => state.move(),
-        disabled: chosen === '' && address.trim() === '',
+        disabled: busy || (chosen === '' && address.trim() === ''),
       }}
       {...state.progress}
+      // a large community takes its time, and moves on without the dialog
+      busy={false}
+      closeLabel={busy ? l.actionClose : undefined}
     >
       <p className={dialog.text}>{l.communityMoveExplain}</p>
       <WhenFetched fetched={state.nodes}>
@@ -104,12 +119,15 @@ const MoveDialog = observer(({ communityName, serverAddress, close }: MoveDialog
         {...bindText(state, 'address')}
         slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
       />
+      {busy && (
+        <p role="status" className={dialog.text}>
+          {underWay}
+        </p>
+      )}
     </AppDialog>
   )
 })
 
-/** Answers the address of the chosen node. */
-export const showMoveDialog = (communityName: string, serverAddress: string) =>
-  showDialog<string>((close) => (
-    <MoveDialog communityName={communityName} serverAddress={serverAddress} close={close} />
-  ))
+/** True when it has moved. */
+export const showMoveDialog = (community: core.CommunityView) =>
+  showDialog<boolean>((close) => <MoveDialog community={community} close={close} />)
