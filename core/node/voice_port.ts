@@ -90,18 +90,13 @@ export class VoicePort {
 
   /** Nothing where the library has no program for this machine: voice then goes by sockets alone. */
   static async open(number: number) {
-    let library: Library
-    try {
-      library = await import('node-datachannel')
-      library.preload()
-    } catch {
+    const library = await import('node-datachannel').catch(() => undefined)
+    if (!library) {
       console.log('VELWYN_VOICE_PORT has no effect: the optional package node-datachannel is missing for this machine.')
       return undefined
     }
-    library.initLogger('Fatal', () => {})
     try {
-      const holder = new library.IceUdpMuxListener(number)
-      return new VoicePort(library, number, holder)
+      return new VoicePort(library, number, new library.IceUdpMuxListener(number))
     } catch {
       // the library doesn't say which
       const why = 'another program uses it, or the system keeps it for others'
@@ -119,12 +114,10 @@ export class VoicePort {
       portRangeBegin: this.number,
       portRangeEnd: this.number,
       maxMessageSize: mostInMessage,
-      disableAutoNegotiation: true,
     })
     const line = new LineToPage(connection, receive)
     try {
       connection.setRemoteDescription(description, 'offer')
-      connection.setLocalDescription('answer')
       return { line, answer: endOf(connection.localDescription()?.sdp) }
     } catch (error) {
       // the page stays with its socket
