@@ -152,6 +152,8 @@ test('when one person has all chips, those who sit there can play another game',
     else act({ t: 'poker', move: 'allIn', amount: 0 }, toAct + 1)
   }
   expect(stacks().toSorted()).toEqual([0, 4000])
+  const statuses = () => [...(view().poker?.players.values() ?? [])].map(({ status }) => status)
+  expect(statuses()).not.toContain('waiting')
   table.leave(2)
   expect(view().over).toBe(false)
   table.join({ slot: 2, account: 'Bo', name: 'Bo' })

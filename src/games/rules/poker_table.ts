@@ -401,7 +401,8 @@ export class PokerTable extends GameTable<PokerState> {
     return {
       stack,
       bet,
-      status,
+      // once the game is over no hand follows by itself
+      status: status === 'waiting' && this.isOver ? 'active' : status,
       last,
       hole: isOpen ? hole : isPlaying ? hole.map(() => undefined) : [],
       best: isOpen && isPlaying && hole.length > 0 ? handRankOf(bestScore(hole, board, this.#omaha)) : undefined,
