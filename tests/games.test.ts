@@ -19,11 +19,7 @@ beforeAll(async () => {
   await Promise.all([ada.createAccount(), bob.createAccount()])
   invitation = await ada.createCommunity('Evening')
   await bob.join(invitation)
-  channelId = await ada.page.evaluate(async () => {
-    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
-    const communityId = communities[0]?.communityId ?? ''
-    return velwyn.core.createVoiceChannel({ communityId, name: 'Parlour', isPrivate: false, roleIds: [] })
-  })
+  channelId = await ada.createVoiceChannel()
 })
 
 afterAll(() => people.leave())

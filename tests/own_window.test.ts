@@ -127,11 +127,7 @@ test.runIf(isPossible)('a stream goes on while the window is hidden; closed, it 
   await Promise.all([ada.open(), ben.open()])
   await Promise.all([ada.createAccount(), ben.createAccount()])
   await ben.join(await ada.createCommunity('Engine'))
-  const channelId = await ada.page.evaluate(async () => {
-    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
-    const communityId = communities[0]?.communityId ?? ''
-    return velwyn.core.createVoiceChannel({ communityId, name: 'Lounge', isPrivate: false, roleIds: [] })
-  })
+  const channelId = await ada.createVoiceChannel()
   await ada.close()
   const page = await openWindow(ada.folder)
   await ben.key(`join-voice-${channelId}`).click()

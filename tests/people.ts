@@ -9,6 +9,9 @@ import { join } from 'node:path'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
 import { findBrowser, windowSwitches } from '../host/browser'
 import { whoServes } from '../host/system/data_directory'
+import type * as core from '../src/core_bridge/core'
+
+declare const velwyn: { readonly core: typeof core }
 
 const program = join(import.meta.dirname, '../dist/host/main.js')
 
@@ -112,6 +115,15 @@ export class Person {
     const link = (await this.key('invite-link').textContent()) ?? ''
     await this.page.getByRole('button', { name: 'Cancel' }).click()
     return link
+  }
+
+  /** In the only community that they have; they were started with VELWYN_LOG=calls. */
+  createVoiceChannel() {
+    return this.page.evaluate(async () => {
+      const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
+      const communityId = communities[0]?.communityId ?? ''
+      return velwyn.core.createVoiceChannel({ communityId, name: 'Lounge', isPrivate: false, roleIds: [] })
+    })
   }
 
   /** Follows an invitation; on a narrow screen the way in lies behind a drawer. */

@@ -26,11 +26,7 @@ beforeAll(async () => {
   await Promise.all(all.map((person) => person.createAccount()))
   const link = await ada.createCommunity('Engine')
   await Promise.all([ben, cem, dee].map((person) => person.join(link)))
-  channelId = await ada.page.evaluate(async () => {
-    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
-    const communityId = communities[0]?.communityId ?? ''
-    return velwyn.core.createVoiceChannel({ communityId, name: 'Lounge', isPrivate: false, roleIds: [] })
-  })
+  channelId = await ada.createVoiceChannel()
 }, 180_000)
 
 afterAll(() => people.leave())

@@ -18,11 +18,7 @@ beforeAll(async () => {
   await Promise.all([ada.open(), ben.open()])
   await Promise.all([ada.createAccount(), ben.createAccount()])
   await ben.join(await ada.createCommunity('Engine'))
-  const channelId = await ada.page.evaluate(async () => {
-    const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
-    const communityId = communities[0]?.communityId ?? ''
-    return velwyn.core.createVoiceChannel({ communityId, name: 'Lounge', isPrivate: false, roleIds: [] })
-  })
+  const channelId = await ada.createVoiceChannel()
   for (const person of [ada, ben]) await person.key(`join-voice-${channelId}`).click()
 })
 
