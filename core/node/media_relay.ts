@@ -122,7 +122,7 @@ export class MediaRelay {
   leave(seat: Seat) {
     this.#tickets.withdraw(seat)
     const listener = this.#rooms.get(seat.room)?.listeners.get(seat.number)
-    // a polite close would let a changed page listen on until it answers
+    // a polite close would let a changed page speak on until it answers
     if (listener?.seat === seat) listener.socket.terminate()
   }
 
