@@ -60,7 +60,11 @@ test('one of two leaves their conversation; the other sees it, and either begins
   await openWith(cleo, anna)
   await ended.say(anna, 'Hello Cleo')
   await cleo.ask(core.deleteAccount, { dataDirectory: '' })
-  expect(await anna.community(ended.communityId)).toMatchObject({ name: 'Cleo', memberCount: 1 })
+  expect(await anna.community(ended.communityId)).toMatchObject({
+    name: 'Cleo',
+    memberCount: 1,
+    declined: [{ id: cleo.id, reason: 'deleted' }],
+  })
   for (let i = 0; i < 2; i++)
     await expect(ended.say(anna, 'Are you there?')).rejects.toThrow('There is no such account')
 

@@ -8,8 +8,11 @@ import { profile } from '../../model/rows'
 import { SealedTo } from '../../model/sealed_to'
 import { nodeOperation } from '../../protocol/node_operation'
 
-/** Somebody was asked to come and won't, as bots may; the row has their id. Without a reason they didn't answer. */
-export const declined = kind(30, 'community', growing({ reason: field(1, oneOf('', 'no_dms', 'busy')) }))
+/**
+ * Somebody was asked to come and won't, as bots may, or has deleted their account; the row has their id. Without a reason
+ * they didn't answer.
+ */
+export const declined = kind(30, 'community', growing({ reason: field(1, oneOf('', 'no_dms', 'busy', 'deleted')) }))
 
 /** The name of a group, sealed to the devices of the person whose id the row has. */
 export const GroupName = SealedTo

@@ -6,6 +6,7 @@ import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
 import { isSigned } from '../../node/signatures'
 import { eraseAccount } from '../../protocol/deletion_operations'
+import { declined } from '../conversations/model'
 import { ownedWithOthers } from './model'
 
 export const serveDeletion = (node: HomeNode) => {
@@ -21,7 +22,11 @@ export const serveDeletion = (node: HomeNode) => {
         `You own communities other people are in: ${owned.about.name}. Hand each one over to someone, or delete it, first.`,
       )
     }
-    for (const community of entered) people.leave(community, accountId)
+    for (const community of entered) {
+      // the other one of two learns that nobody can be asked back
+      if (community.about?.kind === 'direct') rows.put(community.id, declined, accountId, { reason: 'deleted' })
+      people.leave(community, accountId)
+    }
     for (const scope of [accountId, officeScope(accountId)]) rows.erase(scope)
     accounts.remove(accountId)
     rows.put(deletedScope, deletedAccount, accountId, { signature })

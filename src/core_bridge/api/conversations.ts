@@ -5,7 +5,7 @@ import { list, nothing, record, text, type Value } from '../wire'
 export const DeclinedView = record('DeclinedView', {
   id: text, // the person's id
   name: text, // the person's name
-  reason: text, // "no_dms", "busy" or another word for no answer
+  reason: text, // "no_dms", "busy", "deleted" with their account, or another word for no answer
 })
 export type DeclinedView = Value<typeof DeclinedView>
 

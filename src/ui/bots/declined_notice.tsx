@@ -22,6 +22,9 @@ const reasonFor = (l: L, { name, reason }: core.DeclinedView) => {
   }
 }
 
+/** Whoever has deleted their account is told of as somebody who left. */
+export const hasAccount = ({ reason }: core.DeclinedView) => reason !== 'deleted'
+
 const close = (home: HomeScreenState, conversationId: string) =>
   home.change(() => core.closeConversation({ conversationId }), tr.conversationCloseFailed, tr.conversationClosed)
 
@@ -32,7 +35,8 @@ const dismiss = async (home: HomeScreenState, conversationId: string) => {
 
 export const DeclinedNotice = ({ home, community }: ChannelContext) => {
   const l = useL()
-  const { communityId, declined, memberCount, isOwner } = community
+  const { communityId, memberCount, isOwner } = community
+  const declined = community.declined.filter(hasAccount)
   if (declined.length === 0) return null
   const canClose = memberCount <= 1 && isOwner
   return (

@@ -6,7 +6,7 @@ import LeftIcon from '@mui/icons-material/LogoutRounded'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
-import { DeclinedNotice } from '../bots/declined_notice'
+import { DeclinedNotice, hasAccount } from '../bots/declined_notice'
 import { CallingBar } from '../calls/calling_bar'
 import { OngoingCallBar } from '../calls/ongoing_call_bar'
 import type { ChannelContext } from '../channel/channel_context'
@@ -51,9 +51,9 @@ const WaitingNotice = ({ community }: ChannelContext) => {
 const LeftNotice = ({ community }: ChannelContext) => {
   const l = useL()
   const { kind, name, memberCount, pendingNames, declined } = community
-  if (kind === 'community' || memberCount > 1 || pendingNames.length > 0 || declined.length > 0) return null
-  const text = kind === 'direct' ? l.conversationLeft(name) : l.groupLeftByAll
-  return <Banner icon={<LeftIcon />} color="var(--warning)" text={text} />
+  if (kind === 'community' || memberCount > 1 || pendingNames.length > 0 || declined.some(hasAccount)) return null
+  const directText = declined.length > 0 ? l.conversationAccountGone(name) : l.conversationLeft(name)
+  return <Banner icon={<LeftIcon />} color="var(--warning)" text={kind === 'direct' ? directText : l.groupLeftByAll} />
 }
 
 const KeysNotice = ({ channel: { encrypted, hasKeys } }: ChannelContext) => {
