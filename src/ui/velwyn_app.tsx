@@ -65,6 +65,7 @@ const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
       server={homeServer}
       busy={busy}
       error={error}
+      accountDeleted={state.accountDeleted}
       open={(server, name) => state.open(server, name)}
       restore={(server, words) => state.restore(server, words)}
       link={(server, code) => state.link(server, code)}

@@ -23,6 +23,8 @@ export class VelwynAppState extends FormState {
   /** Why opening the stored account failed. */
   @observable accessor lockError: string | undefined = undefined
   @observable accessor removed = false
+  /** As the person asked; the first screen says so. */
+  @observable accessor accountDeleted = false
   @observable accessor accountStored: boolean
   @observable accessor showLanguageScreen: boolean
 
@@ -153,7 +155,8 @@ export class VelwynAppState extends FormState {
     this.account = undefined
     this.accountStored = false
     this.notice = undefined
-    this.error = tr.accountDeletedNotice
+    this.error = undefined
+    this.accountDeleted = true
   }
 
   private async enter(serverAddress: string, name: string) {

@@ -24,7 +24,7 @@ const onboard = ({ busy = false, error = undefined as string | undefined } = {})
       return serverAddress.startsWith('https://') ? serverAddress : `https://${serverAddress}`
     },
   })
-  draw(<Onboarding server={home} busy={busy} error={error} {...actions} />)
+  draw(<Onboarding server={home} busy={busy} error={error} accountDeleted={false} {...actions} />)
   return { fake, ...actions }
 }
 

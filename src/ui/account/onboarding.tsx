@@ -19,6 +19,8 @@ import { type OnboardingActions, OnboardingState } from './onboarding_state'
 interface OnboardingProps extends OnboardingActions {
   readonly busy: boolean
   readonly error: string | undefined
+  /** There was one here until now. */
+  readonly accountDeleted: boolean
 }
 
 const busyText = (l: L, { haveAccount, linkMode }: OnboardingState) => {
@@ -86,12 +88,17 @@ const ExistingAccount = observer(({ state, busy }: ExistingAccountProps) => {
   )
 })
 
-export const Onboarding = observer(({ busy, error, ...actions }: OnboardingProps) => {
+export const Onboarding = observer(({ busy, error, accountDeleted, ...actions }: OnboardingProps) => {
   const state = useViewState(() => new OnboardingState(actions))
   const l = useL()
   const { haveAccount } = state
   return (
     <FirstScreen title={haveAccount ? l.onboardUseAccountTitle : l.onboardCreateTitle} onSubmit={() => state.submit()}>
+      {accountDeleted && (
+        <p role="status" className={style.news}>
+          {l.accountDeletedNotice}
+        </p>
+      )}
       {haveAccount ? (
         <ExistingAccount state={state} busy={busy} />
       ) : (
