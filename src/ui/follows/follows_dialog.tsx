@@ -39,7 +39,12 @@ const FollowsDialog = observer(({ community }: { readonly community: core.Commun
       <WhenFetched fetched={state.view}>
         {({ following, followers }) => (
           <>
-            {following.length === 0 && <p className={dialog.text}>{l.followsEmpty}</p>}
+            {following.length === 0 && (
+              <>
+                <p className={dialog.text}>{l.followsEmpty}</p>
+                <p className={dialog.text}>{l.followsHowTo(l.channelFollow)}</p>
+              </>
+            )}
             <ul className={style.follows}>
               {following.map((follow) => (
                 <li key={follow.id} className={style.follow}>
