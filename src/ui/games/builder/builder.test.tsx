@@ -66,6 +66,15 @@ test('a game is made of pictures, tried, and its work survives a look elsewhere'
   await expect.element(key('bobj-1')).toHaveAccessibleName('Spells: Deck')
 })
 
+test('new things lie beside each other', async () => {
+  const { controller, said } = open('')
+  for (let count = 0; count < 10; count++) await key('builder-add-die').click()
+  await key('builder-save').click()
+  await expect.poll(() => said).toEqual(['Saved to My games.'])
+  const { objects } = await controller.loadDoc('made-1')
+  expect(new Set(objects.map(({ x, y }) => `${x} ${y}`)).size).toBe(10)
+})
+
 test('things are added, dragged, changed and removed, and the game is saved', async () => {
   const { controller, said } = open('castle-siege')
   await key('builder-add-note').click()

@@ -45,6 +45,11 @@ const pieceColor = 0xff3a3f48
 /** A picture at least this wide or high is a board, not a token. */
 const boardFrom = 600
 
+/** New things lie in slopes: how far from each other, how many in one, and how far to the next. */
+const beside = 48
+const inSlope = 8
+const betweenSlopes = 240
+
 /** The first of "a1", "a2", … that nothing has. */
 const freeId = (letter: string, taken: readonly { readonly id: string }[]) => {
   let number = taken.length + 1
@@ -153,12 +158,24 @@ export class BuilderState extends ViewState {
       : undefined
   }
 
-  addPiece(piece: BuilderPiece, at = this.scene.middle) {
+  addPiece(piece: BuilderPiece, at = this.#freePlace()) {
     this.#add(kindOf(piece), piece.kind === 'board' ? 0 : 3, at)
   }
 
   addItem(item: keyof typeof readyMade) {
-    this.#add(readyMade[item](), 4, this.scene.middle)
+    this.#add(readyMade[item](), 4, this.#freePlace())
+  }
+
+  /** In the middle of the screen, or a little beside what was put there before. */
+  #freePlace(): Point {
+    const { x, y } = this.scene.middle
+    const isTaken = (place: Point) =>
+      this.doc?.objects.some((object) => Math.hypot(object.x - place.x, object.y - place.y) < beside / 2)
+    for (let step = 0; ; step++) {
+      const down = (step % inSlope) * beside
+      const place = { x: x + down + Math.floor(step / inSlope) * betweenSlopes, y: y + down }
+      if (!isTaken(place)) return place
+    }
   }
 
   #add(kind: Kind, z: number, { x, y }: Point) {
