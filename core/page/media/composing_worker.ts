@@ -1,5 +1,5 @@
 /** Draws several pictures into one, away from the page: a camera in the corner of a screen mustn't slow down typing. */
-import { BlackEdges } from './black_edges'
+import { Film } from './film'
 import { type Area, type Framing, frame, type Size, whole } from './framing'
 
 export interface Layer {
@@ -34,67 +34,7 @@ export interface Ground extends Size {
 
 /** Whoever watches sees no seam when something else is shown. */
 const fadeMs = 300
-const lookForEdgesMs = 500
 const borderWidth = 0.004
-
-class Film {
-  edges = new BlackEdges()
-  /** Came since the last time that it was drawn. */
-  #arrived: VideoFrame | undefined
-  /** A copy: what stays the same isn't converted for each new picture of the whole. */
-  readonly #canvas: OffscreenCanvas
-  #hasPicture = false
-  #lookedAt = Number.NEGATIVE_INFINITY
-  #isEnded = false
-  readonly #reader: ReadableStreamDefaultReader<VideoFrame>
-
-  /** The last picture of the one before it is seen until there is a new one. */
-  constructor(pictures: ReadableStream<VideoFrame>, before: Film | undefined) {
-    this.#reader = pictures.getReader()
-    this.#canvas = before?.picture ?? new OffscreenCanvas(2, 2)
-    this.#hasPicture = before?.picture !== undefined
-    before?.end()
-  }
-
-  /** The last picture stays when there are no more. */
-  async run() {
-    for (;;) {
-      const { value: picture } = await this.#reader.read()
-      if (!picture) return
-      if (this.#isEnded) return picture.close()
-      this.#arrived?.close()
-      this.#arrived = picture
-      isChanged = true
-    }
-  }
-
-  get picture() {
-    const { displayWidth: width = 0, displayHeight: height = 0 } = this.#arrived ?? {}
-    if (this.#arrived) {
-      if (this.#canvas.width !== width || this.#canvas.height !== height) {
-        Object.assign(this.#canvas, { width, height })
-        this.edges = new BlackEdges()
-      }
-      this.#canvas.getContext('2d', { alpha: false })?.drawImage(this.#arrived, 0, 0)
-      this.#arrived.close()
-      this.#arrived = undefined
-      this.#hasPicture = true
-    }
-    return this.#hasPicture ? this.#canvas : undefined
-  }
-
-  lookForEdges(now: number) {
-    if (!this.picture || now - this.#lookedAt < lookForEdgesMs) return
-    this.#lookedAt = now
-    this.edges.look(this.picture)
-  }
-
-  end() {
-    this.#isEnded = true
-    void this.#reader.cancel()
-    this.#arrived?.close()
-  }
-}
 
 const films = new Map<string, Film>()
 let arranged: Arrangement = { layers: [] }
@@ -226,7 +166,9 @@ const follow = (order: ComposingOrder) => {
     case 'film': {
       const film = new Film(order.pictures, films.get(order.name))
       films.set(order.name, film)
-      return film.run()
+      return film.run(() => {
+        isChanged = true
+      })
     }
     case 'arrange': {
       const [before] = arranged.layers
