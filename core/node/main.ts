@@ -35,6 +35,8 @@ await runProgram(async () => {
   const reserve = new Reserve(directory)
   // two hosts may have started one each at the same moment
   if ((await whoAnswers(directory)) || !reserve.spend(() => takeDirectory(directory))) return
+  const settings = settingsFrom(process.env)
+  const voicePort = settings.voicePort ? await VoicePort.open(settings.voicePort) : undefined
   const server = new NodeServer()
 
   // accounts and invitations name this address, so it is kept from the first start on
@@ -49,18 +51,18 @@ await runProgram(async () => {
   }
   replaceFile(portFile, String(port))
 
+  // from here on nothing is waited for: whoever connects before the server serves gets no answer
   showCalls(process.env.VELWYN_LOG)
-  const settings = settingsFrom(process.env)
   const address = settings.publicAddress || `http://127.0.0.1:${port}`
   reserve.watch()
   const database = reserve.spend(() => openDatabase(directory))
   const node = new HomeNode(database, address, settings)
   serveFeatures(node)
-  if (settings.voicePort) node.media.voicePort = await VoicePort.open(settings.voicePort)
+  node.media.voicePort = voicePort
   server.serve(node, httpPaths)
   reserve.spend(() => announceServing(directory, address, port))
   if (stays) console.log(`The home node is at ${address}`)
-  if (stays && node.media.voicePort) console.log(`Open UDP port ${settings.voicePort} for voice on bad lines`)
+  if (stays && voicePort) console.log(`Open UDP port ${voicePort.number} for voice on bad lines`)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))
   if (stays) return
