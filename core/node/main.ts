@@ -33,8 +33,13 @@ await runProgram(async () => {
   const told = process.argv.slice(3)
   if (told.length > 0 && !stays) return console.log(await tellNode(directory, told))
   const reserve = new Reserve(directory)
+  const running = await whoAnswers(directory)
+  if (running && stays) {
+    const { address, pid } = running
+    throw new StartProblem(`A home node is already running at ${address}: close Velwyn and end process ${pid} first.`)
+  }
   // two hosts may have started one each at the same moment
-  if ((await whoAnswers(directory)) || !reserve.spend(() => takeDirectory(directory))) return
+  if (running || !reserve.spend(() => takeDirectory(directory))) return
   const settings = settingsFrom(process.env)
   const voicePort = settings.voicePort ? await VoicePort.open(settings.voicePort) : undefined
   const server = new NodeServer()
