@@ -54,6 +54,17 @@ test('two people play chess while a third one watches', async () => {
   await expect.poll(async () => (await views()).every((view) => view?.chess?.san.length === 2)).toBe(true)
 })
 
+test('the starter of several tables sees them in the same order when the page is opened again', async () => {
+  const [ada, ben] = await gather()
+  const ids = []
+  for (const game of ['chess', 'holdem', 'checkers', 'chess', 'backgammon']) ids.push(await ada.start(game))
+  const shown = async (guest: Guest) => (await guest.tables()).map(({ key }) => key.id)
+  await expect.poll(() => shown(ben)).toEqual(ids)
+  ada.person.close()
+  await ada.person.open()
+  await expect.poll(() => shown(ada)).toEqual(ids)
+})
+
 test('a poker hand goes on where it stood when the starter opens the page again', async () => {
   const [ada, ben, eve] = await gather()
   const table = await ada.start('holdem')

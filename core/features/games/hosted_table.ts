@@ -35,6 +35,8 @@ export const KeptTable = fields({
 export type KeptTable = Value<typeof KeptTable>
 
 export const tablesKey = 'games:table:'
+/** The store gives tables back in the order in which they were started, as the others see them. */
+export const tableKey = ({ scope, id }: KeptTable, startedAt: number) => `${tablesKey}${scope}:${startedAt}:${id}`
 
 const mostPeople = 1000
 
@@ -55,6 +57,7 @@ export class HostedTable extends Owner {
   constructor(
     private readonly session: Session,
     private readonly kept: KeptTable,
+    private readonly storeKey: string,
   ) {
     super()
     const { kind, name, people, seats, state } = kept
@@ -171,7 +174,7 @@ export class HostedTable extends Owner {
     // one that has closed would be there again when the page is next opened
     if (this.ended) return
     this.#isKept = true
-    await this.session.store.write([put(this.#storeKey, KeptTable, this.save())])
+    await this.session.store.write([put(this.storeKey, KeptTable, this.save())])
   }
 
   /** Takes what a device says to the table. */
@@ -181,7 +184,7 @@ export class HostedTable extends Owner {
 
   async close() {
     this.dispose()
-    await this.session.store.write([remove(this.#storeKey)])
+    await this.session.store.write([remove(this.storeKey)])
   }
 
   /** Nothing while the community isn't known yet. */
@@ -189,10 +192,6 @@ export class HostedTable extends Owner {
     const { communityId, channelId = '' } = placeOf(this.scope)
     const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
     return community?.about && peopleReading(community, channelId)
-  }
-
-  get #storeKey() {
-    return `${tablesKey}${this.scope}:${this.id}`
   }
 
   get #isEncrypted() {

@@ -10,7 +10,7 @@ import { under } from '../../page/store'
 import { voiceRoom } from '../voice/model'
 import { gameShelfOf, type KeptDoc } from './game_shelf'
 import { hint } from './hints'
-import { HostedTable, KeptTable, tablesKey } from './hosted_table'
+import { HostedTable, KeptTable, tableKey, tablesKey } from './hosted_table'
 import { mostTables, newTableId, signEveryMs, tablesHere, toTable } from './model'
 
 const betweenListsMs = 300
@@ -22,6 +22,7 @@ class TableHost {
   readonly #listed = new Map<string, string>()
   /** Tells a channel's list. */
   readonly #lists: AtPace
+  #lastStart = 0
 
   constructor(private readonly session: Session) {
     this.#lists = new AtPace(session, betweenListsMs, (scope) => this.#tell(scope))
@@ -76,14 +77,16 @@ class TableHost {
   async #open(kept: KeptTable) {
     await this.loaded
     if (this.in(kept.scope).length >= mostTables) throw new CoreError('too large')
-    const table = this.#add(kept)
+    // two may be started in the same millisecond
+    this.#lastStart = Math.max(Date.now(), this.#lastStart + 1)
+    const table = this.#add(kept, tableKey(kept, this.#lastStart))
     await table.keep()
     this.#tell(kept.scope)
     return kept.id
   }
 
-  #add(kept: KeptTable) {
-    const table = new HostedTable(this.session, kept)
+  #add(kept: KeptTable, storeKey: string) {
+    const table = new HostedTable(this.session, kept, storeKey)
     this.#tables.set(`${kept.scope}:${kept.id}`, table)
     table.onListed = () => this.#list(kept.scope)
     return table
@@ -91,10 +94,10 @@ class TableHost {
 
   async #takeUp() {
     await gameShelfOf(this.session).loaded
-    for (const { value } of await this.session.store.range(under(tablesKey), KeptTable)) {
+    for (const { key, value } of await this.session.store.range(under(tablesKey), KeptTable)) {
       if (this.session.ended) return
       try {
-        this.#add(value)
+        this.#add(value, key)
         hint(this.session, 'room', value.scope)
       } catch (error) {
         // one damaged table doesn't keep the others away
