@@ -132,6 +132,8 @@ test('neither the node nor any page is given the cards of others', async () => {
       return (await tableOf(ada)).hand
     }, wholeHand)
     .toBe(2)
+  // the others hear of it a moment later
+  await expect.poll(async () => (await Promise.all(everybody.map(tableOf))).map(({ hand }) => hand)).toEqual([2, 2, 2])
   const holes = await Promise.all(everybody.map(async (one) => (await tableOf(one)).hole))
   expect(holes.flat()).toHaveLength(6)
   await expect
