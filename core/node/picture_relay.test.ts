@@ -104,9 +104,8 @@ test('whoever reads slowly misses pictures, and nobody else does', async () => {
       return ada.asked
     })
     .toBeGreaterThan(before)
-  const seen = ben.seen.length
-  expect(seen).toBeLessThan(count)
   ada.show(++next, true)
   await expect.poll(() => ben.seen.at(-1)).toBe(next)
-  expect(ben.seen.length).toBe(seen + 1)
+  expect(ben.seen.filter((number) => number > count)).toEqual([next])
+  expect(ben.seen.length).toBeLessThan(count)
 })
