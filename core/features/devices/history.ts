@@ -163,10 +163,11 @@ class History {
 
   /** Copies what this device was promised, where it stopped. */
   async receive() {
-    if (this.#copying || !this.#isWanted) return
+    if (this.#copying) return
     this.#copying = true
     try {
-      await this.#copyAll()
+      // what is promised meanwhile comes next
+      while (this.#isWanted) await this.#copyAll()
     } catch (error) {
       // a node that is away comes back; what was copied stays
       if (error instanceof ConnectionLost) this.session.after(retryMs, () => this.receive())
