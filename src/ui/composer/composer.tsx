@@ -16,10 +16,13 @@ import { ComposerLinkPreview } from './composer_link_preview'
 import { FileAttachments } from './file_attachments'
 import { ReplyBar } from './reply_bar'
 
+/** A bot that runs at the node reads what is sealed, too. */
+const isSealed = ({ encrypted, serverCanRead }: ChannelView) => encrypted && !serverCanRead
+
 const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
   if (!channel.canSend) return l.chatCantSendIn(channel.name)
   if (kind !== 'community') return l.composerHintConversation(name)
-  return channel.encrypted ? l.composerHintEncrypted(channel.name) : l.composerHintOpen(channel.name)
+  return isSealed(channel) ? l.composerHintEncrypted(channel.name) : l.composerHintOpen(channel.name)
 }
 
 export const Composer = observer(({ home, community, channel }: ChannelContext) => {
@@ -32,7 +35,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const { communityId, timeoutUntil } = community
   const disabled = !canSend || (encrypted && !hasKeys)
-  const ReaderIcon = encrypted ? LockIcon : OpenIcon
+  const ReaderIcon = isSealed(channel) ? LockIcon : OpenIcon
   const leaveOut = (change: () => void) => {
     change()
     // whoever pressed that button goes on writing

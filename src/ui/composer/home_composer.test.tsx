@@ -213,3 +213,17 @@ test('a message into a dead connection soon says that it has not gone', async ()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Not sent yet')).toBeVisible()
 })
+
+test('the field says who can read what is written there, a bot at the node too', async () => {
+  const readers = { sealed: { encrypted: true }, bots: { encrypted: true, serverCanRead: true }, open: {} }
+  const channels = Object.entries(readers).map(([name, known]) =>
+    make(core.ChannelView, { channelId: name, name, canView: true, canSend: true, hasKeys: true, ...known }),
+  )
+  const community = make(core.CommunityView, { communityId: 'engine', kind: 'community', channels })
+  const { home } = startChat([], { communitiesUpdate: { token: '1', communities: [community] } })
+  await expect.element(page.getByText('Message #sealed (encrypted)')).toBeVisible()
+  for (const name of ['bots', 'open']) {
+    await home.place.openChannel(name)
+    await expect.element(page.getByText(`Message #${name} (open, the node can read it)`)).toBeVisible()
+  }
+})
