@@ -28,34 +28,36 @@ const link = async (person: Person) => {
   return device
 }
 
-test('whose key was spoilt sees that something was said, and reads what comes next without writing first', async () => {
+const rubbish = new Uint8Array(60)
+
+/** Two people, and somebody among them whose page does as it likes. */
+const joinedByEve = async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.bring(anna, ben)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.look()
-  const rubbish = new Uint8Array(60)
+  /** What Ben reads when Anna says something. */
+  const next = async () => {
+    await room.say(anna, 'for all')
+    return (await room.texts(ben)).at(-1)
+  }
+  return { eve, room, ben, next }
+}
+
+test('whose key was spoilt sees that something was said, and reads what comes next without writing first', async () => {
+  const { eve, room, ben, next } = await joinedByEve()
   eve.spoil = (key) =>
     key.publicKey.length > 0 ? key : { ...key, boxes: key.boxes.map(({ holder }) => ({ holder, box: rubbish })) }
   await eve.write(await eve.seal(room, saying('not for you')))
   await expect.poll(() => room.lines(ben)).toMatchObject([{ text: '', unreadable: true }])
   // the others' pages have mended it by themselves a moment later
-  const next = async () => {
-    await room.say(anna, 'for all')
-    return (await room.texts(ben)).at(-1)
-  }
   await expect.poll(next).toBe('for all')
 })
 
 test('whose group’s key was spoilt reads what comes next without writing first', async () => {
-  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const room = await Room.create(anna)
-  await room.bring(anna, ben)
-  const eve = await Stranger.to(node.address)
-  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await eve.look()
-  const rubbish = new Uint8Array(60)
+  const { eve, room, next } = await joinedByEve()
   const isOwn = (holder: string) => holder === eve.device.deviceId
   eve.spoil = (key) => ({
     ...key,
@@ -63,10 +65,6 @@ test('whose group’s key was spoilt reads what comes next without writing first
   })
   // the others may have mended it before she writes
   await eve.write(await eve.seal(room, saying('not for you'))).catch(() => {})
-  const next = async () => {
-    await room.say(anna, 'for all')
-    return (await room.texts(ben)).at(-1)
-  }
   await expect.poll(next).toBe('for all')
 })
 

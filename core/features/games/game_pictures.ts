@@ -45,7 +45,7 @@ export class PictureBounds {
   }
 }
 
-export const checkPictures = (pictures: readonly Uint8Array[]) => {
+const checkPictures = (pictures: readonly Uint8Array[]) => {
   const bounds = new PictureBounds()
   for (const [at, picture] of pictures.entries()) bounds.take(`${at}`, picture)
 }

@@ -13,6 +13,7 @@ import { useViewState } from '../../toolkit/view_state'
 import type { ChannelContext } from '../channel/channel_context'
 import { kindText } from '../message/content_kind'
 import { plainTextOf } from '../message/plain_text'
+import { ChoiceChip } from '../parts/choice_chip'
 import { IconAction } from '../parts/icon_action'
 import { SearchField } from '../parts/search_field'
 import { UnreadBadge } from '../parts/unread_badge'
@@ -20,7 +21,6 @@ import { WhenFetched } from '../parts/when_fetched'
 import { TimeoutNotice } from '../people/timeout_notice'
 import style from './forum.module.css'
 import { ForumState } from './forum_state'
-import { TagChip } from './tag_chip'
 
 const newPost = async (context: ChannelContext, tags: readonly ForumTagView[], done: () => void) => {
   const { showNewPostDialog } = await import('./new_post_dialog')
@@ -74,19 +74,19 @@ const OpenForum = observer((context: ChannelContext) => {
       </div>
       {tags.length > 0 && (
         <div className={style.tags}>
-          <TagChip
-            dataKey="forum-tag-all"
-            name={l.forumAllTags}
+          <ChoiceChip
+            data-key="forum-tag-all"
+            label={l.forumAllTags}
             chosen={tagId === undefined}
-            onChoose={() => state.chooseTag(undefined)}
+            choose={() => state.chooseTag(undefined)}
           />
           {tags.map(({ id, name }) => (
-            <TagChip
+            <ChoiceChip
               key={id}
-              dataKey={`forum-tag-${id}`}
-              name={name}
+              data-key={`forum-tag-${id}`}
+              label={name}
               chosen={tagId === id}
-              onChoose={() => state.chooseTag(id)}
+              choose={() => state.chooseTag(id)}
             />
           ))}
         </div>

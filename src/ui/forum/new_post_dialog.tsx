@@ -15,8 +15,8 @@ import { ComposerText } from '../composer/composer_text'
 import { entryId, SuggestionList } from '../composer/suggestion_list'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { ChoiceChip } from '../parts/choice_chip'
 import style from './new_post_dialog.module.css'
-import { TagChip } from './tag_chip'
 
 const longestTitle = 100
 
@@ -135,12 +135,12 @@ const NewPostDialog = observer(({ context, tags, close }: NewPostDialogProps) =>
         <fieldset className={style.tags}>
           <legend className={dialog.note}>{l.forumPostTags}</legend>
           {tags.map(({ id, name }) => (
-            <TagChip
+            <ChoiceChip
               key={id}
-              dataKey={`post-tag-${id}`}
-              name={name}
+              data-key={`post-tag-${id}`}
+              label={name}
               chosen={tagIds.includes(id)}
-              onChoose={() => state.toggleTag(id)}
+              choose={() => state.toggleTag(id)}
             />
           ))}
         </fieldset>

@@ -7,7 +7,7 @@ import { tr } from '../../l10n/locales'
 import { ViewState } from '../../toolkit/view_state'
 import type { HomeFriends } from './home_friends'
 
-export const friendTabs = ['online', 'all', 'pending', 'blocked'] as const
+const friendTabs = ['online', 'all', 'pending', 'blocked'] as const
 export type FriendTab = (typeof friendTabs)[number]
 
 const nobody: readonly core.FriendView[] = []

@@ -28,13 +28,13 @@ export const zoomTo = (crop: Crop, zoom: number): Crop => {
 }
 
 /** An edge that comes too close to the other one pushes it along. */
-export const framingFromEdges = (left: number, top: number, right: number, bottom: number): Crop => {
+const framingFromEdges = (left: number, top: number, right: number, bottom: number): Crop => {
   const x = within(left, 0, 1 - smallest)
   const y = within(top, 0, 1 - smallest)
   return { x, y, w: within(right, x + smallest, 1) - x, h: within(bottom, y + smallest, 1) - y }
 }
 
-export const panBy = ({ x, y, w, h }: Crop, dx: number, dy: number): Crop => ({
+const panBy = ({ x, y, w, h }: Crop, dx: number, dy: number): Crop => ({
   x: within(x + dx, 0, 1 - w),
   y: within(y + dy, 0, 1 - h),
   w,

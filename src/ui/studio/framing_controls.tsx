@@ -5,6 +5,7 @@ import { useL } from '../../l10n/use_l'
 import { ChoiceChip } from '../parts/choice_chip'
 import { SliderRow } from '../settings/slider_row'
 import style from './framing_controls.module.css'
+import card from './studio_card.module.css'
 import type { StudioState } from './studio_state'
 
 export const FramingControls = observer(({ state: { framing } }: { readonly state: StudioState }) => {
@@ -17,7 +18,7 @@ export const FramingControls = observer(({ state: { framing } }: { readonly stat
   ] as const
   return (
     <div className={style.controls}>
-      <fieldset className={style.fits}>
+      <fieldset className={card.choices}>
         <legend>{l.studioFramingTitle}</legend>
         {fits.map(([value, label]) => (
           <ChoiceChip

@@ -71,6 +71,7 @@ export class StudioState extends ViewState {
       releaseTexture(this.texture)
     })
     this.opening.load()
+    this.readStatus()
     this.every(statusEvery, () => this.readStatus())
     // a key has changed the picture
     this.own(onCoreEvent('studio', () => this.refresh()))

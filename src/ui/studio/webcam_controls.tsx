@@ -15,6 +15,7 @@ import { Swatches } from '../parts/color_picker'
 import { IconAction } from '../parts/icon_action'
 import { SwitchRow } from '../parts/switch_row'
 import { SliderRow } from '../settings/slider_row'
+import card from './studio_card.module.css'
 import type { StudioState } from './studio_state'
 import style from './webcam_controls.module.css'
 
@@ -102,7 +103,7 @@ const Looks = observer(({ state, camera, place }: LooksProps) => {
         onMove={(size) => webcam.show({ size })}
         onChange={(size) => webcam.change({ size }, true)}
       />
-      <fieldset className={style.group}>
+      <fieldset className={card.choices}>
         <legend>{l.webcamMoveToCorner}</legend>
         {corners.map(([corner, label, icon]) => (
           <IconAction
@@ -117,7 +118,7 @@ const Looks = observer(({ state, camera, place }: LooksProps) => {
           </IconAction>
         ))}
       </fieldset>
-      <fieldset className={style.group}>
+      <fieldset className={card.choices}>
         <legend>{l.webcamShape}</legend>
         {shapes.map(([shape, label]) => (
           <ChoiceChip
