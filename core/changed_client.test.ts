@@ -115,13 +115,11 @@ test.each([32, 5])('somebody whose device lists %d bytes that are no key keeps n
   expect((await room.texts(ben)).at(-1)).toBe(text)
 })
 
-test('somebody who calls their device like another’s takes nothing from it', async () => {
+test('nobody calls their device like another’s', async () => {
   const eve = await liar()
   const found = await eve.links.call(node.address, findProfile, { accountId: ben.id })
   const [device] = found ? withContent(found).profile.devices : []
-  await liar({ id: device?.id })
-  await room.say(anna, 'for Ben too')
-  expect((await room.texts(ben)).at(-1)).toBe('for Ben too')
+  await expect(liar({ id: device?.id })).rejects.toThrow('no account document')
 })
 
 test('nobody writes for some of the readers alone, or over keys and messages of others', async () => {

@@ -13,9 +13,9 @@ import { seal, unseal } from './seal'
 import { isDiskFull, Reserve } from './system/reserve'
 import { databaseFiles, setAside } from './system/set_aside'
 
-const schemaVersion = 2
-/** Older ones belong to accounts that no node knows any more. */
-const firstReadable = 2
+const schemaVersion = 3
+/** Older ones belong to accounts that no node knows any more. From here on every version reads what is there. */
+const firstReadable = 3
 const emptyPagesKept = 5000
 /** So many at once need less room than the reserve has. */
 const pagesGivenBackAtOnce = 500

@@ -85,7 +85,7 @@ export class TestNode {
 
   async kill() {
     const running = this.#process
-    if (!running || running.exitCode !== null) return
+    if (!running || running.exitCode !== null || running.signalCode !== null) return
     const gone = once(running, 'exit')
     running.kill('SIGKILL')
     await gone

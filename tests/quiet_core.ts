@@ -42,7 +42,7 @@ export const connectQuietCore = (answers: Answers) => {
     gameRoom: '',
     gameRoomOpen: undefined,
     gameRoomClose: undefined,
-    latency: { heading: 'home', lossPercent: 0, unused5: 0 },
+    latency: { heading: 'home', lossPercent: 0 },
     voiceLeave: undefined,
     avatar: undefined,
     historyProgress: noHistory,

@@ -2,7 +2,7 @@
 import { randomId } from '../core/model/ids'
 import { Receiver, randomBytes, Signer } from '../core/model/keys'
 import { channelScope } from '../core/model/kind'
-import { accountIdOf, type Device, signProfile } from '../core/model/profile'
+import { accountIdOf, type Device, deviceIdOf, signProfile } from '../core/model/profile'
 import { channel, message } from '../core/model/rows'
 import type { KeyOffice, Device as PageDevice } from '../core/model/sealing'
 import { Connections } from '../core/page/connections'
@@ -27,7 +27,7 @@ export const newDevice = async () => {
   const signer = await Signer.from(randomBytes(32))
   const receiver = await Receiver.from(randomBytes(32))
   const listed: Device = {
-    id: randomId(),
+    id: await deviceIdOf({ signKey: signer.publicKey, sealKey: receiver.publicKey }),
     name: '',
     signKey: signer.publicKey,
     sealKey: receiver.publicKey,
@@ -78,7 +78,8 @@ export class Stranger {
   static async to(address: string, changes: Partial<Device> = {}) {
     const owner = await Signer.from(randomBytes(32))
     const device = await newDevice()
-    const listed = { ...device.listed, ...changes }
+    const changed = { ...device.listed, ...changes }
+    const listed = { ...changed, id: changes.id ?? (await deviceIdOf(changed)) }
     const links = await connectionsOf(owner, address, 1, [listed], { ...device, listed })
     const id = await accountIdOf(owner.publicKey)
     const known = { accountId: id, deviceId: listed.id, ...device }

@@ -2,19 +2,17 @@
  * Records that are kept for years, or that pages and nodes of different versions tell each other. Each field is written with
  * its number, unless it is empty: every version reads what the others wrote. A number is never given to another field.
  */
-import { type Codec, decode, Reader } from '../../src/core_bridge/wire'
+import { emptyOf, isAbsent, type Lasting } from '../../src/core_bridge/wire'
 
 export interface Field<T> {
   readonly number: number
-  readonly codec: Codec<T>
+  readonly codec: Lasting<T>
   /** What a record without the field reads as. */
   readonly absent: T
 }
 
-const zeros = new Uint8Array(1024)
-
 /** Without the field a record reads as empty, off or 0, unless `absent` says otherwise. */
-export const field = <T>(number: number, codec: Codec<T>, absent = decode(codec, zeros)): Field<T> => ({
+export const field = <T>(number: number, codec: Lasting<T>, absent = emptyOf(codec)): Field<T> => ({
   number,
   codec,
   absent,
@@ -29,21 +27,20 @@ export type GrowingValues<D extends GrowingFields> = {
   readonly [K in Exclude<keyof D, MayBeAbsent<D>>]: FieldValue<D[K]>
 } & { readonly [K in MayBeAbsent<D>]?: FieldValue<D[K]> }
 
-const isEmpty = (value: unknown) => (Array.isArray(value) || value instanceof Uint8Array) && value.length === 0
-
-export const growing = <D extends GrowingFields>(declared: D): Codec<GrowingValues<D>> => {
+export const growing = <D extends GrowingFields>(declared: D): Lasting<GrowingValues<D>> => {
   const entries = Object.entries(declared)
   const known = new Map(entries.map((entry) => [entry[1].number, entry]))
   if (known.size !== entries.length || known.has(0))
     throw new Error(`a field's number is taken: ${Object.keys(declared)}`)
   const absent = Object.fromEntries(entries.map(([name, { absent }]) => [name, absent]))
   return {
+    lasting: true,
     type: `{${entries.map(([name, { number, codec }]) => `${number} ${name}=${codec.type}`).join(',')}}`,
     write(out, record) {
       const values: Readonly<Record<string, unknown>> = record
       for (const [name, { number, codec, absent }] of entries) {
         const value = values[name]
-        if (value === absent || isEmpty(value)) continue
+        if (isAbsent(value, absent)) continue
         out.byte(number)
         out.sized(() => codec.write(out, value))
       }
@@ -52,9 +49,10 @@ export const growing = <D extends GrowingFields>(declared: D): Codec<GrowingValu
     read(from) {
       const values: Record<string, unknown> = { ...absent }
       for (let number = from.byte(); number !== 0; number = from.byte()) {
-        const content = from.slice(from.u32())
         const entry = known.get(number)
-        if (entry) values[entry[0]] = entry[1].codec.read(new Reader(content))
+        from.sized(() => {
+          if (entry) values[entry[0]] = entry[1].codec.read(from)
+        })
       }
       return values as GrowingValues<D>
     },

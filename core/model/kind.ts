@@ -3,28 +3,22 @@
  * it. All changes of a node are numbered in one sequence: a row knows the number at which it was born and that of its last
  * change.
  */
-import { type Codec, decode } from '../../src/core_bridge/wire'
+import { decode, type Lasting } from '../../src/core_bridge/wire'
 import type { Community } from './community'
 
 /**
- * Where rows of a kind lie, and the range of numbers that says so also to a half which doesn't know the kind yet. A channel's
- * history is what people write there: copies hold it from a certain birth on, and everything else whole.
+ * Where rows of a kind lie. A channel's history is what people write there: copies hold it from a certain birth on, and
+ * everything else whole. The office is read by the node alone.
  */
-const numbers = {
-  account: { from: 1, to: 19 },
-  community: { from: 20, to: 39 },
-  channel: { from: 40, to: 59 },
-  history: { from: 60, to: 79 },
-  /** Read by the node alone. */
-  office: { from: 80, to: 255 },
-} as const
+export type Sort = 'account' | 'community' | 'channel' | 'history' | 'office'
 
-export type Sort = keyof typeof numbers
+/** The one thing that a half has to know of kinds which only a newer version has. */
+export const isHistory = (number: number) => number >= 60 && number <= 79
 
 /** What a change of a row means for everything else. */
 interface Consequences<T> {
-  /** It may open or close scopes for every member. */
-  readonly decidesRights?: boolean
+  /** Whether a change opens or closes scopes for members: that of the row's channel, or of the whole community. */
+  decidesWhoReads?(former: T | undefined, present: T | undefined): boolean
   /** It changes what the application shows everywhere, not in one community alone. */
   readonly concernsAll?: boolean
   /** Rows of an account that go along when a community moves name it here; all rows of the community itself go. */
@@ -38,15 +32,15 @@ interface Consequences<T> {
 export interface Kind<T> extends Consequences<T> {
   readonly number: number
   readonly sort: Sort
-  readonly codec: Codec<T>
+  readonly codec: Lasting<T>
 }
 
 const kinds = new Map<number, Kind<unknown>>()
 
 /** Declares a kind of rows for both halves. Numbers are never given again: old rows keep theirs. */
-export const kind = <T>(number: number, sort: Sort, codec: Codec<T>, consequences: Consequences<T> = {}): Kind<T> => {
-  const { from, to } = numbers[sort]
-  if (number < from || number > to) throw new Error(`kinds of the sort "${sort}" have numbers from ${from} to ${to}`)
+export const kind = <T>(number: number, sort: Sort, codec: Lasting<T>, consequences: Consequences<T> = {}): Kind<T> => {
+  const fits = number > 0 && number < 256 && isHistory(number) === (sort === 'history')
+  if (!fits) throw new Error(`${number} is no number for a kind of the sort "${sort}"`)
   if (kinds.has(number)) throw new Error(`kind ${number} is declared twice`)
   const declared = { number, sort, codec, ...consequences }
   kinds.set(number, declared as Kind<unknown>)
@@ -56,12 +50,18 @@ export const kind = <T>(number: number, sort: Sort, codec: Codec<T>, consequence
 /** Nothing for a kind that only a newer version knows. */
 export const kindOf = (number: number) => kinds.get(number)
 
-export const isHistory = (number: number) => number >= numbers.history.from && number <= numbers.history.to
-
 /** Throws where a value isn't one of its kind. */
 export const checkRow = (number: number, value: Uint8Array | undefined) => {
   const known = kinds.get(number)
   if (known && value) decode(known.codec, value)
+}
+
+const read = <T>({ codec }: Kind<T>, value: Uint8Array | undefined) => value && decode(codec, value)
+
+/** Whether a changed row opened or closed scopes for members. */
+export const decidesWhoReads = (number: number, former: Uint8Array | undefined, present: Uint8Array | undefined) => {
+  const known = kinds.get(number)
+  return known?.decidesWhoReads?.(read(known, former), read(known, present)) ?? false
 }
 
 export const channelScope = (communityId: string, channelId: string) => `${communityId}/${channelId}`

@@ -5,46 +5,47 @@
 import { CoreError } from '../../src/core_bridge/native_core'
 import {
   bytes,
-  type Codec,
   decode,
   encode,
-  fields,
+  type Lasting,
   list,
   optional,
+  settled,
   text,
   u32,
   u64,
   type Value,
 } from '../../src/core_bridge/wire'
+import { field, growing } from './growing'
 import { idFromBytes, isId } from './ids'
 import { type Bytes, digest, isSigned, joined, type Signer, sameBytes } from './keys'
 
 /** A removed device stays listed: it wrote messages that are still checked. */
-export const Device = fields({
-  id: text,
-  name: text,
-  signKey: bytes,
-  sealKey: bytes,
-  addedAt: u64,
-  removedAt: optional(u64),
+export const Device = growing({
+  id: field(1, text),
+  name: field(2, text),
+  signKey: field(3, bytes),
+  sealKey: field(4, bytes),
+  addedAt: field(5, u64),
+  removedAt: field(6, optional(u64)),
 })
 export type Device = Value<typeof Device>
 
-export const Profile = fields({
-  accountKey: bytes,
-  number: u32,
-  name: text,
-  homeServer: text,
-  createdAt: u64,
-  picture: text,
-  banner: text,
-  about: text,
-  color: optional(u32),
-  devices: list(Device),
+export const Profile = growing({
+  accountKey: field(1, bytes),
+  number: field(2, u32),
+  name: field(3, text),
+  homeServer: field(4, text),
+  createdAt: field(5, u64),
+  picture: field(6, text),
+  banner: field(7, text),
+  about: field(8, text),
+  color: field(9, optional(u32)),
+  devices: field(10, list(Device)),
 })
 export type Profile = Value<typeof Profile>
 
-export const SignedProfile = fields({ content: bytes, signature: bytes })
+export const SignedProfile = settled({ content: bytes, signature: bytes })
 export type SignedProfile = Value<typeof SignedProfile>
 
 /** A signed profile with its content at hand. On the wire it is the signed one alone. */
@@ -57,7 +58,8 @@ export const withContent = (signed: SignedProfile): KnownProfile => ({
   profile: decode(Profile, signed.content),
 })
 
-export const KnownProfile: Codec<KnownProfile> = {
+export const KnownProfile: Lasting<KnownProfile> = {
+  lasting: true,
   type: SignedProfile.type,
   write: SignedProfile.write,
   read: (from) => withContent(SignedProfile.read(from)),
@@ -87,12 +89,19 @@ export const readProfile = ({ content }: SignedProfile) => {
   return profile
 }
 
+/** Made of its keys: nobody signs in with the id of somebody else's. */
+export const deviceIdOf = async ({ signKey, sealKey }: Pick<Device, 'signKey' | 'sealKey'>) =>
+  idFromBytes(await digest(joined(signKey, sealKey)))
+
 /** Reads a profile after checking that its own account signed it. */
 export const openProfile = async (signed: SignedProfile) => {
   const profile = readProfile(signed)
   const { content, signature } = signed
   if (!(await isSigned(profile.accountKey, profilePurpose, content, signature))) {
     throw new CoreError('no account document')
+  }
+  for (const device of profile.devices) {
+    if (device.id !== (await deviceIdOf(device))) throw new CoreError('no account document')
   }
   return { id: await accountIdOf(profile.accountKey), profile }
 }

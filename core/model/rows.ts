@@ -5,10 +5,11 @@ import {
   bytes,
   type Codec,
   decode,
-  fields,
+  f64,
   list,
   oneOf,
   optional,
+  settled,
   text,
   u32,
   u64,
@@ -79,7 +80,7 @@ export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), {
 export const botAccount = kind(9, 'account', growing({ kind: field(1, MemberKind), isRevoked: field(2, bool) }))
 
 /** For a device, or for the group of devices whose key has this id. */
-export const KeyBox = fields({ holder: text, box: bytes })
+export const KeyBox = settled({ holder: text, box: bytes })
 export type KeyBox = Value<typeof KeyBox>
 
 const key = {
@@ -105,7 +106,7 @@ export const SealedKey = growing({
   /** A group's key has a public half, to which the keys of channels are sealed. */
   publicKey: field(9, bytes),
   /** What one of the account's devices gave to another that came later. */
-  passedOn: field(10, list(fields({ holder: text, sealedWith: bytes, box: bytes }))),
+  passedOn: field(10, list(growing({ holder: field(1, text), sealedWith: field(2, bytes), box: field(3, bytes) }))),
 })
 export type SealedKey = Value<typeof SealedKey>
 export const sealedKey = kind(7, 'account', SealedKey, { communityOf: (_id, { communityId }) => communityId })
@@ -113,7 +114,7 @@ export const sealedKey = kind(7, 'account', SealedKey, { communityOf: (_id, { co
 // Rows of a community or conversation, read by its members.
 
 /** That an owner gave the community to somebody else, signed by one of their devices. */
-export const Handover = fields({ to: text, device: text, signature: bytes })
+export const Handover = growing({ to: field(1, text), device: field(2, text), signature: field(3, bytes) })
 export type Handover = Value<typeof Handover>
 
 export const handoverPurpose = 'velwyn handover'
@@ -153,11 +154,11 @@ export const communityIdOf = async (known: Pick<About, 'kind' | 'seed'>) =>
 
 /** What the community is; the row is named after it. */
 export const about = kind(20, 'community', About, {
-  decidesRights: true,
+  decidesWhoReads: (former, present) => former?.ownerId !== present?.ownerId,
   isGenuine: async (id, known) => !known || id === (await communityIdOf(known)),
 })
 
-export const Category = growing({ name: field(1, text), position: field(2, u32) })
+export const Category = growing({ name: field(1, text), position: field(2, f64) })
 export type Category = Value<typeof Category>
 export const category = kind(21, 'community', Category)
 
@@ -169,7 +170,7 @@ export const Role = growing({
   color: field(4, optional(u32)),
 })
 export type Role = Value<typeof Role>
-export const role = kind(22, 'community', Role, { decidesRights: true })
+export const role = kind(22, 'community', Role)
 
 export const Member = growing({
   /** The node's number when they came: what was born before was said without them. */
@@ -199,7 +200,12 @@ export const invited = kind(25, 'community', growing({ by: field(1, text), at: f
 
 // Rows of a channel, read by those who see it.
 
-const Overwrite = fields({ kind: OverwriteKind, targetId: text, allow: u32, deny: u32 })
+const Overwrite = growing({
+  kind: field(1, OverwriteKind),
+  targetId: field(2, text),
+  allow: field(3, u32),
+  deny: field(4, u32),
+})
 export type Overwrite = Value<typeof Overwrite>
 
 export const Channel = growing({
@@ -209,16 +215,25 @@ export const Channel = growing({
   isVoice: field(4, bool),
   encrypted: field(5, bool),
   categoryId: field(6, optional(u32)),
-  position: field(7, u32),
+  /** Among the channels of its category, also between two whole numbers. */
+  position: field(7, f64),
   slowModeSeconds: field(8, u32),
   overwrites: field(9, list(Overwrite)),
   /** Bots on the server that may read it although it is encrypted. */
   serverReaders: field(10, list(text)),
 })
 export type Channel = Value<typeof Channel>
+/** The fields that decide for whom a channel is there, as a text to compare. */
+const whoReads = (known: Channel | undefined) => {
+  if (!known) return ''
+  const { encrypted, overwrites, serverReaders } = known
+  const seeing = overwrites.map(({ kind, targetId, allow, deny }) => [kind, targetId, allow & 1, deny & 1])
+  return JSON.stringify([encrypted, serverReaders, seeing])
+}
+
 /** An encrypted channel stays one, and so does whatever people say to each other outside of communities. */
 export const channel = kind(40, 'channel', Channel, {
-  decidesRights: true,
+  decidesWhoReads: (former, present) => whoReads(former) !== whoReads(present),
   isGenuine: (id, known, community) =>
     !known || (known.encrypted !== isOpenId(id) && (known.encrypted || community?.about?.kind === 'community')),
 })

@@ -1,12 +1,13 @@
 /** Something small that is sealed to each of some devices, in boxes that open nowhere else. */
-import { bytes, fields, list, type Value } from '../../src/core_bridge/wire'
+import { bytes, list, type Value } from '../../src/core_bridge/wire'
+import { field, growing } from './growing'
 import type { Bytes } from './keys'
 import { derive, joined, Receiver, randomBytes, seal, unseal } from './keys'
 import type { Device } from './profile'
 import { KeyBox } from './rows'
 
 /** `sealedWith` is the public half of the key pair that every box was sealed with. */
-export const SealedTo = fields({ sealedWith: bytes, boxes: list(KeyBox) })
+export const SealedTo = growing({ sealedWith: field(1, bytes), boxes: field(2, list(KeyBox)) })
 export type SealedTo = Value<typeof SealedTo>
 
 const boxKey = (shared: Bytes, sealedWith: Uint8Array, sealKey: Uint8Array, purpose: string) =>

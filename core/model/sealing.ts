@@ -5,9 +5,10 @@
  */
 
 import { CoreError } from '../../src/core_bridge/native_core'
-import { bytes, encode, fields, list, text } from '../../src/core_bridge/wire'
+import { bytes, encode, list, text } from '../../src/core_bridge/wire'
 import type { NewKey } from '../protocol/node_operations'
 import type { Community, ReadingDevice } from './community'
+import { field, growing } from './growing'
 import { idFromBytes } from './ids'
 import { groupsOf, groupText, isLarge, readersText } from './key_groups'
 import {
@@ -35,10 +36,15 @@ import {
   sealedKey,
 } from './rows'
 
-const Statement = fields({ context: text, keys: list(text), box: bytes })
+const Statement = growing({ context: field(1, text), keys: field(2, list(text)), box: field(3, bytes) })
 
 /** A group's key is named with its public half: nobody seals to another one. */
-const KeyStatement = fields({ communityId: text, readers: text, keyId: text, publicKey: bytes })
+const KeyStatement = growing({
+  communityId: field(1, text),
+  readers: field(2, text),
+  keyId: field(3, text),
+  publicKey: field(4, bytes),
+})
 
 const writtenPurpose = 'velwyn message'
 const keyPurpose = 'velwyn channel key'

@@ -42,8 +42,8 @@ const steps = [
   ) WITHOUT ROWID;`,
 ]
 
-/** The first steps that counted from 1 made files whose ids, signatures and keys nobody reads any more. */
-const firstVersion = 100
+/** Files with lower numbers hold rows that nobody reads any more. From here on every version reads what is there. */
+const firstVersion = 200
 
 export type NodeDatabase = Database.Database
 

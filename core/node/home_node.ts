@@ -8,6 +8,7 @@ import { isId } from '../model/ids'
 import { type Kind, officeScope } from '../model/kind'
 import { activeDevices, type Profile } from '../model/profile'
 import { about, type LogEntry, logEntry } from '../model/rows'
+import { betweenVersions } from '../protocol/node_operation'
 import { hurry, news, passOn } from '../protocol/node_operations'
 import { Accounts } from './accounts'
 import { Changes } from './changes'
@@ -123,12 +124,12 @@ export class HomeNode {
 
   /** Serves an operation that changes something: within a commit, and once however often it is sent with the same id. */
   change<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
-    this.#changing.serve(operation, handler)
+    this.#changing.serve(betweenVersions(operation), handler)
   }
 
   /** Serves an operation that changes nothing. */
   read<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R | Promise<R>) {
-    this.#reading.serve(operation, handler)
+    this.#reading.serve(betweenVersions(operation), handler)
   }
 
   /** Serves what concerns the connection itself that asks, of those who have signed in. */

@@ -1,6 +1,6 @@
 /** Tells every page what changed in the scopes that it may read, and passes on what is never kept. */
 
-import { kindOf, placeOf } from '../model/kind'
+import { decidesWhoReads, placeOf } from '../model/kind'
 import { member, membership, sealedKey } from '../model/rows'
 import type { Signal } from '../protocol/node_operations'
 import type { Communities } from './communities'
@@ -9,8 +9,13 @@ import type { GroupedKeys } from './grouped_keys'
 import { PageFeed } from './page_feed'
 import type { Rows, Written } from './rows'
 
+/** Then others have their turn: speech goes on while a thousand pages are told. */
+const toldAtOnce = 25
+
 export class News {
   readonly #followers = new Map<string, Set<PageFeed>>()
+  /** Pages with news that they haven't been told. */
+  readonly #untold = new Set<PageFeed>()
   readonly #openers: ((feed: PageFeed, scope: string) => void)[] = []
 
   constructor(
@@ -43,23 +48,40 @@ export class News {
   }
 
   committed(written: readonly Written[]) {
-    const told = new Set<PageFeed>()
+    const isTelling = this.#untold.size > 0
     const tell = (scope: string, what: (feed: PageFeed) => void) => {
       // a copy, since a review changes who follows
       for (const feed of [...this.followers(scope)]) {
         what(feed)
-        told.add(feed)
+        this.#untold.add(feed)
       }
     }
-    for (const { scope, kind, id } of written) {
+    // once for a commit, whatever it changed in a place
+    const reviewed = new Set<string>()
+    for (const { scope, kind, id, value, former } of written) {
       const { communityId } = placeOf(scope)
       tell(scope, (feed) => feed.changed(scope))
-      if (kindOf(kind)?.decidesRights) tell(communityId, (feed) => feed.review(communityId))
+      if (decidesWhoReads(kind, former, value)) reviewed.add(scope)
       if (kind === member.number) tell(id, (feed) => feed.review(communityId))
       if (kind === membership.number) tell(scope, (feed) => feed.review(id))
       if (kind === sealedKey.number) tell(scope, (feed) => feed.takeKey(id))
     }
-    for (const feed of told) feed.tell()
+    for (const scope of reviewed) {
+      const { communityId } = placeOf(scope)
+      if (scope === communityId) tell(communityId, (feed) => feed.review(communityId))
+      else if (!reviewed.has(communityId)) tell(communityId, (feed) => feed.reviewChannel(scope))
+    }
+    if (!isTelling) this.#tellSome()
+  }
+
+  #tellSome() {
+    let told = 0
+    for (const feed of this.#untold) {
+      this.#untold.delete(feed)
+      feed.tell()
+      if (++told === toldAtOnce) break
+    }
+    if (this.#untold.size > 0) setImmediate(() => this.#tellSome())
   }
 
   /** Passes something on to those who have its scope open, or to one account or device among them; answers how many pages it reached. */

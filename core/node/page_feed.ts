@@ -90,15 +90,22 @@ export class PageFeed {
 
   /** Opens and closes the scopes of a community by the rights that the person has there now. */
   review(communityId: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
-    const readable = new Set(this.#readable(this.communities.find(communityId)))
+    const readable = new Set(this.#readable(this.#openCommunity(communityId)))
     for (const scope of [...this.#copies.keys()]) {
       if (scope === this.who.accountId || placeOf(scope).communityId !== communityId || readable.has(scope)) continue
-      this.#copies.delete(scope)
-      this.#due.delete(scope)
-      this.#closed.push(scope)
-      this.follow(scope, false)
+      this.#close(scope)
     }
     for (const scope of readable) if (!this.#copies.has(scope)) this.#open(scope, after, known)
+  }
+
+  /** The same for one of its channels. */
+  reviewChannel(scope: string) {
+    const { communityId, channelId = '' } = placeOf(scope)
+    const community = this.#openCommunity(communityId)
+    const isOpen = community !== undefined && channelRights(community, channelId, this.who.accountId) !== 0
+    if (isOpen === this.#copies.has(scope)) return
+    if (isOpen) this.#open(scope, 0, new Map())
+    else this.#close(scope)
   }
 
   /** Something in a scope changed. */
@@ -179,10 +186,24 @@ export class PageFeed {
     answer()
   }
 
+  #close(scope: string) {
+    this.#copies.delete(scope)
+    this.#due.delete(scope)
+    this.#closed.push(scope)
+    this.follow(scope, false)
+  }
+
+  /** A community that is being brought here has members before they come. */
+  #openCommunity(communityId: string) {
+    const { accountId } = this.who
+    const community = this.communities.find(communityId)
+    const isThere = community?.get(member, accountId) && this.rows.read(accountId, membership, communityId)
+    return isThere ? community : undefined
+  }
+
   #readable(community: Community | undefined) {
     const { accountId } = this.who
-    // a community that is being brought here has members before they come
-    if (!community?.get(member, accountId) || !this.rows.read(accountId, membership, community.id)) return []
+    if (!community) return []
     const channels = [...community.all(channel).keys()].filter(
       (channelId) => channelRights(community, channelId, accountId) !== 0,
     )

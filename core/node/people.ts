@@ -46,8 +46,11 @@ export class People {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId))
     demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
-    const known = this.accounts.find(accountId)
-    if (!known || rows.find(communityId, member, accountId)?.value) return
+    const own = this.accounts.find(accountId)
+    if (!own || rows.find(communityId, member, accountId)?.value) return
+    // a removed device comes with a profile from before; whoever asked its person to come may have brought the newer one
+    const told = rows.read(communityId, profile, accountId)
+    const known = told && told.profile.number > own.profile.number ? told : own
     const timeout = rows.read(officeScope(communityId), keptTimeout, accountId)
     rows.remove(communityId, invited, accountId)
     rows.put(communityId, profile, accountId, known)

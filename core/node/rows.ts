@@ -1,7 +1,7 @@
 /** All rows of the node. Nothing else writes them, and only inside of a commit. */
 
 import { decode, encode } from '../../src/core_bridge/wire'
-import { type Kind, linksScope, officeScope } from '../model/kind'
+import { type Kind, kindOf, linksScope, officeScope } from '../model/kind'
 import { message } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
 import type { NodeDatabase } from './database'
@@ -47,6 +47,8 @@ const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
   return !isOffice && (sort === 'channel' || sort === 'history') === scope.includes('/')
 }
 
+const mostShared = 100
+
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 
 export class Rows {
@@ -58,7 +60,9 @@ export class Rows {
   readonly tellsFormer = new Set<number>()
 
   readonly #scopes = new Map<string, number>()
-  #answered: { readonly asked: string; readonly changes: Changed } = { asked: '', changes: { rows: [], upTo: 0 } }
+  /** What pages were told of the latest change: hundreds ask the same at once. */
+  readonly #answered = new Map<string, Changed>()
+  #answeredAt = 0
   readonly #findScope
   readonly #addScope
   readonly #find
@@ -191,10 +195,15 @@ export class Rows {
 
   /** The rows of a scope that changed after a number, earliest change first, until a size is reached. */
   changedAfter(scope: string, change: number, size: number): Changed {
-    // hundreds of pages ask the same at once when somebody has written something
-    const asked = `${scope} ${change} ${size} ${this.latest}`
-    if (asked !== this.#answered.asked) this.#answered = { asked, changes: this.#readChanges(scope, change, size) }
-    return this.#answered.changes
+    if (this.#answeredAt !== this.latest) this.#answered.clear()
+    this.#answeredAt = this.latest
+    const asked = `${scope} ${change} ${size}`
+    const known = this.#answered.get(asked)
+    if (known) return known
+    const changes = this.#readChanges(scope, change, size)
+    // what somebody missed in a long time nobody else asks for
+    if (changes.rows.length <= mostShared) this.#answered.set(asked, changes)
+    return changes
   }
 
   #readChanges(scope: string, change: number, size: number): Changed {
@@ -262,7 +271,8 @@ export class Rows {
     const changed = ++this.latest
     const { sealedWith = null, born = changed } = extra
     const number = this.#number(scope) || Number(this.#addScope.run(scope).lastInsertRowid)
-    const former = this.tellsFormer.has(kind) ? this.#find.get(number, kind, id)?.value : undefined
+    const isCompared = this.tellsFormer.has(kind) || kindOf(kind)?.decidesWhoReads
+    const former = isCompared ? this.#find.get(number, kind, id)?.value : undefined
     this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
     this.onWrite({ scope, kind, id, value, former: former ?? undefined })
   }

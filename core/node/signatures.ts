@@ -26,6 +26,9 @@ export const openProfile = (signed: SignedProfile): { readonly id: string; reado
   if (!isSigned(profile.accountKey, profilePurpose, signed.content, signed.signature)) {
     throw new CoreError('no account document')
   }
+  for (const { id, signKey, sealKey } of profile.devices) {
+    if (id !== digestId(Buffer.concat([signKey, sealKey]))) throw new CoreError('no account document')
+  }
   return { id: digestId(profile.accountKey), known: { ...signed, profile } }
 }
 

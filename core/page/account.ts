@@ -1,8 +1,9 @@
 /** The account of this device: made, opened, brought back from its words. */
 import type { AccountView } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
-import { bool, bytes, fields, text, type Value } from '../../src/core_bridge/wire'
+import { bool, bytes, text, type Value } from '../../src/core_bridge/wire'
 import { deletionOf, deletionPurpose } from '../model/deletion'
+import { field, growing } from '../model/growing'
 import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
 import { accountIdOf, activeDevices, openProfile, type Profile, SignedProfile, signProfile } from '../model/profile'
 import type { Device } from '../model/sealing'
@@ -12,19 +13,19 @@ import { type NewDevice, newDevice, withDevice } from './own_device'
 import { accountSigner, entropyLength, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
 import { put, type Store } from './store'
 
-const StoredAccount = fields({
-  id: text,
-  homeServer: text,
+const StoredAccount = growing({
+  id: field(1, text),
+  homeServer: field(2, text),
   /**
    * What the recovery words say. Once they are written down they lie here sealed, with a secret that the home node gives to
    * this device alone and drops when it is removed: a removed device can't list itself again.
    */
-  entropy: bytes,
-  wordsShown: bool,
-  deviceId: text,
-  signSecret: bytes,
-  sealSecret: bytes,
-  profile: SignedProfile,
+  entropy: field(3, bytes),
+  wordsShown: field(4, bool),
+  deviceId: field(5, text),
+  signSecret: field(6, bytes),
+  sealSecret: field(7, bytes),
+  profile: field(8, SignedProfile),
 })
 type StoredAccount = Value<typeof StoredAccount>
 

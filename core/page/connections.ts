@@ -9,6 +9,7 @@ import { randomId } from '../model/ids'
 import { isSigned, type Signer, sameBytes } from '../model/keys'
 import { accountIdOf, readProfile, type SignedProfile } from '../model/profile'
 import { accountDeleted, findDeletion } from '../protocol/deletion_operations'
+import { betweenVersions } from '../protocol/node_operation'
 import {
   deviceRemoved,
   findProfile,
@@ -21,6 +22,19 @@ import {
 
 /** An operation of a feature, whether the application or the page itself asks for it. */
 export type Asked<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
+
+export const nodeIsOlder = "This community's server needs an update first."
+
+export const questionOf = <A, R>(operation: Asked<A, R>, args: A) => encode(betweenVersions(operation).args, args)
+
+export const readAnswer = <A, R>(operation: Asked<A, R>, reply: Uint8Array): R => {
+  try {
+    return decodeReply({ result: betweenVersions(operation).result, fails: true }, reply)
+  } catch (error) {
+    // what can't be read at all comes from a version that means something else by it
+    throw error instanceof RangeError ? new CoreError(nodeIsOlder) : error
+  }
+}
 
 const unknownReply = errorReply(new CoreError('unsupported request'))
 const isUnknown = (reply: Uint8Array) => sameBytes(reply, unknownReply)
@@ -59,7 +73,6 @@ export const openLink = async (address: string) =>
 
 const longestSilenceMs = 15_000
 
-export const nodeIsOlder = "This community's server needs an update first."
 const pageIsOlder = 'Update Velwyn first.'
 
 export class Connections extends Owner {
@@ -103,8 +116,8 @@ export class Connections extends Owner {
   }
 
   async ask<A, R>(address: string, operation: Asked<A, R>, args: A, id?: string): Promise<R> {
-    const { reply } = await this.passOn(address, operation.number, encode(operation.args, args), id)
-    return decodeReply({ result: operation.result, fails: true }, reply)
+    const { reply } = await this.passOn(address, operation.number, questionOf(operation, args), id)
+    return readAnswer(operation, reply)
   }
 
   /** Signs in again, to tell the node of a newer profile or to hear of one. */

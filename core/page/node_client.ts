@@ -2,15 +2,13 @@
 
 import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { decodeReply } from '../../src/core_bridge/operations'
-import { encode } from '../../src/core_bridge/wire'
 import { isAmongFew, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
 import type { Place } from '../model/sealing'
 import { hurry, keepReadMark, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
-import type { Asked, Connections } from './connections'
+import { type Asked, type Connections, questionOf, readAnswer } from './connections'
 import type { NodeCopy } from './node_copy'
 import { Sync } from './sync'
 
@@ -58,12 +56,12 @@ export class NodeClient {
 
   /** Changes something; ends when the copy has what changed. Asked for the same again after a failure, it is done once. */
   async change<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
-    const bytes = encode(operation.args, args)
+    const bytes = questionOf(operation, args)
     const { reply, answer } = await this.#once(`${operation.number}:${bytes}`, (id) =>
       this.#patiently(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
     await this.#arrived(answer)
-    return decodeReply({ result: operation.result, fails: true }, reply)
+    return readAnswer(operation, reply)
   }
 
   /** Asks for something that changes nothing. */
@@ -193,10 +191,8 @@ export class NodeClient {
   }
 
   /** What was told while this device lacked its keys was left out. */
-  async copyAnew() {
-    this.copy.latest = 0
-    await this.connections.leave(this.copy.address)
-    await this.sync.caughtUp()
+  copyAnew() {
+    return this.sync.beginAnew()
   }
 
   /** Some at a time; ends early where the channel does. */

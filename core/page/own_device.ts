@@ -1,8 +1,7 @@
 /** A new device of an account: its keys, and its name among the others. */
 import { deviceName } from '../../src/platform/device_name'
-import { randomId } from '../model/ids'
 import { type Bytes, Receiver, randomBytes, Signer } from '../model/keys'
-import { activeDevices, type Device, type Profile } from '../model/profile'
+import { activeDevices, type Device, deviceIdOf, type Profile } from '../model/profile'
 
 export interface NewDevice {
   readonly listed: Device
@@ -13,11 +12,13 @@ export interface NewDevice {
 export const newDevice = async (): Promise<NewDevice> => {
   const signSecret = randomBytes(32)
   const sealSecret = randomBytes(32)
+  const signKey = (await Signer.from(signSecret)).publicKey
+  const sealKey = (await Receiver.from(sealSecret)).publicKey
   const listed = {
-    id: randomId(),
+    id: await deviceIdOf({ signKey, sealKey }),
     name: deviceName(),
-    signKey: (await Signer.from(signSecret)).publicKey,
-    sealKey: (await Receiver.from(sealSecret)).publicKey,
+    signKey,
+    sealKey,
     addedAt: Date.now(),
   }
   return { listed, signSecret, sealSecret }

@@ -1,6 +1,6 @@
 /** The device's store, kept and encrypted by the host. */
 import type { RemoteOperation } from '../../src/core_bridge/link'
-import { type Codec, decode, encode } from '../../src/core_bridge/wire'
+import { decode, encode, type Lasting } from '../../src/core_bridge/wire'
 import {
   type KeyRange,
   type StoredChange,
@@ -18,7 +18,7 @@ import type { Bytes } from '../model/keys'
 export type CallHost = <A, R>(operation: RemoteOperation<A, R>, args: A) => Promise<R>
 
 /** One kind of value in the store. */
-export const put = <T>(key: string, codec: Codec<T>, value: T): StoredChange => ({ key, value: encode(codec, value) })
+export const put = <T>(key: string, codec: Lasting<T>, value: T): StoredChange => ({ key, value: encode(codec, value) })
 export const remove = (key: string): StoredChange => ({ key })
 
 /** Every key that begins with a text. */
@@ -37,12 +37,12 @@ export class Store {
     this.#ended = true
   }
 
-  async read<T>(key: string, codec: Codec<T>): Promise<T | undefined> {
+  async read<T>(key: string, codec: Lasting<T>): Promise<T | undefined> {
     const [found] = await this.host(storeRead, { keys: [key] })
     return found && decode(codec, found)
   }
 
-  async range<T>(range: KeyRange, codec: Codec<T>, { limit = 0xffffffff, backwards = false } = {}) {
+  async range<T>(range: KeyRange, codec: Lasting<T>, { limit = 0xffffffff, backwards = false } = {}) {
     const found = await this.host(storeRange, { ...range, limit, backwards })
     return found.map(({ key, value }) => ({ key, value: decode(codec, value) }))
   }

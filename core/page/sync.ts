@@ -37,6 +37,9 @@ export class Sync {
   #pause = firstPauseMs
   /** Ends the pause before the next attempt. */
   #wake = () => {}
+  /** What this connection tells; over once all that it told is taken. */
+  #following: Promise<void> = Promise.resolve()
+  #isAnew = false
 
   constructor(
     private readonly copy: Copy,
@@ -46,14 +49,16 @@ export class Sync {
 
   async run() {
     while (!this.connections.ended) {
-      try {
-        await this.#follow(await this.connections.to(this.copy.address))
-      } catch (error) {
-        if (this.#complete && !this.connections.ended) this.listener.lost()
-        this.#complete = false
-        this.#taken = 0
-        for (const { fail } of this.#waiting.splice(0)) fail(error)
-      }
+      this.#following = this.connections
+        .to(this.copy.address)
+        .then((link) => this.#follow(link))
+        .catch((error) => {
+          if (this.#complete && !this.connections.ended) this.listener.lost()
+          this.#complete = false
+          this.#taken = 0
+          for (const { fail } of this.#waiting.splice(0)) fail(error)
+        })
+      await this.#following
       await new Promise<void>((resolve) => {
         this.#wake = resolve
         this.connections.after(this.#pause, resolve)
@@ -70,6 +75,14 @@ export class Sync {
   /** After a long absence the rest comes behind what somebody looks at. */
   get isBehind() {
     return this.#taken > 0 && !this.#complete
+  }
+
+  /** Has everything told again, as to a page that has nothing. */
+  async beginAnew() {
+    this.#isAnew = true
+    await this.connections.leave(this.copy.address)
+    await this.#following
+    await this.caughtUp()
   }
 
   /** Ends when the copy has everything up to now, what was wanted beyond it too; fails without the node. */
@@ -93,12 +106,14 @@ export class Sync {
   async #follow(link: Link) {
     this.#taken = 0
     this.#complete = false
-    const copies = this.copy.starts
-    let start: { after: number; copies: readonly CopyStart[] } | undefined = { after: this.copy.latest, copies }
+    const isAnew = this.#isAnew
+    const has = isAnew ? { after: 0, copies: [] } : { after: this.copy.latest, copies: this.copy.starts }
+    let start: { after: number; copies: readonly CopyStart[] } | undefined = has
     for (let returned = false; ; ) {
       const answer = await link.call(news, { start })
       start = undefined
       await this.listener.take(answer)
+      if (isAnew) this.#isAnew = false
       this.#taken++
       this.#pause = firstPauseMs
       this.#complete = answer.complete

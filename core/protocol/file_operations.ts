@@ -1,6 +1,6 @@
 /** How pages store files and pictures on a node and get them back: in pieces, between which messages find their way. */
 import { GifPage } from '../../src/core_bridge/core'
-import { bool, bytes, nothing, text, u32 } from '../../src/core_bridge/wire'
+import { bool, bytes, named, nothing, text, u32 } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
 import { nodeOperation } from './node_operation'
 
@@ -54,7 +54,7 @@ export const searchGifs = nodeOperation(
   1042,
   'searchGifs',
   { stickers: field(1, bool), query: field(2, text), page: field(3, u32) },
-  GifPage,
+  named(GifPage),
 )
 
 export const readGif = nodeOperation(1043, 'readGif', { address: field(1, text), from: field(2, u32) }, Piece)

@@ -5,10 +5,10 @@
 import {
   bool,
   bytes,
-  fields,
   list,
   nothing,
   optional,
+  settled,
   text,
   u8,
   u32,
@@ -24,7 +24,7 @@ import { nodeOperation } from './node_operation'
 export const hasMoved = 'the community has moved to another node'
 
 /** A row as one node has it and the other takes it. */
-const CarriedRow = fields({ kind: u8, id: text, value: optional(bytes), sealedWith: optional(text), born: u64 })
+const CarriedRow = settled({ kind: u8, id: text, value: optional(bytes), sealedWith: optional(text), born: u64 })
 export type CarriedRow = Value<typeof CarriedRow>
 
 const CarriedFile = growing({
@@ -78,7 +78,7 @@ export const bringRows = nodeOperation(
   nothing,
 )
 
-const Links = list(fields({ code: text, link: InviteLink }))
+const Links = list(growing({ code: field(1, text), link: field(2, InviteLink) }))
 
 /** The invite links that lead into a community. */
 export const takeLinks = nodeOperation(1097, 'takeLinks', { communityId: field(1, text) }, Links)

@@ -3,11 +3,11 @@ import { CommunityKind } from '../../src/core_bridge/core'
 import {
   bool,
   bytes,
-  fields,
   list,
   nothing,
   oneOf,
   optional,
+  settled,
   text,
   u8,
   u32,
@@ -56,10 +56,10 @@ export const deviceRemoved = 'DEVICE_REMOVED: this device was removed from the a
 export const findProfile = nodeOperation(1003, 'findProfile', { accountId: field(1, text) }, optional(SignedProfile))
 
 /** A page's copy of a scope: it holds history from a birth on, and everything else. */
-const CopyStart = fields({ scope: text, from: u64 })
+const CopyStart = settled({ scope: text, from: u64 })
 export type CopyStart = Value<typeof CopyStart>
 
-const NewRow = fields({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
+const NewRow = settled({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
 export type NewRow = Value<typeof NewRow>
 
 const ScopeNews = growing({
@@ -117,7 +117,7 @@ const News = growing({
   scopes: field(5, list(ScopeNews)),
   signals: field(6, list(Signal)),
   /** Who came, went or changed their status; without one they aren't there. */
-  statuses: field(7, list(fields({ userId: text, status: ShownStatus }))),
+  statuses: field(7, list(growing({ userId: field(1, text), status: field(2, ShownStatus) }))),
   /** Keys of large channels that rows in this answer were written under, with the boxes that the device can open. */
   keys: field(8, list(NamedKey)),
 })

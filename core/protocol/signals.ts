@@ -2,7 +2,7 @@
  * Signals are passed on and never stored: who types, who speaks, who calls, what moves on a table. A signal goes to those who
  * have a scope open, or to one account or device among them.
  */
-import { type Codec, nothing } from '../../src/core_bridge/wire'
+import { type Lasting, nothing } from '../../src/core_bridge/wire'
 import { ChannelRight } from '../model/community'
 
 interface Options {
@@ -14,14 +14,14 @@ interface Options {
 
 export interface SignalKind<T> extends Required<Options> {
   readonly number: number
-  readonly codec: Codec<T>
+  readonly codec: Lasting<T>
 }
 
 const kinds = new Map<number, SignalKind<unknown>>()
 
 export const signalKind = <T>(
   number: number,
-  codec: Codec<T>,
+  codec: Lasting<T>,
   { right = ChannelRight.view, sealed = false }: Options = {},
 ): SignalKind<T> => {
   if (kinds.has(number)) throw new Error(`signal ${number} is declared twice`)

@@ -1,6 +1,6 @@
 /** Finds this machine's home node, or starts it: every host shares the same one, and it outlives the host that started it. */
 import { spawn } from 'node:child_process'
-import { closeSync, openSync } from 'node:fs'
+import { closeSync, openSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { applicationSupport, prepareDirectory, whoAnswers, whoServes } from './data_directory'
@@ -13,9 +13,10 @@ export const nodeDirectory = () =>
 const patienceMs = 15_000
 const checkEveryMs = 2_000
 
-/** A full disk may have no room for a log. */
+/** A full disk may have no room for a log. What the last node said, maybe why it ended, stays beside it. */
 const openLog = (path: string) => {
   try {
+    if (readFileIfThere(path)) renameSync(path, `${path}.before`)
     return openSync(path, 'w', 0o600)
   } catch {
     return 'ignore'

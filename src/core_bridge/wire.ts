@@ -11,14 +11,25 @@ export interface Codec<T> {
   read(from: Reader): T
 }
 
+/**
+ * A codec whose bytes other versions read too, older and newer ones. Whatever is kept, signed or told to a node has one, so
+ * that a field can be added anywhere without a thought for what lies there already.
+ */
+export interface Lasting<T> extends Codec<T> {
+  readonly lasting: true
+}
+
 export type Value<C> = C extends Codec<infer T> ? T : never
 
 export type Fields = Readonly<Record<string, Codec<unknown>>>
 
-type MayBeAbsent<F extends Fields> = { [K in keyof F]: undefined extends Value<F[K]> ? K : never }[keyof F]
+type NobodyNeeds<F extends Fields> = { [K in keyof F]: F[K] extends Unused ? K : never }[keyof F]
+type MayBeAbsent<F extends Fields> = {
+  [K in Exclude<keyof F, NobodyNeeds<F>>]: undefined extends Value<F[K]> ? K : never
+}[Exclude<keyof F, NobodyNeeds<F>>]
 
 export type FieldValues<F extends Fields> = {
-  readonly [K in Exclude<keyof F, MayBeAbsent<F>>]: Value<F[K]>
+  readonly [K in Exclude<keyof F, MayBeAbsent<F> | NobodyNeeds<F>>]: Value<F[K]>
 } & { readonly [K in MayBeAbsent<F>]?: Value<F[K]> }
 
 const encoder = new TextEncoder()
@@ -29,6 +40,8 @@ export class Writer {
   #bytes: Uint8Array<ArrayBuffer>
   #view: DataView
   #length = 0
+  /** Whether fields are written with their names. */
+  named = false
 
   constructor(capacity = 256) {
     this.#bytes = new Uint8Array(capacity)
@@ -97,6 +110,9 @@ export class Writer {
 export class Reader {
   readonly #view: DataView
   #at: number
+  #end: number
+  /** Whether fields were written with their names. */
+  named = false
 
   constructor(
     readonly source: Uint8Array,
@@ -104,6 +120,7 @@ export class Reader {
   ) {
     this.#view = new DataView(source.buffer, source.byteOffset, source.byteLength)
     this.#at = start
+    this.#end = source.length
   }
 
   get position() {
@@ -112,8 +129,22 @@ export class Reader {
 
   #step(size: number) {
     const start = this.#at
+    if (size < 0 || start + size > this.#end) throw new RangeError('the message is shorter than it says')
     this.#at += size
     return start
+  }
+
+  /** What `Writer.sized` wrote: `read` gets no further than its end, and what it leaves is skipped. */
+  sized<T>(read: () => T): T {
+    const size = this.u32()
+    const outer = this.#end
+    const end = this.#step(size) + size
+    this.#at = end - size
+    this.#end = end
+    const value = read()
+    this.#at = end
+    this.#end = outer
+    return value
   }
 
   byte() {
@@ -142,14 +173,12 @@ export class Reader {
 
   /** The bytes as they lie in the message, without a copy. */
   slice(length: number) {
-    if (length < 0 || this.#at + length > this.source.length)
-      throw new RangeError('the message is shorter than it says')
     const start = this.#step(length)
     return this.source.subarray(start, start + length)
   }
 
   rest() {
-    return this.slice(this.source.length - this.#at)
+    return this.slice(this.#end - this.#at)
   }
 
   text() {
@@ -157,10 +186,11 @@ export class Reader {
   }
 }
 
-const simple = <T>(type: string, write: (out: Writer, value: T) => void, read: (from: Reader) => T): Codec<T> => ({
+const simple = <T>(type: string, write: (out: Writer, value: T) => void, read: (from: Reader) => T): Lasting<T> => ({
   type,
   write,
   read,
+  lasting: true,
 })
 
 export const bool = simple<boolean>(
@@ -207,7 +237,7 @@ export const text = simple<string>(
 )
 
 /** A text that is one of a few words. Where nothing is set, or a word that a newer version added, it is the first. */
-export const oneOf = <W extends string>(first: W, ...others: readonly W[]): Codec<W> => {
+export const oneOf = <W extends string>(first: W, ...others: readonly W[]): Lasting<W> => {
   const words = new Map<string, W>([first, ...others].map((word) => [word, word]))
   return { ...text, read: (from) => words.get(from.text()) ?? first }
 }
@@ -225,7 +255,13 @@ export const nothing = simple<void>(
   () => {},
 )
 
-export const optional = <T>(inner: Codec<T>): Codec<T | undefined> => ({
+interface MakeOptional {
+  <T>(inner: Lasting<T>): Lasting<T | undefined>
+  <T>(inner: Codec<T>): Codec<T | undefined>
+}
+
+export const optional: MakeOptional = <T>(inner: Codec<T>): Lasting<T | undefined> => ({
+  lasting: true,
   type: `${inner.type}?`,
   write(out, value) {
     out.byte(value === undefined ? 0 : 1)
@@ -234,7 +270,13 @@ export const optional = <T>(inner: Codec<T>): Codec<T | undefined> => ({
   read: (from) => (from.byte() === 0 ? undefined : inner.read(from)),
 })
 
-export const list = <T>(inner: Codec<T>): Codec<readonly T[]> => ({
+interface MakeList {
+  <T>(inner: Lasting<T>): Lasting<readonly T[]>
+  <T>(inner: Codec<T>): Codec<readonly T[]>
+}
+
+export const list: MakeList = <T>(inner: Codec<T>): Lasting<readonly T[]> => ({
+  lasting: true,
   type: `[${inner.type}]`,
   write(out, values) {
     out.u32(values.length)
@@ -250,22 +292,102 @@ export const list = <T>(inner: Codec<T>): Codec<readonly T[]> => ({
   },
 })
 
+const nothingSet = new Uint8Array(1024)
+
+/** What a codec reads where nothing was written: absent, empty, off or 0. */
+export const emptyOf = <T>(codec: Codec<T>): T => codec.read(new Reader(nothingSet))
+
+const hasNothing = (value: unknown) => (Array.isArray(value) || value instanceof Uint8Array) && value.length === 0
+
+/** Whether a field needn't be written, since it reads as the same without. */
+export const isAbsent = (value: unknown, absent: unknown) =>
+  value === absent || (hasNothing(value) && hasNothing(absent))
+
+/** A field that the contract has and nobody needs: it can't be named in the code, and a copy of its record keeps it as it came. */
+export interface Unused extends Codec<unknown> {
+  readonly unused: true
+}
+
+export const unused = <T>(inner: Codec<T>): Unused => ({
+  unused: true,
+  type: inner.type,
+  write: (out, value) => inner.write(out, value === undefined ? emptyOf(inner) : (value as T)),
+  read(from) {
+    const value = inner.read(from)
+    return isAbsent(value, emptyOf(inner)) ? undefined : value
+  },
+})
+
 /** The fields of a message one after another, without a record's memory. */
 export const fields = <F extends Fields>(declared: F): Codec<FieldValues<F>> => {
   const entries = Object.entries(declared) as [string, Codec<unknown>][]
+  const codecs = new Map(entries)
+  let empty: Readonly<Record<string, unknown>> | undefined
+  const emptyFields = () => {
+    empty ??= Object.fromEntries(entries.map(([name, codec]) => [name, emptyOf(codec)]))
+    return empty
+  }
+  const writeNamed = (out: Writer, values: Readonly<Record<string, unknown>>) => {
+    for (const [name, codec] of entries) {
+      const value = values[name]
+      if (isAbsent(value, emptyFields()[name])) continue
+      out.text(name)
+      out.sized(() => codec.write(out, value))
+    }
+    out.text('')
+  }
+  const readNamed = (from: Reader) => {
+    const values = { ...emptyFields() }
+    for (let name = from.text(); name !== ''; name = from.text()) {
+      const codec = codecs.get(name)
+      from.sized(() => {
+        if (codec) values[name] = codec.read(from)
+      })
+    }
+    return values
+  }
   return {
     type: `{${entries.map(([name, codec]) => `${name}:${codec.type}`).join(',')}}`,
     write(out, value) {
       const values = value as Readonly<Record<string, unknown>>
-      for (const [name, codec] of entries) codec.write(out, values[name])
+      if (out.named) writeNamed(out, values)
+      else for (const [name, codec] of entries) codec.write(out, values[name])
     },
     read(from) {
+      if (from.named) return readNamed(from) as FieldValues<F>
       const values: Record<string, unknown> = {}
       for (const [name, codec] of entries) values[name] = codec.read(from)
       return values as FieldValues<F>
     },
   }
 }
+
+const inForm = <T>(inner: Codec<T>, isNamed: boolean): Lasting<T> => ({
+  lasting: true,
+  type: `${isNamed ? 'named' : 'settled'} ${inner.type}`,
+  write(out, value) {
+    const outer = out.named
+    out.named = isNamed
+    inner.write(out, value)
+    out.named = outer
+  },
+  read(from) {
+    const outer = from.named
+    from.named = isNamed
+    const value = inner.read(from)
+    from.named = outer
+    return value
+  },
+})
+
+/**
+ * Records of the contract where they are kept, or where pages and nodes of different versions tell them to each other: every
+ * field with its name, unless it is empty. One that a version doesn't know is skipped, one that it misses reads as empty.
+ */
+export const named = <T>(inner: Codec<T>) => inForm(inner, true)
+
+/** Fields that will never change, for what there is too much of to write a number or name with each. */
+export const settled = <F extends Fields>(declared: F) => inForm(fields(declared), false)
 
 /** How many bytes half a memory of records holds. */
 const mostRemembered = 1024 * 1024
@@ -307,7 +429,7 @@ export const record = <F extends Fields>(name: string, declared: F): Codec<Field
       const fresh = inner.read(from)
       Object.freeze(fresh)
       const length = from.position - start
-      if (length > largestRemembered) return fresh
+      if (from.named || length > largestRemembered) return fresh
       return recent.same(byteText.decode(from.source.subarray(start, start + length)), fresh)
     },
   }
@@ -321,10 +443,8 @@ export const encode = <T>(codec: Codec<T>, value: T) => {
 
 export const decode = <T>(codec: Codec<T>, message: Uint8Array) => codec.read(new Reader(message))
 
-const nothingSet = new Uint8Array(1024)
-
 /** A record of which only some fields are known; the others are absent, empty, off or 0. */
 export const make = <T extends object>(record: Codec<T>, known: Partial<T>): T => ({
-  ...decode(record, nothingSet),
+  ...emptyOf(record),
   ...known,
 })

@@ -1,7 +1,6 @@
 /** Makes the accounts of bots that run on the node: like anybody's, with one device, whose keys the node has. */
 import { createPrivateKey, createPublicKey, randomBytes, sign } from 'node:crypto'
 import { encode } from '../../../src/core_bridge/wire'
-import { randomId } from '../../model/ids'
 import { signedText, wrapping } from '../../model/keys'
 import { type KnownProfile, Profile, profilePurpose } from '../../model/profile'
 import { digestId } from '../../node/signatures'
@@ -36,12 +35,9 @@ const signed = (accountSecret: Uint8Array, profile: Profile): KnownProfile => {
 
 export const newBotAccount = (homeServer: string, name: string) => {
   const secret = () => new Uint8Array(randomBytes(32))
-  const secrets: BotSecrets = {
-    accountSecret: secret(),
-    deviceId: randomId(),
-    signSecret: secret(),
-    sealSecret: secret(),
-  }
+  const [accountSecret, signSecret, sealSecret] = [secret(), secret(), secret()]
+  const deviceId = digestId(Buffer.concat([publicKeyOf('Ed25519', signSecret), publicKeyOf('X25519', sealSecret)]))
+  const secrets: BotSecrets = { accountSecret, deviceId, signSecret, sealSecret }
   const accountKey = publicKeyOf('Ed25519', secrets.accountSecret)
   const now = Date.now()
   const device = {

@@ -4,10 +4,9 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
 import { channelsInOrder } from '../../model/community'
-import { randomId } from '../../model/ids'
 import { digest, Receiver, randomBytes, Signer } from '../../model/keys'
 import { channelScope } from '../../model/kind'
-import { signProfile } from '../../model/profile'
+import { deviceIdOf, signProfile } from '../../model/profile'
 import { member } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import { nameIn } from '../../page/records/people'
@@ -38,11 +37,13 @@ const newProgram = async (homeServer: string, name: string) => {
   const [account, signSecret, sealSecret] = [randomBytes(32), randomBytes(32), randomBytes(32)]
   const owner = await Signer.from(account)
   const now = Date.now()
+  const signKey = (await Signer.from(signSecret)).publicKey
+  const sealKey = (await Receiver.from(sealSecret)).publicKey
   const device = {
-    id: randomId(),
+    id: await deviceIdOf({ signKey, sealKey }),
     name: '',
-    signKey: (await Signer.from(signSecret)).publicKey,
-    sealKey: (await Receiver.from(sealSecret)).publicKey,
+    signKey,
+    sealKey,
     addedAt: now,
     removedAt: undefined,
   }

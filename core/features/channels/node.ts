@@ -17,6 +17,7 @@ import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, demandVoice, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
 import { longestCategoryName, longestSlowMode, longestTopic } from './model'
+import { movedBefore } from './order'
 
 const channelName = (name: string) => checkedName(name, 100, 'A channel name is 1 to 100 characters.')
 const categoryName = (name: string) => checkedName(name, longestCategoryName, 'A category name is 1 to 40 characters.')
@@ -131,16 +132,16 @@ export const serveChannels = (node: HomeNode) => {
       categoryId === undefined || community.get(category, String(categoryId)) !== undefined,
       'That category no longer exists.',
     )
-    const others = [...community.all(channel)]
-      .filter(([id, place]) => id !== channelId && place.categoryId === categoryId)
-      .sort(([, a], [, b]) => a.position - b.position)
+    const ids = new Map([...community.all(channel)].map(([id, place]) => [place, id]))
+    const others = [...ids.keys()]
+      .filter((place) => place !== moved && place.categoryId === categoryId)
+      .sort((a, b) => a.position - b.position)
     // the position counts the channels that the person sees
-    const next = others.filter(([id]) => sees(id))[position]
-    others.splice(next ? others.indexOf(next) : others.length, 0, [channelId, moved])
-    others.forEach(([id, place], i) => {
-      if (place.position === i && place.categoryId === categoryId) return
-      rows.put(channelScope(communityId, id), channel, id, { ...place, categoryId, position: i })
-    })
+    const next = others.filter((place) => sees(ids.get(place) ?? ''))[position]
+    for (const [place, position] of movedBefore(others, moved, next)) {
+      const id = ids.get(place) ?? ''
+      rows.put(channelScope(communityId, id), channel, id, { ...place, categoryId, position })
+    }
     node.log(communityId, who.accountId, { action: 'layout' })
   })
 
@@ -166,14 +167,12 @@ export const serveChannels = (node: HomeNode) => {
 
   node.change(core.moveCategory, ({ communityId, categoryId, position }, who) => {
     const community = managed(communities, communityId, who, 'manageChannels')
-    const order = categoriesInOrder(community)
-    const from = order.findIndex(([id]) => id === String(categoryId))
-    const moved = order[from] ?? refuse('That category no longer exists.')
-    order.splice(from, 1)
-    order.splice(position, 0, moved)
-    order.forEach(([id, known], i) => {
-      if (known.position !== i) rows.put(communityId, category, id, { ...known, position: i })
-    })
+    const moved = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
+    const ids = new Map(categoriesInOrder(community).map(([id, known]) => [known, id]))
+    const others = [...ids.keys()].filter((known) => known !== moved)
+    for (const [known, place] of movedBefore(others, moved, others[position])) {
+      rows.put(communityId, category, ids.get(known) ?? '', { ...known, position: place })
+    }
     node.log(communityId, who.accountId, { action: 'layout' })
   })
 

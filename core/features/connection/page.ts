@@ -26,14 +26,13 @@ export const serveConnection = (table: OperationTable<Session>) => {
     const heading = new URL(node.copy.address).host
     // who talks wants to know how long their sound takes
     const voice = voiceOf(session).latencyTo(node)
-    if (voice) return { heading, ...voice, unused5: 0 }
+    if (voice) return { heading, ...voice }
     const times = await node.roundTrips()
     return {
       heading,
       latestMs: times.at(-1),
       averageMs: times.length > 0 ? times.reduce((all, time) => all + time, 0) / times.length : undefined,
       lossPercent: 0,
-      unused5: 0,
     }
   })
 }

@@ -2,9 +2,10 @@
  * The name of a group is for its people alone, those who are asked in included: it is sealed to each of their devices. Whoever
  * can read it gives it to devices that came later.
  */
-import { bytes, decode, encode, fields, text } from '../../../src/core_bridge/wire'
+import { bytes, decode, encode, text } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
+import { field, growing } from '../../model/growing'
 import { isSigned } from '../../model/keys'
 import { founderOf, invited, member, profile } from '../../model/rows'
 import { openSealedTo, sealTo } from '../../model/sealed_to'
@@ -16,7 +17,7 @@ const purpose = 'velwyn group name'
 /** Others may be about to do the same. */
 const longestWaitMs = 3000
 
-const SignedName = fields({ name: text, device: text, signature: bytes })
+const SignedName = growing({ name: field(1, text), device: field(2, text), signature: field(3, bytes) })
 
 const statement = (conversationId: string, name: string) => new TextEncoder().encode(`${conversationId} ${name}`)
 

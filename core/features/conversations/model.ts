@@ -1,5 +1,5 @@
 /** What conversations have that communities don't. */
-import { fields, list, nothing, oneOf, text } from '../../../src/core_bridge/wire'
+import { list, nothing, oneOf, text } from '../../../src/core_bridge/wire'
 import type { Community } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
@@ -31,6 +31,9 @@ export const lackingName = (community: Community, accountId: string): readonly D
 export const shareGroupName = nodeOperation(
   1029,
   'shareGroupName',
-  { conversationId: field(1, text), names: field(2, list(fields({ accountId: text, name: GroupName }))) },
+  {
+    conversationId: field(1, text),
+    names: field(2, list(growing({ accountId: field(1, text), name: field(2, GroupName) }))),
+  },
   nothing,
 )

@@ -27,7 +27,7 @@ test('an account ends on all its nodes, also when that broke off in between, and
   await theirs.say(anna, 'Remember me')
   await hers.bring(anna, ben)
   await anna.ask(core.sync)
-  expect(await anna.ask(core.deleteAccountBlockers)).toEqual([{ unused1: '', reason: 'Orchard' }])
+  expect(await anna.ask(core.deleteAccountBlockers)).toEqual([{ reason: 'Orchard' }])
   await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('You own communities other people are in: Orchard')
   await anna.ask(core.deleteCommunity, hers)
 

@@ -76,7 +76,5 @@ export const deleteEverywhere = async (session: Session) => {
 }
 
 export const serveDeletion = (table: OperationTable<Session>) => {
-  table.serve(core.deleteAccountBlockers, (_args, session) =>
-    blockersOf(session).map((reason) => ({ unused1: '', reason })),
-  )
+  table.serve(core.deleteAccountBlockers, (_args, session) => blockersOf(session).map((reason) => ({ reason })))
 }

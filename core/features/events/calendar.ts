@@ -2,12 +2,13 @@
  * The events that an account knows of, and its reminders. They need no node: each page looks at its own clock, also when
  * nobody writes anything in a quiet community.
  */
-import { fields, list, text, u64, type Value } from '../../../src/core_bridge/wire'
+import { list, text, u64, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
+import { field, growing } from '../../model/growing'
 import { member } from '../../model/rows'
+import { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
-import { put } from '../../page/store'
 import { endOf, interestId, isLive, ofChannel, ofCommunity, type PlannedEvent } from './model'
 
 export interface KnownEvent {
@@ -17,16 +18,14 @@ export interface KnownEvent {
   readonly meInterested: boolean
 }
 
-const Reminded = list(fields({ id: text, start: u64 }))
-const remindedKey = 'reminded'
+const Reminded = growing({ events: field(1, list(growing({ id: field(1, text), start: field(2, u64) }))) })
 
 /** A computer that slept or was put right finds out this soon. */
 const longestSleepMs = 30_000
 
 class Calendar {
   /** What this device has reminded of, as long as that goes on. */
-  #reminded: Value<typeof Reminded> = []
-  readonly #loaded: Promise<void>
+  readonly #reminded: Kept<Value<typeof Reminded>>
   #lookedAt = Date.now()
   #sleep = () => {}
 
@@ -38,9 +37,7 @@ class Calendar {
       })
       session.onChanged(interest, ({ scope }) => session.events.emit(`events:${scope.split('/')[0]}`))
     }
-    this.#loaded = session.store.read(remindedKey, Reminded).then((known = []) => {
-      this.#reminded = known
-    })
+    this.#reminded = new Kept(session.store, 'reminded', Reminded, { events: [] })
     this.#look()
   }
 
@@ -69,9 +66,9 @@ class Calendar {
 
   /** What has begun and this device hasn't told of yet. */
   async due() {
-    await this.#loaded
+    await this.#reminded.loaded
     // from here on nothing waits: whoever asks at the same moment isn't told again
-    const known = this.#reminded
+    const known = this.#reminded.present.events
     const live = this.session.communities.flatMap(({ community }) =>
       this.of(community).flatMap((one) =>
         one.meInterested && isLive(one.event, this.session.now(community.id)) ? { community, ...one } : [],
@@ -80,8 +77,7 @@ class Calendar {
     const isTold = ({ id, event }: KnownEvent) => known.some((told) => told.id === id && told.start === event.start)
     const due = live.filter((one) => !isTold(one))
     if (due.length === 0) return due
-    this.#reminded = live.map(({ id, event }) => ({ id, start: event.start }))
-    await this.session.store.write([put(remindedKey, Reminded, this.#reminded)])
+    await this.#reminded.change({ events: live.map(({ id, event }) => ({ id, start: event.start })) })
     return due
   }
 

@@ -59,7 +59,6 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     canConnect: has(ChannelRight.connect),
     canSpeak: has(ChannelRight.speak),
     isAfk: isAwayChannel(community, channelId),
-    unused22: false,
     serverCanRead: serverCanRead(community, channelId),
     kind: place.kind,
     callingThread,
@@ -131,7 +130,6 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     unreadCount: sum(({ unreadCount }) => unreadCount),
     mentionCount: sum(({ mentionCount }) => mentionCount),
     categories: categoriesInOrder(community).map(([id, category]) => ({ categoryId: Number(id), name: category.name })),
-    unused16: false,
     canReadLog: isCommunity && mayReadLog(community, me),
     idleMinutes: community.get(away, '')?.minutes ?? 0,
     // the owner may have become it during a timeout

@@ -104,7 +104,6 @@ class Lines {
     const { botKind = '' } = community.get(member, authorId) ?? {}
     const manages = (rights & ChannelRight.manageMessages) !== 0
     return {
-      unused1: 0,
       authorId,
       authorName: nameIn(community, authorId),
       authorColor: colorIn(community, authorId),
@@ -123,7 +122,6 @@ class Lines {
       sentAt: session.shownTime(community.id, sentAt),
       ...attachedViews({ communityId: community.id, channelId, messageId: id }, content, reactions, me),
       replyCount: channel.replyCount(id),
-      unused18: 0,
       edited: editedAt > 0,
       editedAt: session.shownTime(community.id, editedAt),
       withdrawn,

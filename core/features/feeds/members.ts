@@ -17,9 +17,6 @@ export const memberViews = (session: Session, community: Community): readonly Me
       return {
         userId,
         name: nameIn(community, userId),
-        unused3: '',
-        unused4: '',
-        unused5: false,
         // the section above the owner says it in the person's language
         rankLabel: isOwner ? 'Owner' : (rolesOf(community, userId)[0]?.name ?? ''),
         roleIds,
@@ -54,7 +51,6 @@ export const moderationView = ({ me }: Session, community: Community): Moderatio
       return {
         roleId: Number(id),
         name,
-        unused3: rank,
         perms: permsOf(permissions),
         color,
         editable: below,

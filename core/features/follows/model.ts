@@ -2,7 +2,7 @@
  * Announcement channels that are followed from other communities. The source's node keeps who follows; that of the follower
  * asks for what is new, and copies it.
  */
-import { bool, bytes, fields, list, nothing, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
+import { bool, bytes, list, nothing, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind, officeScope } from '../../model/kind'
 import { SignedProfile } from '../../model/profile'
@@ -87,7 +87,7 @@ export const listSources = nodeOperation(
   1604,
   'listSources',
   { communityId: field(1, text) },
-  list(fields({ followId: text, title: text, source: Source })),
+  list(growing({ followId: field(1, text), title: field(2, text), source: field(3, Source) })),
 )
 
 /** How many follow each channel of a community. */
@@ -95,5 +95,5 @@ export const countFollowers = nodeOperation(
   1603,
   'countFollowers',
   { communityId: field(1, text) },
-  list(fields({ channelId: text, count: u32 })),
+  list(growing({ channelId: field(1, text), count: field(2, u32) })),
 )

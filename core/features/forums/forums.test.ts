@@ -62,10 +62,10 @@ test('two people edit the tags at once, and both changes stay; a removed tag mar
     { id: 1, name: 'Old roses' },
     { id: 3, name: 'Soil' },
   ])
-  await save([1, 3, undefined], ['Old roses', 'Soil', 'Water'], [...(await tags(anna, forum))])
+  await save([1, undefined], ['Old roses', 'Water'], [...(await tags(anna, forum))])
   expect((await tags(anna, forum)).at(-1)).toEqual({ id: 4, name: 'Water' })
   await expect(save([undefined], ['x'.repeat(21)])).rejects.toThrow('A tag is 1 to 20 characters.')
-  const many = Array.from({ length: 18 }, (_, i) => `tag ${i}`)
+  const many = Array.from({ length: 19 }, (_, i) => `tag ${i}`)
   await expect(
     save(
       many.map(() => undefined),

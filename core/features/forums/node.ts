@@ -8,6 +8,9 @@ import { forumTag, longestTag, mostTags } from './model'
 
 const tagName = (name: string) => checkedName(name, longestTag, 'A tag is 1 to 20 characters.')
 
+/** Of tags, removed ones included. */
+const mostEver = 100_000
+
 export const serveForums = (node: HomeNode) => {
   const { rows } = node
 
@@ -24,7 +27,7 @@ export const serveForums = (node: HomeNode) => {
     const before = new Map(known.map(({ id, name }) => [id, name]))
     for (const id of before.keys()) if (!tagIds.includes(id)) rows.remove(scope, forumTag, String(id))
     // posts may still have tags that were removed: no other tag gets their numbers
-    let last = Math.max(0, ...rows.stored(scope, forumTag).map(({ id }) => Number(id)))
+    let last = Math.max(0, ...rows.listAfter(scope, forumTag, '', mostEver).map(({ id }) => Number(id)))
     tagNames.forEach((name, i) => {
       const id = tagIds[i]
       if (id === undefined) rows.put(scope, forumTag, String(++last), { name: tagName(name) })
@@ -32,6 +35,6 @@ export const serveForums = (node: HomeNode) => {
         rows.put(scope, forumTag, String(id), { name: tagName(name) })
     })
     demand(rows.list(scope, forumTag).length <= mostTags, tooMany)
-    node.log(communityId, who.accountId, { action: 'tags', channelId })
+    node.log(communityId, who.accountId, { action: 'forum_tags', channelId })
   })
 }

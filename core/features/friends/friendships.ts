@@ -34,7 +34,7 @@ class Friendships {
       if (node !== session.home || !value) return
       if (this.#isNews(value)) {
         const name = nameOfPerson(acquaintance(session, id))
-        this.#news.push({ unused1: '', name, kind: value.relation === 'incoming' ? 'request' : 'accepted' })
+        this.#news.push({ name, kind: value.relation === 'incoming' ? 'request' : 'accepted' })
       }
       this.#settleSoon(id)
     })

@@ -20,7 +20,7 @@ export const serveFriends = (table: OperationTable<Session>) => {
       .map(([id, { relation }]) => ({ id, name: nameOfPerson(acquaintance(session, id)), relation }))
     const blocked = (await blockedPeople(session)).map((person) => ({ ...person, relation: 'blocked' as const }))
     const all: readonly Omit<core.FriendView, 'unused3'>[] = [...friends, ...blocked]
-    return all.map((person) => ({ ...person, unused3: '' })).sort((a, b) => a.name.localeCompare(b.name))
+    return all.map((person) => ({ ...person })).sort((a, b) => a.name.localeCompare(b.name))
   })
 
   table.serve(core.friendNews, (_args, session) => friendshipsOf(session).takeNews())

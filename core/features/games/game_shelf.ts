@@ -1,29 +1,30 @@
 /** The games that are kept on this device: made here, or brought in as packages. Pictures lie apart, once each. */
 import { type GameAssetBytes, GameDocFile } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { bool, bytes, decode, encode, fields, list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { bool, bytes, decode, encode, list, named, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { assetBytes, type BuilderDoc, decodeDoc, encodeDoc } from '../../../src/games/model/documents'
 import type { GameInfo } from '../../../src/games/model/games'
 import { readText } from '../../../src/games/model/json'
 import { part } from '../../../src/platform/part'
+import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
 import type { Session } from '../../page/session'
 import { put, under } from '../../page/store'
 import { DiscreetPictures, largestGame, pictureName } from './game_pictures'
 
-const KeptPicture = fields({ asset: text, digest: text })
-export const KeptDoc = fields({
-  doc: text,
-  pictures: list(KeptPicture),
-  mine: bool,
-  sharedBy: text,
-  size: u32,
+const KeptPicture = growing({ asset: field(1, text), digest: field(2, text) })
+export const KeptDoc = growing({
+  doc: field(1, text),
+  pictures: field(2, list(KeptPicture)),
+  mine: field(3, bool),
+  sharedBy: field(4, text),
+  size: field(5, u32),
 })
 export type KeptDoc = Value<typeof KeptDoc>
 
 /** What begins a file, so that a later version can tell them apart. */
 const packageVersion = 1
-const GamePackage = fields({ version: u32, file: GameDocFile })
+const GamePackage = growing({ version: field(1, u32), file: field(2, named(GameDocFile)) })
 
 const docsKey = 'games:doc:'
 const picturesKey = 'games:picture:'

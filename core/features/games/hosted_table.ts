@@ -1,6 +1,6 @@
 /** A table that this device runs. It is stored before anybody hears of a change: a page that comes back rolls no die again. */
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { fields, list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { kindFromWire, type TableKey } from '../../../src/games/model/games'
 import { decodeIntent } from '../../../src/games/model/intents'
 import { readText } from '../../../src/games/model/json'
@@ -10,6 +10,7 @@ import type { GameTable } from '../../../src/games/rules/table'
 import { makeTable } from '../../../src/games/rules/tables'
 import { Owner } from '../../../src/platform/owner'
 import { peopleReading } from '../../model/community'
+import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
 import { placeOf } from '../../model/kind'
 import type { Session } from '../../page/session'
@@ -21,16 +22,16 @@ import { KeptGame, type TablePictures, tablePictures } from './table_pictures'
 import { comes, TableVisitors } from './table_visitors'
 import { entriesOf } from './view_entries'
 
-export const KeptTable = fields({
-  scope: text,
-  id: u32,
-  kind: text,
-  name: text,
-  game: KeptGame,
-  seats: u32,
+export const KeptTable = growing({
+  scope: field(1, text),
+  id: field(2, u32),
+  kind: field(3, text),
+  name: field(4, text),
+  game: field(5, KeptGame),
+  seats: field(6, u32),
   /** Accounts by their slots, from the starter's on. */
-  people: list(text),
-  state: text,
+  people: field(7, list(text)),
+  state: field(8, text),
 })
 export type KeptTable = Value<typeof KeptTable>
 

@@ -1,5 +1,5 @@
 /** What pages tell each other about the tables of a voice channel. */
-import { bool, bytes, fields, list, optional, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
+import { bool, bytes, list, optional, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { ChannelRight } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { signalKind } from '../../protocol/signals'
@@ -55,11 +55,11 @@ export const Asked = growing({
 })
 export type Asked = Value<typeof Asked>
 
-const Answer = fields({ number: u32, refusal: text })
+const Answer = growing({ number: field(1, u32), refusal: field(2, text) })
 export type Answer = Value<typeof Answer>
 
 /** One member of a view, or one object on the table, as JSON. One without a value has gone. */
-const ViewEntry = fields({ name: text, value: optional(text) })
+const ViewEntry = growing({ name: field(1, text), value: field(2, optional(text)) })
 export type ViewEntry = Value<typeof ViewEntry>
 
 /** What a table tells a device: what has changed in its person's view. */

@@ -1,15 +1,20 @@
 /** A table as a file: everything that it takes to go on, its pictures included. */
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { bytes, decode, encode, fields, list, u32, type Value } from '../../../src/core_bridge/wire'
+import { bytes, decode, encode, list, u32, type Value } from '../../../src/core_bridge/wire'
 import { mostSeats } from '../../../src/games/model/games'
 import { longestText } from '../../../src/games/model/json'
+import { field, growing } from '../../model/growing'
 import type { Session } from '../../page/session'
 import { DiscreetPictures, largestGame } from './game_pictures'
 import { gameShelfOf } from './game_shelf'
 import { KeptTable } from './hosted_table'
 
 const saveVersion = 1
-export const SavedTable = fields({ version: u32, table: KeptTable, pictures: list(bytes) })
+export const SavedTable = growing({
+  version: field(1, u32),
+  table: field(2, KeptTable),
+  pictures: field(3, list(bytes)),
+})
 
 export const packTable = async (session: Session, table: KeptTable) => {
   const shelf = gameShelfOf(session)

@@ -1,15 +1,16 @@
 /** The pictures of a table that was set up from a document. They travel from the starter's device, a part at a time. */
-import { bool, decode, encode, fields, list, text, type Value } from '../../../src/core_bridge/wire'
+import { bool, decode, encode, list, text, type Value } from '../../../src/core_bridge/wire'
 import { type BuilderDoc, decodeDoc, pieceImage } from '../../../src/games/model/documents'
 import { readText } from '../../../src/games/model/json'
+import { field, growing } from '../../model/growing'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
 
 /** What a table is set up from; a built-in game has no document. */
-export const KeptGame = fields({
-  encrypted: bool,
-  doc: text,
-  pictures: list(fields({ asset: text, digest: text })),
+export const KeptGame = growing({
+  encrypted: field(1, bool),
+  doc: field(2, text),
+  pictures: field(3, list(growing({ asset: field(1, text), digest: field(2, text) }))),
 })
 export type KeptGame = Value<typeof KeptGame>
 

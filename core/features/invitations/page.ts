@@ -68,11 +68,11 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
   await session.enter(node, expected)
   // they are asked back when something is written to them
-  if (hasLeft(session, expected, person)) return { conversationId: expected, unused2: '' }
+  if (hasLeft(session, expected, person)) return { conversationId: expected }
   const { conversationId, waits } = await node.change(startDirect, { person: person.known })
   if (conversationId !== expected) throw new CoreError('unexpected answer')
   if (waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
-  return { conversationId, unused2: '' }
+  return { conversationId }
 }
 
 export const attendInvitations = (session: Session) => {
@@ -182,6 +182,6 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (name.trim() !== '')
       await groupNames(session).begin(home, conversationId, name.trim().slice(0, longestGroupName))
     await Promise.all(people.map((person) => tell(person, session, conversationId, 'group', home.copy.address)))
-    return { conversationId, unused2: '' }
+    return { conversationId }
   })
 }

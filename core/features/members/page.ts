@@ -22,7 +22,7 @@ export const serveMembers = (table: OperationTable<Session>) => {
   table.serve(core.memberTimeout, ({ communityId, userId }, session) => {
     const known = session.community(communityId).community.get(member, userId)
     if (!known || known.timeoutUntil <= session.now(communityId)) return undefined
-    return { until: session.shownTime(communityId, known.timeoutUntil), unused2: '', reason: known.timeoutReason }
+    return { until: session.shownTime(communityId, known.timeoutUntil), reason: known.timeoutReason }
   })
 
   table.serve(core.transferOwnership, async ({ communityId, userId }, session) => {
@@ -40,7 +40,7 @@ export const serveMembers = (table: OperationTable<Session>) => {
   table.serve(core.memberNames, ({ communityId }, session) => {
     const { community } = session.community(communityId)
     return [...community.all(member).keys()]
-      .map((id) => ({ id, name: nameIn(community, id), unused3: '' }))
+      .map((id) => ({ id, name: nameIn(community, id) }))
       .sort((a, b) => a.name.localeCompare(b.name))
   })
 }

@@ -52,9 +52,7 @@ const profileView = async (
     accountCreatedAt: profile.createdAt,
     relation: session.isBlocked(userId) ? 'blocked' : (home.copy.own.get(friend, userId)?.relation ?? 'none'),
     isSelf,
-    unused14: false,
     verification: isSelf ? 'no' : await verificationOf(session, userId, profile.accountKey),
-    unused18: false,
   }
 }
 

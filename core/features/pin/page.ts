@@ -5,14 +5,21 @@
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { bool, bytes, fields, u32, u64, type Value } from '../../../src/core_bridge/wire'
+import { bool, bytes, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
+import { field, growing } from '../../model/growing'
 import { joined, randomBytes, sameBytes, stretch } from '../../model/keys'
 import { entropyOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
 import { put } from '../../page/store'
 
-const Pin = fields({ salt: bytes, digest: bytes, isPassphrase: bool, wrongTries: u32, lockedUntil: u64 })
+const Pin = growing({
+  salt: field(1, bytes),
+  digest: field(2, bytes),
+  isPassphrase: field(3, bool),
+  wrongTries: field(4, u32),
+  lockedUntil: field(5, u64),
+})
 type Pin = Value<typeof Pin>
 
 const storeKey = 'pin'

@@ -3,7 +3,7 @@
  * people can work on the same one.
  */
 import { OverwriteKind } from '../../../src/core_bridge/core'
-import { fields, nothing, optional, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { nothing, optional, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { nodeOperation } from '../../protocol/node_operation'
 
@@ -23,7 +23,7 @@ export const changeRole = nodeOperation(
   u32,
 )
 
-const Masks = fields({ allow: u32, deny: u32 })
+const Masks = growing({ allow: field(1, u32), deny: field(2, u32) })
 
 export const changeOverwrite = nodeOperation(
   1402,

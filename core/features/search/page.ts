@@ -34,7 +34,6 @@ export const serveFinding = (table: OperationTable<Session>) => {
         authorName: session.nameOf(communityId, said.authorId),
         text: withNames(channel.community, said.content.text),
         sentAt: session.shownTime(communityId, said.sentAt),
-        unused6: '',
         threadId: threadWith(channel, said),
         authorId: said.isCopied ? '' : said.authorId,
       }))

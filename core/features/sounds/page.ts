@@ -12,7 +12,7 @@ export const serveSounds = (table: OperationTable<Session>) => {
 
   table.serve(core.soundboard, (_args, session) => soundboardOf(session).view)
   table.serve(core.soundboardPlay, ({ soundId }, session) => soundboardOf(session).play(soundId))
-  table.serve(core.soundboardSettings, (_args, session) => soundboardOf(session).settings)
+  table.serve(core.soundboardSettings, (_args, session) => soundboardOf(session).settings())
   table.serve(core.setSoundboardSettings, (settings, session) => soundboardOf(session).change(settings))
   table.serve(core.soundboardVolume, ({ userId }, session) => soundboardOf(session).factorOf(userId))
   table.serve(core.setSoundboardVolume, ({ userId, volume }, session) =>

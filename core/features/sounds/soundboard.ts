@@ -1,11 +1,12 @@
 /** Sounds of the community that somebody plays to everybody in their voice channel. Each page plays its own copy. */
 import type { SoundboardView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { bool, f64, fields, list, text, type Value } from '../../../src/core_bridge/wire'
+import { bool, f64, list, text, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
+import { field, growing } from '../../model/growing'
+import { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
-import { put } from '../../page/store'
 import { emoji } from '../emoji/model'
 import { fetchItem } from '../emoji/page'
 import { equipmentOf } from '../voice/equipment'
@@ -16,19 +17,22 @@ const pauseMs = 3000
 /** What was sent with the right pause may arrive a little closer together. */
 const slackMs = 1000
 
-const Settings = fields({ volume: f64, muted: bool, people: list(fields({ userId: text, factor: f64 })) })
-const settingsKey = 'soundboard'
-const atFirst: Value<typeof Settings> = { volume: 1, muted: false, people: [] }
+const Settings = growing({
+  volume: field(1, f64),
+  muted: field(2, bool),
+  people: field(3, list(growing({ userId: field(1, text), factor: field(2, f64) }))),
+})
+type Settings = Value<typeof Settings>
 
 const isMuted = (community: Community, userId: string) => community.get(silenced, userId)?.muted === true
 
 class Soundboard {
-  #settings: Promise<Value<typeof Settings>>
+  readonly #settings: Kept<Settings>
   /** When each person last played something. */
   readonly #lastAt = new Map<string, number>()
 
   constructor(private readonly session: Session) {
-    this.#settings = session.store.read(settingsKey, Settings).then((kept) => kept ?? atFirst)
+    this.#settings = new Kept(session.store, 'soundboard', Settings, { volume: 1, muted: false, people: [] })
     session.signals.on(soundPlayed, ({ node, scope, from, value }) => {
       const { stay, place } = voiceOf(session)
       if (place?.node !== node || stay?.scope !== scope || !stay.isThere(from) || isMuted(place.community, from)) return
@@ -37,23 +41,24 @@ class Soundboard {
     })
   }
 
-  get settings() {
-    return this.#settings
+  async settings() {
+    await this.#settings.loaded
+    return this.#settings.present
   }
 
-  async change(changes: Partial<Value<typeof Settings>>) {
-    const settings = { ...(await this.#settings), ...changes }
-    this.#settings = Promise.resolve(settings)
-    await this.session.store.write([put(settingsKey, Settings, settings)])
+  change(changes: Partial<Settings>) {
+    return this.#settings.change(changes)
   }
 
   async factorOf(userId: string) {
-    return (await this.#settings).people.find((one) => one.userId === userId)?.factor ?? 1
+    return (await this.settings()).people.find((one) => one.userId === userId)?.factor ?? 1
   }
 
-  async setFactor(userId: string, factor: number) {
-    const others = (await this.#settings).people.filter((one) => one.userId !== userId)
-    await this.change({ people: factor === 1 ? others : [...others, { userId, factor }] })
+  setFactor(userId: string, factor: number) {
+    return this.#settings.change(({ people }) => {
+      const others = people.filter((one) => one.userId !== userId)
+      return { people: factor === 1 ? others : [...others, { userId, factor }] }
+    })
   }
 
   get view(): SoundboardView {
@@ -95,7 +100,7 @@ class Soundboard {
 
   async #play(communityId: string, userId: string, soundId: string) {
     this.#lastAt.set(userId, performance.now())
-    const { volume, muted } = await this.#settings
+    const { volume, muted } = await this.settings()
     const loudness = muted || voiceOf(this.session).deafened ? 0 : volume * (await this.factorOf(userId))
     if (loudness === 0) return
     const sound = await fetchItem(this.session, communityId, soundId, 'That file is no longer there.')

@@ -88,9 +88,6 @@ class OwnCamera {
       viewers: picturesOf(this.session)?.viewersOf(true) ?? 0,
       nobodyWatching: filming !== undefined && !filming.isWatched,
       problem: this.#problem || (filming?.problem ?? ''),
-      unused13: 0,
-      unused14: 0,
-      unused15: 0,
     }
   }
 

@@ -1,4 +1,5 @@
 /** The person's own stream in a call: what it shows, how it sounds, and how it goes. */
+
 import {
   type PlayingProgramView,
   StreamChoiceView,
@@ -6,16 +7,17 @@ import {
   type StreamStatusView,
 } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
+import { named } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { recordPrograms } from '../../../src/platform/program_sound'
 import { showOwn } from '../../../src/platform/textures'
 import type { Bytes } from '../../model/keys'
+import { Kept } from '../../page/kept'
 import type { Filming } from '../../page/media/filming'
 import { Mixer } from '../../page/media/mixer'
 import { Speaking } from '../../page/media/speaking'
 import { VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
-import { put } from '../../page/store'
 import { equipmentOf } from '../voice/equipment'
 import { silenced } from '../voice/model'
 import { voiceOf } from '../voice/voice'
@@ -24,7 +26,6 @@ import { mayShareIn } from './model'
 import { Scene } from './scene'
 import type { Arranger, ShownPicture } from './shown_picture'
 
-const choiceKey = 'streams:choice'
 const atFirst: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop', withMicrophone: false }
 
 /** Lets everything through but silence. */
@@ -41,8 +42,7 @@ interface Live {
 
 class OwnStream {
   #live: Live | undefined
-  #choice = atFirst
-  readonly #loading: Promise<void>
+  readonly #choice: Kept<StreamChoiceView>
   #starts = 0
   #mixes = 0
   #notice = ''
@@ -52,12 +52,12 @@ class OwnStream {
   arranger: Arranger | undefined
 
   constructor(private readonly session: Session) {
-    this.#loading = this.#load()
+    this.#choice = new Kept(session.store, 'streams:choice', named(StreamChoiceView), atFirst)
   }
 
   async choice() {
-    await this.#loading
-    return this.#choice
+    await this.#choice.loaded
+    return this.#choice.present
   }
 
   async goLive(sourceId: string, choice: StreamChoiceView) {
@@ -90,7 +90,7 @@ class OwnStream {
       shown.release()
       throw error
     }
-    await this.#keep(choice)
+    await this.#choice.change(choice)
     await this.mix()
   }
 
@@ -100,7 +100,7 @@ class OwnStream {
       return this.mix()
     }
     const live = this.#present
-    const shown = await this.#open(sourceId, this.#choice)
+    const shown = await this.#open(sourceId, this.#choice.present)
     if (!shown) return
     if (live !== this.#live) return shown.release()
     await this.show(shown)
@@ -118,8 +118,7 @@ class OwnStream {
   }
 
   async setAudio(audio: StreamSound, withMicrophone: boolean) {
-    await this.#loading
-    await this.#keep({ ...this.#choice, audio, withMicrophone })
+    await this.#choice.change({ audio, withMicrophone })
     if (!this.#live) return
     await picturesOf(this.session)?.tell(false, withMicrophone)
     await this.mix()
@@ -127,7 +126,7 @@ class OwnStream {
 
   setProgram(program: PlayingProgramView) {
     this.program = program
-    if (this.#live && this.#choice.audio === 'app') void this.mix()
+    if (this.#live && this.#choice.present.audio === 'app') void this.mix()
   }
 
   stop() {
@@ -164,7 +163,7 @@ class OwnStream {
     const pictures = picturesOf(session)
     const live = this.#live
     const { filming } = live ?? {}
-    const { height, fps } = filming?.quality ?? this.#choice
+    const { height, fps } = filming?.quality ?? this.#choice.present
     return {
       streamingAvailable: place !== undefined,
       canShare: this.canShare,
@@ -179,9 +178,8 @@ class OwnStream {
       encoderDetail: filming?.encoder?.engine ?? '',
       streams: pictures?.streams.map((stream) => pictures.viewOf(stream)) ?? [],
       notice: live?.shown.problem || filming?.problem || this.#notice,
-      unused14: false,
-      audio: this.#choice.audio,
-      withMicrophone: this.#choice.withMicrophone,
+      audio: this.#choice.present.audio,
+      withMicrophone: this.#choice.present.withMicrophone,
       // whom a moderator muted is heard in no other way either
       soundPassedOn: place?.community.get(silenced, session.me)?.muted !== true,
     }
@@ -229,7 +227,7 @@ class OwnStream {
     const live = this.#live
     if (!live?.mixer) return
     const mix = ++this.#mixes
-    const { audio, withMicrophone } = this.#choice
+    const { audio, withMicrophone } = this.#choice.present
     live.mixer.put('mic', withMicrophone ? voiceOf(this.session).stay?.talking?.track : undefined)
     const sound = audio === 'off' ? undefined : await this.#sharedSound(live.shown, audio)
     if (mix !== this.#mixes || live !== this.#live) return sound?.stop()
@@ -251,15 +249,6 @@ class OwnStream {
       showOwn('stream', undefined)
     }
     live.shown.release()
-  }
-
-  async #keep(choice: StreamChoiceView) {
-    this.#choice = choice
-    await this.session.store.write([put(choiceKey, StreamChoiceView, choice)])
-  }
-
-  async #load() {
-    this.#choice = (await this.session.store.read(choiceKey, StreamChoiceView)) ?? atFirst
   }
 }
 

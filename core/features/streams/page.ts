@@ -8,7 +8,7 @@ import type { Session } from '../../page/session'
 import { ownCameraOf } from './camera'
 import { picturesOf } from './in_call'
 import { ownStreamOf } from './live'
-import { loudnessOfStreams } from './volumes'
+import { loadLoudness, setLoudness } from './volumes'
 
 const serveCamera = (table: OperationTable<Session>) => {
   table.serve(core.cameraState, (_args, session) => ownCameraOf(session).state)
@@ -18,7 +18,7 @@ const serveCamera = (table: OperationTable<Session>) => {
 
 const serveOwnStream = (table: OperationTable<Session>) => {
   table.serve(core.streamStatus, async (_args, session) => {
-    await loudnessOfStreams(session).loaded
+    await loadLoudness(session)
     return ownStreamOf(session).status
   })
   table.serve(core.streamChoice, (_args, session) => ownStreamOf(session).choice())
@@ -51,7 +51,7 @@ const serveWatching = (table: OperationTable<Session>) => {
   table.serve(core.streamShowInTexture, ({ streamId, engineHandle }, session) => watch(streamId, engineHandle, session))
   table.serve(core.streamUnwatch, ({ streamId }, session) => picturesOf(session)?.unwatch(streamId))
   table.serve(core.streamSetVolume, async ({ userId, volume, muted }, session) => {
-    await loudnessOfStreams(session).set(userId, volume, muted)
+    await setLoudness(session, userId, volume, muted)
     picturesOf(session)?.followVolumes()
   })
 }
@@ -80,7 +80,7 @@ const servePictureInPicture = (table: OperationTable<Session>) => {
   })
   table.serve(core.phoneShare, (_args, session) => {
     const { canShare } = ownStreamOf(session)
-    return { canShare, problem: canShare ? '' : "You can't share your screen in this channel.", unused3: '' }
+    return { canShare, problem: canShare ? '' : "You can't share your screen in this channel." }
   })
 }
 
@@ -92,7 +92,6 @@ const noSmallPicture = {
   smallTop: 0,
   smallWidth: 0,
   smallHeight: 0,
-  unused8: '',
 } as const
 
 export const serveStreams = (table: OperationTable<Session>) => {

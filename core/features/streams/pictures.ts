@@ -27,7 +27,7 @@ import {
   watchStream,
 } from './model'
 import { shownOf } from './shown'
-import { loudnessOfStreams } from './volumes'
+import { loudnessOf } from './volumes'
 
 /** More than a quarter of a second on most lines. */
 const mostWaiting = 256 * 1024
@@ -163,7 +163,7 @@ export class Pictures extends Owner {
   followVolumes() {
     const heardInStreams = new Set<string>()
     for (const { stream, voice } of this.#watching.values()) {
-      const { volume, muted } = loudnessOfStreams(this.session).of(stream.userId)
+      const { volume, muted } = loudnessOf(this.session, stream.userId)
       if (voice) voice.volume = muted ? 0 : volume
       const now = this.streams.find(({ id }) => id === stream.id)
       if (voice && now?.hasVoice && !muted && volume > 0) heardInStreams.add(stream.device)
@@ -185,9 +185,7 @@ export class Pictures extends Owner {
       pictureCount: pictures?.count ?? 0,
       width: pictures?.width ?? 0,
       height: pictures?.height ?? 0,
-      ...loudnessOfStreams(this.session).of(userId),
-      unused13: 0,
-      unused14: 0,
+      ...loudnessOf(this.session, userId),
       decoder: pictures?.codec ?? '',
       problem: pictures?.problem ?? '',
       camera: isCamera,

@@ -88,7 +88,6 @@ export class Scene extends Owner implements ShownPicture {
       smallTop: top,
       smallWidth,
       smallHeight,
-      unused8: '',
       width,
       height,
     }

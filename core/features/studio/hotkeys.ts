@@ -1,8 +1,9 @@
 /** Keys that work the studio while the person is in a call, also with a game in front. */
 import type { HotkeyView } from '../../../src/core_bridge/core'
+import type { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
 import { voiceOf } from '../voice/voice'
-import type { Kept } from './kept'
+import type { StudioKept } from './model'
 
 const always = ['live', 'next', 'camera', 'mic']
 const unbound = { key: '', label: '' }
@@ -10,7 +11,7 @@ const unbound = { key: '', label: '' }
 export class Hotkeys {
   constructor(
     private readonly session: Session,
-    private readonly kept: Kept,
+    private readonly kept: Kept<StudioKept>,
     private readonly act: (action: string) => void,
   ) {
     void kept.loaded.then(() => this.#listen())

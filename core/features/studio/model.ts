@@ -1,6 +1,6 @@
 /** What the studio keeps on this device: how the picture is arranged, saved arrangements, and keys. */
 import { FramingView, HotkeyView, PlaceView } from '../../../src/core_bridge/core'
-import { list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { list, named, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { filling } from '../../page/media/framing'
 
@@ -26,8 +26,8 @@ const arrangement = {
   /** As the person chose them; 0: as the camera likes. */
   cameraWidth: field(2, u32),
   cameraHeight: field(3, u32),
-  place: field(4, PlaceView, placeAtFirst),
-  framing: field(5, FramingView, framingAtFirst),
+  place: field(4, named(PlaceView), placeAtFirst),
+  framing: field(5, named(FramingView), framingAtFirst),
 }
 export const Arrangement = growing(arrangement)
 export type Arrangement = Value<typeof Arrangement>
@@ -46,6 +46,6 @@ export const StudioKept = growing({
   setups: field(2, list(Setup)),
   /** The setup in use; empty: none. */
   setupId: field(3, text),
-  hotkeys: field(4, list(HotkeyView)),
+  hotkeys: field(4, list(named(HotkeyView))),
 })
 export type StudioKept = Value<typeof StudioKept>

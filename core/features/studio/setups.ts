@@ -2,7 +2,8 @@
 import type { SetupView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { randomId } from '../../model/ids'
-import type { Kept } from './kept'
+import type { Kept } from '../../page/kept'
+import type { StudioKept } from './model'
 import { mostSetups, type Setup } from './model'
 
 const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
@@ -11,11 +12,10 @@ const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
   description: '',
   screenNumber: source.startsWith('screen') ? 1 : 0,
   withCamera: cameraId !== '' && place.visible,
-  unused6: '',
 })
 
 export class Setups {
-  constructor(private readonly kept: Kept) {}
+  constructor(private readonly kept: Kept<StudioKept>) {}
 
   get view() {
     return this.kept.present.setups.map(viewOf)

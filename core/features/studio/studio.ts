@@ -1,21 +1,24 @@
 /** The studio: one picture that its owner sees before anybody else does, and that their stream shows. */
+
 import type { FramingView, PlaceView, StudioStatusView, StudioView } from '../../../src/core_bridge/core'
+import { emptyOf } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { fillTexture } from '../../../src/platform/textures'
+import { Kept } from '../../page/kept'
 import { whole } from '../../page/media/framing'
 import type { Session } from '../../page/session'
 import { ownStreamOf } from '../streams/live'
 import type { Scene } from '../streams/scene'
 import type { Arranger } from '../streams/shown_picture'
 import { Hotkeys } from './hotkeys'
-import { Kept } from './kept'
 import type { Arrangement } from './model'
+import { StudioKept } from './model'
 import { framed, placed } from './placing'
 import { Setups } from './setups'
 import { Stage, usualCameraSize } from './stage'
 
 class Studio implements Arranger {
-  readonly #kept: Kept
+  readonly #kept: Kept<StudioKept>
   readonly setups: Setups
   readonly hotkeys: Hotkeys
   #stage: Stage | undefined
@@ -26,7 +29,7 @@ class Studio implements Arranger {
   readonly #captured = new Map<string, string | undefined>()
 
   constructor(private readonly session: Session) {
-    this.#kept = new Kept(session.store)
+    this.#kept = new Kept(session.store, 'studio', StudioKept, emptyOf(StudioKept))
     this.setups = new Setups(this.#kept)
     this.hotkeys = new Hotkeys(session, this.#kept, (action) => {
       this.#act(action)
@@ -47,10 +50,8 @@ class Studio implements Arranger {
       currentSetupId: setupId,
       place,
       cameraId,
-      unused5: '',
       cameraWidth: size.width,
       cameraHeight: size.height,
-      unused8: 0,
       hotkeys: this.hotkeys.view,
       usesDesktopShortcuts: false,
     }
@@ -61,18 +62,11 @@ class Studio implements Arranger {
     const { crop, place, width } = stage?.framing ?? { crop: whole, place: whole, width: 0 }
     return {
       canFrame: true,
-      unused2: false,
       sourceId: stage?.source ?? '',
       composeProblem: '',
       canCompose: true,
       cameraProblem: stage?.cameraProblem ?? '',
-      unused7: false,
       pictureCount: stage?.hasPicture ? 1 : 0,
-      unused9: 0,
-      unused10: 0,
-      unused11: 0,
-      unused12: 0,
-      unused13: 0,
       bitrateKbit: ownStreamOf(this.session).kbitASecond,
       framing: this.#kept.present.arrangement.framing,
       cropX: crop.x,
@@ -84,7 +78,6 @@ class Studio implements Arranger {
       previewCropWidth: place.w,
       previewCropHeight: place.h,
       sourceWidth: width,
-      unused25: 0,
     }
   }
 

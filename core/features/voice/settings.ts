@@ -1,14 +1,14 @@
 /** How somebody talks and hears, as they chose on this device. */
 import { VoiceSettingsView } from '../../../src/core_bridge/core'
-import { f64, fields, list, text } from '../../../src/core_bridge/wire'
+import { f64, list, named, text, type Value } from '../../../src/core_bridge/wire'
+import { field, growing } from '../../model/growing'
+import { Kept } from '../../page/kept'
 import type { MicrophoneSettings } from '../../page/media/microphone'
 import type { TalkingSettings } from '../../page/media/talking'
-import { put, type Store } from '../../page/store'
+import type { Store } from '../../page/store'
 
-const settingsKey = 'voice:settings'
-const volumesKey = 'voice:volumes'
-
-const Volumes = list(fields({ userId: text, volume: f64 }))
+const Volumes = growing({ people: field(1, list(growing({ userId: field(1, text), volume: field(2, f64) }))) })
+type Volumes = Value<typeof Volumes>
 
 const atFirst: VoiceSettingsView = {
   inputDevice: '',
@@ -34,11 +34,6 @@ const atFirst: VoiceSettingsView = {
   waylandKeys: 'own',
   warnNoInput: true,
   confirmSwitch: false,
-  unused24: false,
-  unused25: '',
-  unused26: false,
-  unused27: false,
-  unused28: false,
 }
 
 const filters = (settings: VoiceSettingsView): Omit<MicrophoneSettings, 'device' | 'volume'> => {
@@ -49,16 +44,18 @@ const filters = (settings: VoiceSettingsView): Omit<MicrophoneSettings, 'device'
 }
 
 export class VoiceSettings {
-  present = atFirst
-  readonly #volumes = new Map<string, number>()
-  readonly #loading: Promise<void>
+  readonly #own: Kept<VoiceSettingsView>
+  readonly #volumes: Kept<Volumes>
+  readonly loaded: Promise<unknown>
 
-  constructor(private readonly store: Store) {
-    this.#loading = this.#load()
+  constructor(store: Store) {
+    this.#own = new Kept(store, 'voice:settings', named(VoiceSettingsView), atFirst)
+    this.#volumes = new Kept(store, 'voice:volumes', Volumes, { people: [] })
+    this.loaded = Promise.all([this.#own.loaded, this.#volumes.loaded])
   }
 
-  get loaded() {
-    return this.#loading
+  get present() {
+    return this.#own.present
   }
 
   get talking(): TalkingSettings {
@@ -78,27 +75,19 @@ export class VoiceSettings {
     return { ...talking, gate: { ...talking.gate, pushToTalk: false } }
   }
 
-  async save(settings: VoiceSettingsView) {
-    await this.store.write([put(settingsKey, VoiceSettingsView, settings)])
-    this.present = settings
+  save(settings: VoiceSettingsView) {
+    return this.#own.change(settings)
   }
 
   /** How loud somebody is to be heard: 1 as they are. */
   volumeOf(userId: string) {
-    return this.#volumes.get(userId) ?? 1
+    return this.#volumes.present.people.find((one) => one.userId === userId)?.volume ?? 1
   }
 
-  async setVolume(userId: string, volume: number) {
-    this.#volumes.set(userId, volume)
-    if (volume === 1) this.#volumes.delete(userId)
-    const all = [...this.#volumes].map(([userId, volume]) => ({ userId, volume }))
-    await this.store.write([put(volumesKey, Volumes, all)])
-  }
-
-  async #load() {
-    this.present = (await this.store.read(settingsKey, VoiceSettingsView)) ?? atFirst
-    for (const { userId, volume } of (await this.store.read(volumesKey, Volumes)) ?? []) {
-      this.#volumes.set(userId, volume)
-    }
+  setVolume(userId: string, volume: number) {
+    return this.#volumes.change(({ people }) => {
+      const others = people.filter((one) => one.userId !== userId)
+      return { people: volume === 1 ? others : [...others, { userId, volume }] }
+    })
   }
 }

@@ -197,7 +197,6 @@ class VoiceState {
         : nothing),
       ...own,
       pushToTalk,
-      unused8: false,
       problem: stay?.talking?.problem ?? '',
       endReason: ended?.reason ?? '',
       connecting: stay !== undefined && !stay.isConnected,

@@ -1,23 +1,24 @@
 /** How pictures are encoded, and what stands before each on its way. */
-import { bool, bytes, fields, oneOf, u32, type Value } from '../../../src/core_bridge/wire'
+import { bool, bytes, oneOf, u32, type Value } from '../../../src/core_bridge/wire'
 import { graphicsRenderer } from '../../../src/platform/graphics'
+import { field, growing } from '../../model/growing'
 
 const Codec = oneOf('H.264', 'VP9')
 export type Codec = Value<typeof Codec>
 
 /** How brightness and colour are written; not every codec's pictures say it themselves. */
-const Colours = fields({ fullRange: bool, matrix: oneOf('bt709', 'bt470bg', 'smpte170m', 'rgb') })
+const Colours = growing({ fullRange: field(1, bool), matrix: field(2, oneOf('bt709', 'bt470bg', 'smpte170m', 'rgb')) })
 type Colours = Value<typeof Colours>
 
 export const usualColours: Colours = { fullRange: false, matrix: 'bt709' }
 
-export const PictureChunk = fields({
-  codec: Codec,
-  isKey: bool,
-  width: u32,
-  height: u32,
-  colours: Colours,
-  data: bytes,
+export const PictureChunk = growing({
+  codec: field(1, Codec),
+  isKey: field(2, bool),
+  width: field(3, u32),
+  height: field(4, u32),
+  colours: field(5, Colours),
+  data: field(6, bytes),
 })
 export type PictureChunk = Value<typeof PictureChunk>
 

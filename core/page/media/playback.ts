@@ -39,12 +39,10 @@ export class Playback {
     return {
       clipKey: key,
       playing: !sound.paused && !sound.ended,
-      unused3: false,
       ended: sound.ended,
       positionMs: Math.round(sound.currentTime * 1000),
       durationMs: lengthMs(sound) ?? 0,
       speed: sound.playbackRate,
-      unused8: '',
     }
   }
 

@@ -26,9 +26,7 @@ export const fileViews = ({ files }: Attached): readonly FileView[] =>
   files.slice(0, mostFiles).map(({ name, size }) => ({
     name: safeFileName(name),
     size,
-    unused3: '',
     kind: fileKindOf(name),
-    unused5: false,
     durationMs: undefined,
   }))
 
@@ -59,7 +57,7 @@ export const attachedViews = (
 ): AttachedViews => {
   const { picture, poll, link, voice, sticker } = content
   return {
-    image: picture && { width: picture.width, height: picture.height, unused3: 0 },
+    image: picture && { width: picture.width, height: picture.height },
     files: fileViews(content),
     poll: poll && pollView(poll, answers, me),
     gif: gifView(message, content),

@@ -1,9 +1,9 @@
 /** The account: making it, opening it with its recovery words, and deleting it. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, record, text, type Value } from '../wire'
+import { bool, list, nothing, record, text, unused, type Value } from '../wire'
 
 export const BlockerView = record('BlockerView', {
-  unused1: text, // not read: the reason is the shown text
+  unused1: unused(text), // not read: the reason is the shown text
   reason: text, // what keeps the account from being deleted, one line
 })
 export type BlockerView = Value<typeof BlockerView>

@@ -1,6 +1,6 @@
 /** Bots: from blocks, as webhooks and as programs; their commands and buttons. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
 export const BotKind = oneOf('node', 'webhook', 'external', 'api')
 export type BotKind = Value<typeof BotKind>
@@ -13,12 +13,12 @@ export const BotView = record('BotView', {
   error: text, // bot from blocks: why it is paused; empty: no error
   connected: bool, // it is up: the api bot's program, or the bot from blocks
   rules: text, // bot from blocks: its rule text
-  unused8: optional(text),
+  unused8: unused(optional(text)),
   webhookChannel: text, // webhook: name of the channel it posts into
-  unused10: list(text),
+  unused10: unused(list(text)),
   readableChannels: list(text), // names of the channels that it reads
-  unused12: text,
-  unused13: u64,
+  unused12: unused(text),
+  unused13: unused(u64),
   apiEvents: text, // api bot: address that gets its events; may be empty
   apiError: text, // api bot: error text of the delivery; may be empty
   dmsAllowed: bool, // api bot: accepts direct messages
@@ -109,7 +109,15 @@ export const botCommands = asyncOperation(20, { communityId: text }, list(Comman
 export const botTemplates = syncOperation(21, {}, list(TemplateView))
 export const botTest = asyncOperation(
   22,
-  { communityId: text, rules: text, eventKind: text, text: text, unused5: bool, line: u32, unused7: text },
+  {
+    communityId: text,
+    rules: text,
+    eventKind: text,
+    text: text,
+    unused5: unused(bool),
+    line: u32,
+    unused7: unused(text),
+  },
   TestRunView,
 )
 export const botTestReset = syncOperation(23, {}, nothing)

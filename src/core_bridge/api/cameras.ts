@@ -1,6 +1,6 @@
 /** The own camera in a call. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, nothing, oneOf, record, text, u32, u64, type Value } from '../wire'
+import { bool, nothing, oneOf, record, text, u32, u64, unused, type Value } from '../wire'
 
 export const CallCameraView = record('CallCameraView', {
   active: bool, // the call offers the camera
@@ -15,9 +15,9 @@ export const CallCameraView = record('CallCameraView', {
   viewers: u32, // number of people who see the camera
   nobodyWatching: bool, // note: nobody watches, so nothing is sent
   problem: text, // problem of the camera, shown translated; empty: none
-  unused13: u32, // not read, only compared for changes
-  unused14: u32, // not read, only compared for changes
-  unused15: u64, // not read, only compared for being above 0
+  unused13: unused(u32), // not read, only compared for changes
+  unused14: unused(u32), // not read, only compared for changes
+  unused15: unused(u64), // not read, only compared for being above 0
 })
 export type CallCameraView = Value<typeof CallCameraView>
 

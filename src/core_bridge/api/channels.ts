@@ -1,6 +1,6 @@
 /** Channels and the categories they stand in. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 
 export const CategoryView = record('CategoryView', {
   categoryId: u32, // own id of the category
@@ -34,7 +34,7 @@ export const ChannelView = record('ChannelView', {
   canConnect: bool, // the user may join the voice channel
   canSpeak: bool, // the user may speak there; false: listen only
   isAfk: bool, // the community's away channel
-  unused22: bool,
+  unused22: unused(bool),
   serverCanRead: bool, // a bot on the server reads the encrypted channel
   kind: ChannelKind, // means nothing for voice channels
   callingThread: text, // message in whose thread something waits for the user; empty: none

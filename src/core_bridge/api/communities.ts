@@ -1,6 +1,6 @@
 /** Communities as a whole; conversations are listed with them. */
 import { asyncOperation } from '../operations'
-import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 import { CategoryView, ChannelView } from './channels'
 import { DeclinedView } from './conversations'
 
@@ -24,7 +24,7 @@ export const CommunityView = record('CommunityView', {
   unreadCount: u32, // number of unread messages
   mentionCount: u32, // number of unread mentions; above 0 replaces the unread count on the badge
   categories: list(CategoryView), // its categories in display order
-  unused16: bool,
+  unused16: unused(bool),
   canReadLog: bool, // the user may read the moderation log
   idleMinutes: u32, // idle minutes before the move to the away channel; 0: never
   timeoutUntil: u64, // end of the user's own timeout, milliseconds since 1970; 0: none

@@ -1,13 +1,13 @@
 /** The life of the connections, and how quick they are. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { bool, f64, list, nothing, optional, record, text, u32, unused, type Value } from '../wire'
 
 export const LatencyView = record('LatencyView', {
   heading: text, // first line of the tooltip, naming the connection
   latestMs: optional(f64), // latest round trip in milliseconds; absent: none
   averageMs: optional(f64), // average round trip in milliseconds; absent: none
   lossPercent: f64, // packet loss in percent
-  unused5: u32,
+  unused5: unused(u32),
 })
 export type LatencyView = Value<typeof LatencyView>
 

@@ -1,6 +1,6 @@
 /** Conversations between people, outside communities. */
 import { asyncOperation } from '../operations'
-import { list, nothing, record, text, type Value } from '../wire'
+import { list, nothing, record, text, unused, type Value } from '../wire'
 
 export const DeclinedView = record('DeclinedView', {
   id: text, // the person's id
@@ -11,7 +11,7 @@ export type DeclinedView = Value<typeof DeclinedView>
 
 export const ConversationView = record('ConversationView', {
   conversationId: text, // own id of the conversation, opened like a community
-  unused2: text,
+  unused2: unused(text),
 })
 export type ConversationView = Value<typeof ConversationView>
 

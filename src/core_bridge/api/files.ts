@@ -1,6 +1,6 @@
 /** Files and pictures in messages. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
 /** By which a file is shown. */
 export const FileKind = oneOf('file', 'image', 'video', 'audio', 'pdf', 'text', 'archive')
@@ -9,9 +9,9 @@ export type FileKind = Value<typeof FileKind>
 export const FileView = record('FileView', {
   name: text, // file name
   size: u64, // size in bytes
-  unused3: text,
+  unused3: unused(text),
   kind: FileKind,
-  unused5: bool,
+  unused5: unused(bool),
   durationMs: optional(u32), // play length in milliseconds; absent: unknown
 })
 export type FileView = Value<typeof FileView>
@@ -19,7 +19,7 @@ export type FileView = Value<typeof FileView>
 export const ImageView = record('ImageView', {
   width: u32, // width in pixels
   height: u32, // height in pixels
-  unused3: u32,
+  unused3: unused(u32),
 })
 export type ImageView = Value<typeof ImageView>
 

@@ -1,6 +1,6 @@
 /** Friends, and those who want to be. */
 import { asyncOperation } from '../operations'
-import { list, nothing, oneOf, record, text, type Value } from '../wire'
+import { list, nothing, oneOf, record, text, unused, type Value } from '../wire'
 
 /** A request comes in from the other person or went out to them; or the user doesn't want to hear from them. */
 export const Relation = oneOf('none', 'friend', 'incoming', 'outgoing', 'blocked')
@@ -9,13 +9,13 @@ export type Relation = Value<typeof Relation>
 export const FriendView = record('FriendView', {
   id: text, // the person's id
   name: text, // the person's name
-  unused3: text,
+  unused3: unused(text),
   relation: Relation,
 })
 export type FriendView = Value<typeof FriendView>
 
 export const FriendNewsView = record('FriendNewsView', {
-  unused1: text,
+  unused1: unused(text),
   name: text, // the person's name
   kind: text, // "request" for a new request, another word for an accepted one
 })

@@ -1,13 +1,13 @@
 /** The members of a community. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, list, nothing, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
 export const MemberView = record('MemberView', {
   userId: text, // the person's id
   name: text, // display name
-  unused3: text,
-  unused4: text,
-  unused5: bool,
+  unused3: unused(text),
+  unused4: unused(text),
+  unused5: unused(bool),
   rankLabel: text, // "Owner", the label of another rank, or empty
   roleIds: list(u32), // ids of the member's roles
   rankHidden: bool, // the rank label is not shown under the name
@@ -31,7 +31,7 @@ export type MemberView = Value<typeof MemberView>
 export const MemberNameView = record('MemberNameView', {
   id: text, // the person's id
   name: text, // the person's name
-  unused3: text,
+  unused3: unused(text),
 })
 export type MemberNameView = Value<typeof MemberNameView>
 

@@ -1,6 +1,6 @@
 /** Messages as they are shown, and writing them: the outbox, edits, replies, reactions, typing. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 import { ButtonView } from './bots'
 import { StickerView } from './emoji'
 import { FileView, ImageView, NewFileView } from './files'
@@ -35,7 +35,7 @@ export const ReplyView = record('ReplyView', {
 export type ReplyView = Value<typeof ReplyView>
 
 export const LineView = record('LineView', {
-  unused1: u64,
+  unused1: unused(u64),
   authorId: text, // the author's id
   authorName: text, // the author's name; may be empty for a copied announcement
   authorColor: optional(u32), // colour of the author's name, 0xRRGGBB; absent: derived from authorId
@@ -52,7 +52,7 @@ export const LineView = record('LineView', {
   poll: optional(PollView), // poll
   gif: optional(GifView), // GIF
   replyCount: u32, // number of replies in the message's thread
-  unused18: u64,
+  unused18: unused(u64),
   edited: bool, // the message was edited
   editedAt: u64, // time of the last edit, milliseconds since 1970; 0: unknown
   withdrawn: bool, // the message was deleted: a notice replaces its content

@@ -1,6 +1,6 @@
 /** Bans, timeouts and the moderation log. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, list, nothing, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
 export const BanView = record('BanView', {
   memberId: text, // the banned person's id
@@ -29,7 +29,7 @@ export type ModLogPage = Value<typeof ModLogPage>
 
 export const TimeoutInfo = record('TimeoutInfo', {
   until: u64, // end of the timeout, milliseconds since 1970
-  unused2: text,
+  unused2: unused(text),
   reason: text, // the moderator's reason; may be empty
 })
 export type TimeoutInfo = Value<typeof TimeoutInfo>

@@ -1,6 +1,6 @@
 /** Sharing what a phone shows. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
+import { bool, f64, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 
 export const PhonePlanView = record('PhonePlanView', {
   mime: text, // video format
@@ -15,7 +15,7 @@ export type PhonePlanView = Value<typeof PhonePlanView>
 export const PhoneShareView = record('PhoneShareView', {
   canShare: bool, // the phone may share now
   problem: text, // why it may not, shown translated
-  unused3: text,
+  unused3: unused(text),
 })
 export type PhoneShareView = Value<typeof PhoneShareView>
 
@@ -27,7 +27,7 @@ export const PipView = record('PipView', {
   smallTop: f64, // small picture's top edge, fraction of the height
   smallWidth: f64, // small picture's width, fraction of the width
   smallHeight: f64, // small picture's height, fraction of the height
-  unused8: text,
+  unused8: unused(text),
   width: u32, // width of the whole picture
   height: u32, // height of the whole picture
 })

@@ -1,6 +1,6 @@
 /** What people are shown as: name, picture, banner, about. */
 import { asyncOperation } from '../operations'
-import { bool, bytes, list, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, bytes, list, optional, record, text, u32, u64, unused, type Value } from '../wire'
 import { Relation } from './friends'
 import { Status } from './presence'
 import { Verification } from './security'
@@ -25,11 +25,11 @@ export const ProfileView = record('ProfileView', {
   roles: list(RoleChipView), // the person's roles in the card's community
   relation: Relation,
   isSelf: bool, // the person is the user
-  unused14: bool,
+  unused14: unused(bool),
   verification: Verification,
   nickname: text, // name in the card's community; empty: none
   canSetNickname: bool, // the user may set the person's nickname
-  unused18: bool,
+  unused18: unused(bool),
 })
 export type ProfileView = Value<typeof ProfileView>
 

@@ -1,6 +1,6 @@
 /** Word filters, and protection from strangers who come in crowds. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 
 export const FiltersView = record('FiltersView', {
   words: list(text), // filtered words and phrases
@@ -22,7 +22,7 @@ export const ProtectionView = record('ProtectionView', {
   raid: bool, // raid mode is on
   alertJoins: u32, // joins within the window that raise an alert; 0: none
   alertMinutes: u32, // length of that window in minutes
-  unused10: bool, // not read; saved back unchanged
+  unused10: unused(bool), // not read; saved back unchanged
 })
 export type ProtectionView = Value<typeof ProtectionView>
 

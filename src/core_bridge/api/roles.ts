@@ -1,6 +1,6 @@
 /** Roles, their permissions, and what channels make of them. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 
 export const PermsView = record('PermsView', {
   send: bool, // may send messages
@@ -23,7 +23,7 @@ export type PermsView = Value<typeof PermsView>
 export const RoleView = record('RoleView', {
   roleId: u32, // own id of the role; 0 is "everyone"
   name: text, // name
-  unused3: u32,
+  unused3: unused(u32),
   perms: PermsView, // the role's permissions
   color: optional(u32), // colour 0xRRGGBB; absent: none
   editable: bool, // the user may edit the role

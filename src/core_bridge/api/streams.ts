@@ -1,6 +1,21 @@
 /** Streams: sources, going live, watching, the mixer. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, f64, i64, list, nothing, oneOf, optional, record, text, u32, u64, type Value } from '../wire'
+import {
+  bool,
+  bytes,
+  f64,
+  i64,
+  list,
+  nothing,
+  oneOf,
+  optional,
+  record,
+  text,
+  u32,
+  u64,
+  unused,
+  type Value,
+} from '../wire'
 
 /** What is heard of a shared screen. */
 export const StreamSound = oneOf('off', 'app', 'desktop')
@@ -19,8 +34,8 @@ export const StreamView = record('StreamView', {
   height: u32, // picture height in pixels
   volume: f64, // how loud the user hears it, 0.0 to 1.0
   muted: bool, // the user muted it
-  unused13: u64,
-  unused14: f64,
+  unused13: unused(u64),
+  unused14: unused(f64),
   decoder: text, // codec's name, first part of the decoder tooltip
   problem: text, // problem shown translated instead of the picture; empty: none
   camera: bool, // it is a call camera, not a shared screen
@@ -43,7 +58,7 @@ export const StreamStatusView = record('StreamStatusView', {
   encoderDetail: text, // encoder in use
   streams: list(StreamView), // the streams in the call
   notice: text, // problem of the user's stream, shown translated; empty: none
-  unused14: bool, // not read, only compared for changes
+  unused14: unused(bool), // not read, only compared for changes
   audio: StreamSound,
   withMicrophone: bool, // it carries the user's microphone
   soundPassedOn: bool, // the server passes the stream's sound on to viewers

@@ -1,6 +1,6 @@
 /** The studio: setups, camera, framing, hotkeys. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, i64, list, nothing, oneOf, record, text, u32, u64, type Value } from '../wire'
+import { bool, f64, i64, list, nothing, oneOf, record, text, u32, u64, unused, type Value } from '../wire'
 
 export const HotkeyView = record('HotkeyView', {
   action: text, // "live", "next", "camera", "mic" or "setup" with a number
@@ -28,7 +28,7 @@ export const SetupView = record('SetupView', {
   description: text, // what it shares, such as a window's title; may be empty
   screenNumber: u32, // number of the shared screen when there is no description; 0: none
   withCamera: bool, // it includes the camera
-  unused6: text,
+  unused6: unused(text),
 })
 export type SetupView = Value<typeof SetupView>
 
@@ -37,10 +37,10 @@ export const StudioView = record('StudioView', {
   currentSetupId: text, // the setup in use; empty: none
   place: PlaceView, // placement of the camera in the picture
   cameraId: text, // the chosen camera; empty: none
-  unused5: text, // not read; kept unchanged in copies
+  unused5: unused(text), // not read; kept unchanged in copies
   cameraWidth: u32, // width of the chosen camera mode
   cameraHeight: u32, // height of the chosen camera mode
-  unused8: u32, // not read; kept unchanged in copies
+  unused8: unused(u32), // not read; kept unchanged in copies
   hotkeys: list(HotkeyView), // the studio's hotkeys
   usesDesktopShortcuts: bool, // the desktop manages the keys: one button replaces the list
 })
@@ -72,18 +72,18 @@ export type CameraView = Value<typeof CameraView>
 
 export const StudioStatusView = record('StudioStatusView', {
   canFrame: bool, // the source can be cropped and framed
-  unused2: bool,
+  unused2: unused(bool),
   sourceId: text, // the source shown now; empty: none
   composeProblem: text, // not empty while canCompose is false: a warning is shown
   canCompose: bool, // the graphics can put camera, crop and framing into the picture
   cameraProblem: text, // problem of the camera, shown translated; empty: none
-  unused7: bool,
+  unused7: unused(bool),
   pictureCount: u64, // pictures drawn; above 0: the preview has something to show
-  unused9: u32,
-  unused10: u32,
-  unused11: u64,
-  unused12: u64,
-  unused13: u64,
+  unused9: unused(u32),
+  unused10: unused(u32),
+  unused11: unused(u64),
+  unused12: unused(u64),
+  unused13: unused(u64),
   bitrateKbit: u64, // bit rate of the live stream in kbit/s
   framing: FramingView, // the framing in force
   cropX: f64, // left edge of the crop in force, fraction of the source
@@ -95,7 +95,7 @@ export const StudioStatusView = record('StudioStatusView', {
   previewCropWidth: f64, // crop's width on the preview, fraction of its width
   previewCropHeight: f64, // crop's height on the preview, fraction of its height
   sourceWidth: u32, // width of the source; above 0: the crop handles are drawn
-  unused25: u32,
+  unused25: unused(u32),
 })
 export type StudioStatusView = Value<typeof StudioStatusView>
 
@@ -106,7 +106,11 @@ export const studioDeleteSetup = asyncOperation(340, { setupId: text }, nothing)
 export const studioDesktopShortcuts = asyncOperation(341, {}, nothing)
 export const studioLoad = asyncOperation(342, {}, StudioView)
 export const studioMoveSetup = asyncOperation(343, { setupId: text, position: u32 }, nothing)
-export const studioOpen = asyncOperation(344, { unused1: text, unused2: u32, unused3: u32, unused4: text }, nothing)
+export const studioOpen = asyncOperation(
+  344,
+  { unused1: unused(text), unused2: unused(u32), unused3: unused(u32), unused4: unused(text) },
+  nothing,
+)
 export const studioPreview = asyncOperation(345, { engineHandle: i64 }, i64, { fails: false })
 export const studioRenameSetup = asyncOperation(346, { setupId: text, name: text }, bool)
 export const studioSaveSetup = asyncOperation(347, { name: text }, text)

@@ -1,11 +1,11 @@
 /** Newer versions of the application. */
 import { asyncOperation } from '../operations'
-import { bool, list, optional, record, text, type Value } from '../wire'
+import { bool, list, optional, record, text, unused, type Value } from '../wire'
 
 export const UpdateView = record('UpdateView', {
   version: text, // the new version
   notes: text, // release notes; may be empty
-  unused3: bool,
+  unused3: unused(bool),
   downloadPlace: text, // where to get the update, shown with active links
 })
 export type UpdateView = Value<typeof UpdateView>

@@ -1,6 +1,6 @@
 /** Being in a voice channel or a call, and moderation there. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, list, nothing, optional, record, text, u8, u32, type Value } from '../wire'
+import { bool, f64, list, nothing, optional, record, text, u8, u32, unused, type Value } from '../wire'
 
 export const VoicePersonView = record('VoicePersonView', {
   userId: text, // the person's id
@@ -29,7 +29,7 @@ export const VoiceStatusView = record('VoiceStatusView', {
   selfMuted: bool, // the user muted the microphone
   deafened: bool, // the user deafened the sound
   pushToTalk: bool, // push-to-talk is on
-  unused8: bool, // not read; true while a join is under way
+  unused8: unused(bool), // not read; true while a join is under way
   problem: text, // problem text, shown translated; empty: none
   endReason: text, // error text when voice ended; empty: it did not end
   connecting: bool, // the connection is being made

@@ -1,6 +1,6 @@
 /** Recording and playing voice messages and audio files. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, bytes, f64, list, nothing, optional, record, text, u32, type Value } from '../wire'
+import { bool, bytes, f64, list, nothing, optional, record, text, u32, unused, type Value } from '../wire'
 
 export const VoiceMessageView = record('VoiceMessageView', {
   durationMs: u32, // length in milliseconds
@@ -11,12 +11,12 @@ export type VoiceMessageView = Value<typeof VoiceMessageView>
 export const VoicePlayView = record('VoicePlayView', {
   clipKey: text, // community, channel and message id joined with "/"; attachments add "#" and their index
   playing: bool, // the clip plays; false: paused
-  unused3: bool,
+  unused3: unused(bool),
   ended: bool, // the clip has ended
   positionMs: u32, // current position in milliseconds
   durationMs: u32, // length of the clip in milliseconds
   speed: f64, // playback speed, 1.0 normal
-  unused8: text,
+  unused8: unused(text),
 })
 export type VoicePlayView = Value<typeof VoicePlayView>
 

@@ -1,6 +1,6 @@
 /** Microphone, speakers, keys and their tests. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
+import { bool, f64, list, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 
 export const VoiceSettingsView = record('VoiceSettingsView', {
   inputDevice: text, // id of the chosen microphone; empty: system default
@@ -26,11 +26,11 @@ export const VoiceSettingsView = record('VoiceSettingsView', {
   waylandKeys: oneOf('desktop', 'own'), // where global keys come from
   warnNoInput: bool, // warn when the microphone gives no sound
   confirmSwitch: bool, // ask before switching voice channels
-  unused24: bool, // not read; saved back unchanged
-  unused25: text, // not read; saved back unchanged
-  unused26: bool, // not read; saved back unchanged
-  unused27: bool, // not read; saved back unchanged
-  unused28: bool, // not read; saved back unchanged
+  unused24: unused(bool), // not read; saved back unchanged
+  unused25: unused(text), // not read; saved back unchanged
+  unused26: unused(bool), // not read; saved back unchanged
+  unused27: unused(bool), // not read; saved back unchanged
+  unused28: unused(bool), // not read; saved back unchanged
 })
 export type VoiceSettingsView = Value<typeof VoiceSettingsView>
 

@@ -64,9 +64,7 @@ export class BotEditorState extends FormState {
         rules: this.rules,
         eventKind: this.testEvent,
         text: this.testText,
-        unused5: false,
         line: lineOf(this.selected ?? 0),
-        unused7: '',
       }),
     )
     this.#readRules(rules)

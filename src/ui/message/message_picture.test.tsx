@@ -19,7 +19,7 @@ const drawImages = (...sizes: readonly (readonly [width: number, height: number]
           key={`${width}/${height}`}
           {...place}
           messageId={`${width}/${height}`}
-          image={{ width, height, unused3: 0 }}
+          image={{ width, height }}
         />
       ))}
     </main>,
@@ -52,7 +52,7 @@ test('pictures have their place before they come, whatever size they claim', asy
 test('a picture is fetched once for all who show it, and opens over the whole window', async () => {
   const picture = await drawPicture(220, 110)
   const fake = connectFakeCore({ lineImage: picture })
-  const image = <MessageImage {...place} messageId="220/110" image={{ width: 220, height: 110, unused3: 0 }} />
+  const image = <MessageImage {...place} messageId="220/110" image={{ width: 220, height: 110 }} />
   draw(
     <main>
       {image}

@@ -11,7 +11,6 @@ const hitOf = (text: string): SearchHitView => ({
   authorName: 'Ada',
   text,
   sentAt: 0,
-  unused6: '',
   threadId: '',
   authorId: 'ada',
 })
