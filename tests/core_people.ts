@@ -2,6 +2,7 @@
  * People without windows, for tests of the core: each has a page core and a device's store of their own in this process; all
  * deal with a real home node in another one.
  */
+
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
@@ -19,6 +20,7 @@ import { whoServes } from '../host/system/data_directory'
 import * as core from '../src/core_bridge/core'
 import { decodeReply, type Operation } from '../src/core_bridge/operations'
 import { decode, encode, text } from '../src/core_bridge/wire'
+import { endsWithTests } from './ends'
 
 // what a page has and Node.js lacks
 Object.assign(globalThis, { WebSocket })
@@ -52,7 +54,9 @@ export class TestNode {
     private readonly isLent: boolean,
     /** Empty where people may do only so much in a while. */
     private readonly pace: string,
-  ) {}
+  ) {
+    endsWithTests(() => this.end())
+  }
 
   static async start(lent?: string, pace = 'any') {
     const node = new TestNode(lent ?? (await buildNode()), lent !== undefined, pace)

@@ -2,6 +2,7 @@
  * People for the tests of the whole program: each has a data folder, a host of their own and a window in a headless
  * browser; all share one home node that nobody else uses.
  */
+
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -10,6 +11,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from 'playwrig
 import { findBrowser, windowSwitches } from '../host/browser'
 import { whoServes } from '../host/system/data_directory'
 import type * as core from '../src/core_bridge/core'
+import { endsWithTests } from './ends'
 
 declare const velwyn: { readonly core: typeof core }
 
@@ -153,7 +155,9 @@ export class People {
   readonly #folder = mkdtempSync(join(tmpdir(), 'velwyn-'))
   readonly #people: Person[] = []
 
-  private constructor(readonly browser: Browser) {}
+  private constructor(readonly browser: Browser) {
+    endsWithTests(() => this.leave())
+  }
 
   static async gather(...switches: readonly string[]) {
     const args = [...windowSwitches, ...switches]

@@ -140,8 +140,7 @@ export class Session extends Owner {
     await this.home.change(keepEntered, { communityId, node: address })
     // what it told before wasn't taken if another node claimed the same
     if (!this.#refused.delete(`${address} ${communityId}`)) return
-    await this.account.connections.leave(address)
-    await node.sync.caughtUp()
+    await node.sync.reconnect()
   }
 
   /** Whoever has left may come back at another node. */

@@ -80,6 +80,11 @@ export class Sync {
   /** Has everything told again, as to a page that has nothing. */
   async beginAnew() {
     this.#isAnew = true
+    await this.reconnect()
+  }
+
+  /** Has scopes told that the copy lacks, once all is taken that the old connection told. */
+  async reconnect() {
     await this.connections.leave(this.copy.address)
     await this.#following
     await this.caughtUp()

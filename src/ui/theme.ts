@@ -36,7 +36,11 @@ export const theme = createTheme({
     MuiButton: {
       defaultProps: { disableElevation: true },
       styleOverrides: {
-        root: { minHeight: 44, ...focusBorder('var(--accent)') },
+        root: {
+          minHeight: 44,
+          ...focusBorder('var(--accent)'),
+          '&[aria-disabled=true]': { cursor: 'default', opacity: 0.6 },
+        },
         sizeLarge: { minHeight: 48 },
         contained: { fontWeight: 700, paddingInline: 20, ...focusBorder('var(--strong-text)') },
         outlined: { color: 'var(--text)', borderColor: 'var(--strong-outline)' },

@@ -134,8 +134,13 @@ class History {
     const { account, home, store } = this.session
     for (const { value: owed } of await store.range(under(owedFolder), Owed)) {
       if (owed.address !== node.copy.address) continue
+      // the device may have been added by another one since: only the home node knows that it is there, or gone
+      const isUpToDate = await account.connections.renew(home.copy.address).then(
+        () => true,
+        () => false,
+      )
       const known = home.copy.own.get(historyCopy, owed.deviceId)
-      if (known && isActive(known)) {
+      if (!isUpToDate || (known && isActive(known))) {
         this.session.after(retryMs, () => this.#giveOwed(node).catch(() => {}))
         return
       }

@@ -1,11 +1,12 @@
 /** Shown when the stored account can't be opened: try again, or unlock it with the recovery words. */
-import Button from '@mui/material/Button'
+
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import { BusyButton } from '../parts/busy_button'
 import { HomeServerField, RecoveryWordsField } from './account_fields'
 import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
@@ -52,15 +53,15 @@ export const LockedScreen = observer(({ reason, server, busy, error, openExistin
     <FirstScreen title={l.lockedTitle} onSubmit={() => state.unlock()}>
       <p className={style.body}>{l.lockedExplain}</p>
       <p className={style.note}>{reason.replace(/^KEY_UNAVAILABLE: ?/i, '')}</p>
-      <Button data-key="locked-retry" variant="outlined" disabled={busy} onClick={openExisting}>
+      <BusyButton data-key="locked-retry" variant="outlined" busy={busy} onClick={openExisting}>
         {l.lockedTryAgain}
-      </Button>
+      </BusyButton>
       <h2 className={style.heading}>{l.lockedWordsHeading}</h2>
       <RecoveryWordsField state={state} />
       <HomeServerField state={state} hint={l.lockedHomeNodeHint} />
-      <Button type="submit" data-key="locked-unlock" variant="contained" disabled={busy}>
+      <BusyButton type="submit" data-key="locked-unlock" variant="contained" busy={busy}>
         {l.lockedUnlockWithWords}
-      </Button>
+      </BusyButton>
       {error !== undefined && (
         <p role="alert" className={style.warning}>
           {error}

@@ -1,4 +1,5 @@
 /** The first screen without an account: make one, or use one that another device or its recovery words bring. */
+
 import ScannerIcon from '@mui/icons-material/QrCodeScannerRounded'
 import Button from '@mui/material/Button'
 import Chip from '@mui/material/Chip'
@@ -10,6 +11,7 @@ import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { useViewState } from '../../toolkit/view_state'
+import { BusyButton } from '../parts/busy_button'
 import { serverName } from '../parts/server_name'
 import { HomeServerField, RecoveryWordsField } from './account_fields'
 import { FirstScreen } from './first_screen'
@@ -58,15 +60,15 @@ const ExistingAccount = observer(({ state, busy }: ExistingAccountProps) => {
       {linkMode ? (
         <>
           <p className={style.body}>{l.onboardCodeWhere}</p>
-          <Button
+          <BusyButton
             data-key="scan-link"
             variant="outlined"
             startIcon={<ScannerIcon />}
-            disabled={busy}
+            busy={busy}
             onClick={() => state.scan()}
           >
             {l.onboardScanQrCode}
-          </Button>
+          </BusyButton>
           <TextField
             data-key="link-code"
             label={l.onboardCodeLabel}
@@ -149,17 +151,17 @@ export const Onboarding = observer(({ busy, error, accountDeleted, ...actions }:
           {error}
         </p>
       )}
-      <Button type="submit" data-key="onboarding-go" variant="contained" size="large" disabled={busy}>
+      <BusyButton type="submit" data-key="onboarding-go" variant="contained" size="large" busy={busy}>
         {busy ? busyText(l, state) : haveAccount ? l.onboardAddDevice : l.onboardCreateAccount}
-      </Button>
+      </BusyButton>
       {busy && haveAccount && state.linkMode ? (
         <Button data-key="link-cancel" onClick={() => actions.cancelLink()}>
           {l.actionCancel}
         </Button>
       ) : (
-        <Button data-key="onboarding-switch" disabled={busy} onClick={() => state.switchMode()}>
+        <BusyButton data-key="onboarding-switch" busy={busy} onClick={() => state.switchMode()}>
           {haveAccount ? l.onboardCreateInstead : l.onboardHaveAccount}
-        </Button>
+        </BusyButton>
       )}
     </FirstScreen>
   )

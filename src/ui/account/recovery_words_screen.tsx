@@ -2,6 +2,7 @@
  * Shows a new account's twelve recovery words and asks three of them back: there is no way on without having written them
  * down.
  */
+
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import Button from '@mui/material/Button'
 import Checkbox from '@mui/material/Checkbox'
@@ -14,6 +15,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import { BusyButton } from '../parts/busy_button'
 import { ScreenTitle } from '../parts/screen_title'
 import { VelwynBrand } from '../velwyn_brand'
 import style from './recovery_words_screen.module.css'
@@ -211,9 +213,9 @@ const CheckStep = observer(({ state, busy, error }: CheckStepProps) => {
         <Button data-key="recovery-back" onClick={() => state.back()}>
           {l.recoveryCheckBack}
         </Button>
-        <Button type="submit" data-key="recovery-confirm" variant="contained" disabled={busy}>
+        <BusyButton type="submit" data-key="recovery-confirm" variant="contained" busy={busy}>
           {l.recoveryCheckConfirm}
-        </Button>
+        </BusyButton>
       </div>
     </form>
   )

@@ -1,11 +1,12 @@
 /** Shown when another device removed this one from the account: the recovery words add it back. */
-import Button from '@mui/material/Button'
+
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
+import { BusyButton } from '../parts/busy_button'
 import { RecoveryWordsField } from './account_fields'
 import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
@@ -33,9 +34,9 @@ export const RemovedScreen = observer(({ onReadded }: { onReadded: () => void })
     <FirstScreen title={l.deviceRemovedTitle} onSubmit={() => state.readd()}>
       <p className={style.body}>{l.deviceRemovedExplain}</p>
       <RecoveryWordsField state={state} />
-      <Button type="submit" data-key="removed-add-back" variant="contained" disabled={state.busy}>
+      <BusyButton type="submit" data-key="removed-add-back" variant="contained" busy={state.busy}>
         {state.busy ? l.deviceRemovedAddingBack : l.deviceRemovedAddBack}
-      </Button>
+      </BusyButton>
       {state.error !== undefined && (
         <p role="alert" className={style.warning}>
           {state.error}

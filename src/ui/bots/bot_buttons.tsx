@@ -1,9 +1,10 @@
 /** The buttons that a bot put under its message. What they do is the bot's business. */
-import Button from '@mui/material/Button'
+
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { attempt, useAttempt } from '../../toolkit/attempt'
 import type { MessageIds } from '../message/message_ids'
+import { BusyButton } from '../parts/busy_button'
 import style from './bot_buttons.module.css'
 
 interface BotButtonsProps extends MessageIds {
@@ -24,17 +25,17 @@ export const BotButtons = ({ communityId, channelId, messageId, buttons }: BotBu
   return (
     <div className={style.buttons}>
       {buttons.map(({ id, label }) => (
-        <Button
+        <BusyButton
           key={id}
           data-key={`bot-button-${messageId}-${id}`}
           variant="outlined"
           size="small"
           aria-label={l.botButtonNamed(label)}
-          disabled={busy}
+          busy={busy}
           onClick={() => press(id)}
         >
           {label}
-        </Button>
+        </BusyButton>
       ))}
     </div>
   )

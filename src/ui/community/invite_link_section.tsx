@@ -1,4 +1,5 @@
 /** Makes an invite link that anybody can use while it lasts, and copies it. */
+
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import Button from '@mui/material/Button'
@@ -12,6 +13,7 @@ import { useL } from '../../l10n/use_l'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
+import { BusyButton } from '../parts/busy_button'
 import style from './invite_link_section.module.css'
 
 const validities = [1, 7, 30] as const
@@ -78,14 +80,14 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
             ))}
           </Select>
         </div>
-        <Button
+        <BusyButton
           data-key="invite-link-create"
           variant={link === undefined ? 'contained' : 'outlined'}
-          disabled={busy}
+          busy={busy}
           onClick={() => state.createLink()}
         >
           {link === undefined ? l.inviteLinkCreate : l.inviteLinkNew}
-        </Button>
+        </BusyButton>
       </div>
       {link !== undefined && (
         <>

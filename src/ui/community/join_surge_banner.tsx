@@ -1,6 +1,6 @@
 /** Asks a community's managers whether the many who have just come are a raid. */
+
 import WarningIcon from '@mui/icons-material/WarningAmberRounded'
-import Button from '@mui/material/Button'
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -8,6 +8,7 @@ import { useL } from '../../l10n/use_l'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { BusyButton } from '../parts/busy_button'
 import style from './join_surge_banner.module.css'
 
 /** A surge is over by itself. */
@@ -65,18 +66,18 @@ const Surge = observer(({ home, communityId }: SurgeProps) => {
     <div role="status" data-key="join-surge" className={style.banner}>
       <WarningIcon fontSize="small" />
       <span className={style.text}>{error ?? l.raidAsk({ count: surge.joinCount, minutes: surge.minutes })}</span>
-      <Button size="small" data-key="surge-dismiss" disabled={busy} onClick={() => state.dismiss()}>
+      <BusyButton size="small" data-key="surge-dismiss" busy={busy} onClick={() => state.dismiss()}>
         {l.actionClose}
-      </Button>
-      <Button
+      </BusyButton>
+      <BusyButton
         size="small"
         variant="contained"
         data-key="surge-raid"
-        disabled={busy}
+        busy={busy}
         onClick={() => state.turnOnRaidMode()}
       >
         {l.raidModeTurnOn}
-      </Button>
+      </BusyButton>
     </div>
   )
 })

@@ -1,4 +1,5 @@
 /** Finds communities whose owners want them to be found, and joins one. */
+
 import FlagIcon from '@mui/icons-material/FlagOutlined'
 import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
@@ -14,6 +15,7 @@ import { FormState } from '../../toolkit/form_state'
 import { showDialog, showNotice } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
+import { BusyButton } from '../parts/busy_button'
 import { IconAction } from '../parts/icon_action'
 import { ListDialog } from '../parts/list_dialog'
 import { SearchField } from '../parts/search_field'
@@ -91,15 +93,15 @@ const ListingCard = observer(({ state, listing }: ListingCardProps) => {
         {joined ? (
           <span className={style.joined}>{l.discoveryJoined}</span>
         ) : (
-          <Button
+          <BusyButton
             data-key="listing-join"
             variant="contained"
             size="small"
-            disabled={state.busy}
+            busy={state.busy}
             onClick={() => state.join(listing)}
           >
             {state.joining === listing ? l.discoveryJoining : l.discoveryJoin}
-          </Button>
+          </BusyButton>
         )}
       </div>
       {description !== '' && <p className={style.description}>{description}</p>}

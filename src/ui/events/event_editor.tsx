@@ -1,4 +1,5 @@
 /** Plans an event, or changes one: what, where, when, and with which picture. */
+
 import RemoveIcon from '@mui/icons-material/CloseRounded'
 import PictureIcon from '@mui/icons-material/ImageOutlined'
 import ClockIcon from '@mui/icons-material/ScheduleRounded'
@@ -17,6 +18,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { Choices } from '../community/choice'
 import { AppDialog } from '../parts/app_dialog'
+import { BusyButton } from '../parts/busy_button'
 import { IconAction } from '../parts/icon_action'
 import { dateLocaleOf } from './date_locale'
 import style from './event_editor.module.css'
@@ -159,9 +161,9 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
       </LocalizationProvider>
       <div className={style.row}>
         {hasCover && <span>{l.eventCoverPicture}</span>}
-        <Button data-key="event-cover" startIcon={<PictureIcon />} disabled={busy} onClick={() => state.chooseCover()}>
+        <BusyButton data-key="event-cover" startIcon={<PictureIcon />} busy={busy} onClick={() => state.chooseCover()}>
           {l.eventPictureChoose}
-        </Button>
+        </BusyButton>
         {hasCover && (
           <IconAction size="medium" label={l.eventPictureRemove} onClick={() => state.removeCover()}>
             <RemoveIcon />

@@ -1,8 +1,8 @@
 /** What is asked when somebody starts a table: which game, one from a save, or a new one made in the builder. */
+
 import AddIcon from '@mui/icons-material/AddRounded'
 import LockIcon from '@mui/icons-material/LockOutlined'
 import OpenIcon from '@mui/icons-material/PublicRounded'
-import Button from '@mui/material/Button'
 import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
 import { observer } from 'mobx-react-lite'
@@ -13,6 +13,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
+import { BusyButton } from '../parts/busy_button'
 import { SearchField } from '../parts/search_field'
 import { GameTile } from './game_tile'
 import { gameTitle } from './game_title'
@@ -91,9 +92,9 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
           {state.note}
         </p>
       )}
-      <Button data-key="picker-load-save" className={style.load} disabled={state.busy} onClick={() => state.loadSave()}>
+      <BusyButton data-key="picker-load-save" className={style.load} busy={state.busy} onClick={() => state.loadSave()}>
         {l.pickerLoadSave}
-      </Button>
+      </BusyButton>
     </AppDialog>
   )
 })

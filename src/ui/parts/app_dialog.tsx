@@ -3,7 +3,6 @@
  * own with a way back.
  */
 import CloseIcon from '@mui/icons-material/CloseRounded'
-import Button from '@mui/material/Button'
 import DialogActions from '@mui/material/DialogActions'
 import DialogContent from '@mui/material/DialogContent'
 import DialogTitle from '@mui/material/DialogTitle'
@@ -12,6 +11,7 @@ import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { useDismiss, useIsPage } from '../../toolkit/launchers'
 import style from './app_dialog.module.css'
+import { BusyButton } from './busy_button'
 import { IconAction } from './icon_action'
 
 export interface AppDialogProps {
@@ -71,20 +71,21 @@ export const AppDialog = (props: AppDialogProps) => {
         </div>
       </DialogContent>
       <DialogActions disableSpacing className={page ? style.pageActions : style.actions}>
-        <Button data-key="dialog-cancel" disabled={busy} autoFocus={focusButton && !action} onClick={dismiss}>
+        <BusyButton data-key="dialog-cancel" busy={busy} autoFocus={focusButton && !action} onClick={dismiss}>
           {closeLabel}
-        </Button>
+        </BusyButton>
         {action && (
-          <Button
+          <BusyButton
             type="submit"
             data-key={action.key}
             variant="contained"
             color={action.danger ? 'error' : 'primary'}
-            disabled={busy || action.disabled}
+            busy={busy}
+            disabled={action.disabled}
             autoFocus={focusButton}
           >
             {action.label}
-          </Button>
+          </BusyButton>
         )}
       </DialogActions>
     </>

@@ -1,8 +1,8 @@
 /** The person's friends in the centre of the home screen: who is there, who wants to be one, and a way to ask somebody. */
+
 import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import FriendsIcon from '@mui/icons-material/PeopleAltRounded'
-import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import type { FormEvent } from 'react'
@@ -20,6 +20,7 @@ import { useViewState } from '../../toolkit/view_state'
 import { ChannelsToggle } from '../channel/panel_toggles'
 import type { CentreView } from '../home/centre_view'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { BusyButton } from '../parts/busy_button'
 import { IconAction } from '../parts/icon_action'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './friends_page.module.css'
@@ -129,9 +130,9 @@ const AddFriend = observer(({ state }: Pick<PartProps, 'state'>) => {
             },
           }}
         />
-        <Button type="submit" data-key="add-friend-send" variant="contained" disabled={busy}>
+        <BusyButton type="submit" data-key="add-friend-send" variant="contained" busy={busy}>
           {l.friendRequestSend}
-        </Button>
+        </BusyButton>
       </div>
       {message !== undefined && (
         <p role={messageIsError ? 'alert' : 'status'} className={messageIsError ? style.error : style.done}>
@@ -178,28 +179,28 @@ const RowActions = observer(({ home, state, friend }: RowProps) => {
     const accept = () => state.run(() => core.acceptFriend({ userId }))
     return (
       <>
-        <Button data-key="friend-accept" variant="contained" size="small" disabled={busy} onClick={accept}>
+        <BusyButton data-key="friend-accept" variant="contained" size="small" busy={busy} onClick={accept}>
           {l.friendAccept}
-        </Button>
-        <Button data-key="friend-decline" variant="outlined" size="small" disabled={busy} onClick={drop}>
+        </BusyButton>
+        <BusyButton data-key="friend-decline" variant="outlined" size="small" busy={busy} onClick={drop}>
           {l.friendDecline}
-        </Button>
+        </BusyButton>
       </>
     )
   }
   if (relation === 'outgoing') {
     return (
-      <Button data-key="friend-cancel" variant="outlined" size="small" disabled={busy} onClick={drop}>
+      <BusyButton data-key="friend-cancel" variant="outlined" size="small" busy={busy} onClick={drop}>
         {l.friendCancelRequest}
-      </Button>
+      </BusyButton>
     )
   }
   if (relation === 'blocked') {
     const unblock = () => state.run(() => core.setBlocked({ userId, blocked: false }), tr.memberUnblocked(name))
     return (
-      <Button data-key="friend-unblock" variant="outlined" size="small" disabled={busy} onClick={unblock}>
+      <BusyButton data-key="friend-unblock" variant="outlined" size="small" busy={busy} onClick={unblock}>
         {l.memberUnblock}
-      </Button>
+      </BusyButton>
     )
   }
   const more: readonly Action[] = [

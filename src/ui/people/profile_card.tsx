@@ -1,4 +1,5 @@
 /** A person's card: who they are, since when and with which roles, and what one can do next. */
+
 import EditIcon from '@mui/icons-material/EditRounded'
 import Button from '@mui/material/Button'
 import { computed, observableRef } from 'mobx'
@@ -17,6 +18,7 @@ import { useViewState } from '../../toolkit/view_state'
 import { VerifiedBadge } from '../account/verified_badge'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { colorFromRgb, nameHashColor } from '../palette'
+import { BusyButton } from '../parts/busy_button'
 import { SizedPicture } from '../parts/sized_picture'
 import { WhenFetched } from '../parts/when_fetched'
 import { bannerOf } from './banner_picture'
@@ -210,27 +212,27 @@ const Buttons = observer(({ state, profile }: ShownProps) => {
   return (
     <div className={style.buttons}>
       {profileActions(state, profile).map(({ key, label, icon, detail, isMain, run }) => (
-        <Button
+        <BusyButton
           key={key}
           data-key={key}
           variant={isMain ? 'contained' : 'outlined'}
           startIcon={icon}
           title={detail}
-          disabled={busy}
+          busy={busy}
           onClick={run}
         >
           {label}
-        </Button>
+        </BusyButton>
       ))}
       {profile.canSetNickname && communityId !== undefined && (
-        <Button
+        <BusyButton
           data-key="profile-nickname"
           variant="outlined"
-          disabled={busy}
+          busy={busy}
           onClick={() => state.changeNickname(profile)}
         >
           {profile.isSelf ? l.nicknameChange : l.nicknameSet}
-        </Button>
+        </BusyButton>
       )}
       {profile.isSelf && (
         <Button data-key="profile-edit" variant="outlined" startIcon={<EditIcon />} onClick={edit}>

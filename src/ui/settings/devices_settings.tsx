@@ -1,4 +1,5 @@
 /** The devices on which the account works: one more, or one less. */
+
 import AddIcon from '@mui/icons-material/AddRounded'
 import ThisDeviceIcon from '@mui/icons-material/ComputerRounded'
 import DeviceIcon from '@mui/icons-material/DevicesOtherRounded'
@@ -14,6 +15,7 @@ import { useViewState } from '../../toolkit/view_state'
 import { showAddDeviceDialog } from '../account/add_device_dialog'
 import { confirmWithPin } from '../account/pin_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { BusyButton } from '../parts/busy_button'
 import { confirm } from '../parts/confirmation'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './devices_settings.module.css'
@@ -74,9 +76,9 @@ const DeviceRow = observer(({ state, device }: DeviceRowProps) => {
         )}
       </span>
       {!isThisDevice && (
-        <Button data-key="device-remove" disabled={state.busy} onClick={() => state.remove(device)}>
+        <BusyButton data-key="device-remove" busy={state.busy} onClick={() => state.remove(device)}>
           {state.removing === id ? l.deviceRemoving : l.botRemoveAction}
-        </Button>
+        </BusyButton>
       )}
     </SettingsRow>
   )

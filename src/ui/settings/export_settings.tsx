@@ -1,6 +1,6 @@
 /** Takes everything that this device has of the account along, as one file. */
+
 import DownloadIcon from '@mui/icons-material/DownloadRounded'
-import Button from '@mui/material/Button'
 import LinearProgress from '@mui/material/LinearProgress'
 import { observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -11,6 +11,7 @@ import { downloadsDirectory } from '../../platform/host'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
+import { BusyButton } from '../parts/busy_button'
 import style from './export_settings.module.css'
 import { SettingsView } from './settings_parts'
 
@@ -82,16 +83,16 @@ const ExportSettings = observer(() => {
           {error}
         </p>
       )}
-      <Button
+      <BusyButton
         data-key="export-start"
         variant="contained"
         startIcon={<DownloadIcon />}
         sx={{ alignSelf: 'start' }}
-        disabled={busy}
+        busy={busy}
         onClick={() => state.export()}
       >
         {l.exportTitle}
-      </Button>
+      </BusyButton>
     </SettingsView>
   )
 })

@@ -1,6 +1,6 @@
 /** What this device keeps, the limits of that, and a way to let it go. */
+
 import ClearIcon from '@mui/icons-material/CleaningServicesOutlined'
-import Button from '@mui/material/Button'
 import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
 import { observer } from 'mobx-react-lite'
@@ -9,6 +9,7 @@ import { formatByteSize } from '../../l10n/byte_size'
 import { useL } from '../../l10n/use_l'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
+import { BusyButton } from '../parts/busy_button'
 import { WhenFetched } from '../parts/when_fetched'
 import { SettingsCard, SettingsHeading, SettingsRow, SettingsView } from './settings_parts'
 import { StorageSettingsState } from './storage_settings_state'
@@ -94,16 +95,16 @@ const Kept = observer(({ state, storage }: KeptProps) => {
       <p className={dialog.note}>
         {l.storageLimitExplain} {l.storageFilesShareLimit}
       </p>
-      <Button
+      <BusyButton
         data-key="storage-clear"
         variant="outlined"
         startIcon={<ClearIcon />}
         sx={{ alignSelf: 'start' }}
-        disabled={state.busy}
+        busy={state.busy}
         onClick={() => state.clear()}
       >
         {l.storageCacheClear}
-      </Button>
+      </BusyButton>
       {state.error !== undefined && (
         <p role="alert" className={dialog.error}>
           {state.error}

@@ -1,4 +1,5 @@
 /** Below the felt: whose turn it is and how long it lasts, and the person's own moves. Who only watches may sit down. */
+
 import KeyboardIcon from '@mui/icons-material/KeyboardOutlined'
 import Button, { type ButtonProps } from '@mui/material/Button'
 import InputBase from '@mui/material/InputBase'
@@ -7,6 +8,7 @@ import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../../l10n/use_l'
 import { useAttempt } from '../../../toolkit/attempt'
+import { BusyButton } from '../../parts/busy_button'
 import { AnotherGame } from '../another_game'
 import { formatChips } from '../pieces/chip_amount'
 import style from './poker_actions.module.css'
@@ -37,14 +39,14 @@ const Watching = observer(({ state }: PartProps) => {
     <div className={style.watching}>
       {l.pokerWatching}
       {seats.includes(undefined) && (
-        <Button
+        <BusyButton
           variant="contained"
           data-key="poker-take-seat"
-          disabled={busy}
+          busy={busy}
           onClick={() => run(() => controller.join(key))}
         >
           {l.pokerTakeSeat}
-        </Button>
+        </BusyButton>
       )}
     </div>
   )
