@@ -5,7 +5,7 @@
 
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -28,8 +28,8 @@ globalThis.navigator ??= { userAgent: 'Linux' } as Navigator
 
 const root = join(import.meta.dirname, '..')
 
-/** The node's program, made from the sources as they are now. */
-const buildNode = async () => {
+/** The node's program, made from the sources as they are now, or as `changed` has them. */
+const buildNode = async (changed = (source: string) => source) => {
   const folder = join(root, 'node_modules/.cache')
   mkdirSync(folder, { recursive: true })
   const outDir = mkdtempSync(join(folder, 'velwyn-node-'))
@@ -37,6 +37,7 @@ const buildNode = async () => {
     configFile: false,
     logLevel: 'error',
     root,
+    plugins: [{ name: 'changed', enforce: 'pre', transform: changed }],
     ssr: { noExternal: ['ws', '@scure/bip39', '@scure/base', '@noble/hashes'], external: ['better-sqlite3'] },
     build: { ssr: 'core/node/main.ts', outDir, emptyOutDir: false, target: 'node20', minify: false },
   })
@@ -62,6 +63,27 @@ export class TestNode {
     const node = new TestNode(lent ?? (await buildNode()), lent !== undefined, pace)
     await node.start()
     return node
+  }
+
+  /** One whose program differs. */
+  static async built(changed: (source: string) => string) {
+    const node = new TestNode(await buildNode(changed), false, 'any')
+    await node.start()
+    return node
+  }
+
+  /** One that goes on with a folder that an earlier program left, and knows its people by the same port. */
+  async goOn(folder: string) {
+    await this.kill()
+    rmSync(this.folder, { recursive: true })
+    cpSync(folder, this.folder, { recursive: true })
+    for (;;) {
+      try {
+        return await this.start()
+      } catch {
+        await wait(1000) // another run of the same test has the port
+      }
+    }
   }
 
   get address() {
@@ -197,6 +219,14 @@ export class Person {
 
   static async create(name: string, node: TestNode) {
     const person = new Person(name, node.address, node.peopleFolder)
+    await person.open()
+    return person
+  }
+
+  /** Somebody with a folder that an earlier program left. */
+  static async goOn(name: string, node: TestNode, folder: string) {
+    const person = new Person(name, node.address, node.peopleFolder)
+    cpSync(folder, person.folder, { recursive: true })
     await person.open()
     return person
   }

@@ -35,16 +35,16 @@ import { serveMoving } from './moving/page'
 import { serveNotifications } from './notifications/page'
 import { servePeople } from './people/page'
 import { serveProfiles } from './people/profile'
-import { servePin } from './pin/page'
 import { servePins } from './pins/page'
 import { serveProtection } from './protection/page'
 import { serveRoles } from './roles/page'
 import { serveFinding } from './search/page'
+import { servePin } from './security/page'
 import { serveSounds } from './sounds/page'
 import { soundboardOf } from './sounds/soundboard'
 import { serveStorage } from './storage/page'
 import { serveStreams } from './streams/page'
-import { shownOf } from './streams/shown'
+import { streamListOf } from './streams/stream_list'
 import { serveStudio } from './studio/page'
 import { studioOf } from './studio/studio'
 import { serveReading } from './threads/page'
@@ -108,7 +108,7 @@ const attending: readonly ((session: Session) => void)[] = [
   attendAccount,
   attendBots,
   attendDeletion,
-  shownOf,
+  streamListOf,
   groupNames,
   voiceOf,
   studioOf,

@@ -15,7 +15,18 @@ import {
 } from './community'
 import { readersText } from './key_groups'
 import { type Device, Profile } from './profile'
-import { about, type Channel, channel, type Member, member, noAbout, type Overwrite, profile, role } from './rows'
+import {
+  about,
+  type Channel,
+  channel,
+  type Member,
+  member,
+  newChannel,
+  noAbout,
+  type Overwrite,
+  profile,
+  role,
+} from './rows'
 
 const { view, send, react, manageMessages, speak } = ChannelRight
 
@@ -43,19 +54,7 @@ const community = (place: Partial<Channel> = {}, kind = 'community') => {
   made.put(member, 'admin', memberWith(1))
   made.put(member, 'moderator', memberWith(2))
   made.put(member, 'plain', memberWith())
-  made.put(channel, 'talk', {
-    name: 'talk',
-    topic: '',
-    kind: 'text',
-    isVoice: false,
-    encrypted: true,
-    categoryId: undefined,
-    position: 0,
-    slowModeSeconds: 0,
-    overwrites: [],
-    serverReaders: [],
-    ...place,
-  })
+  made.put(channel, 'talk', { ...newChannel, name: 'talk', ...place })
   return made
 }
 

@@ -1,13 +1,11 @@
 /** The kinds of rows that the engines themselves read. Every other feature declares its own in its model. */
-import { ChannelKind, CommunityKind, OverwriteKind, Status } from '../../src/core_bridge/core'
+import { ChannelKind, CommunityKind, LoggedAction, MemberKind, OverwriteKind, Status } from '../../src/core_bridge/core'
 import {
   bool,
   bytes,
-  type Codec,
-  decode,
+  emptyOf,
   f64,
   list,
-  oneOf,
   optional,
   settled,
   text,
@@ -23,10 +21,8 @@ import { type Kind, kind, placeOf } from './kind'
 import { goesOn, KnownProfile, openProfile } from './profile'
 
 /** Empty for people. All but external bots run on the node: whatever they read, it can read too. */
-const MemberKind = oneOf('', 'node', 'webhook', 'api', 'external')
 
 /** A record that says nothing. */
-const empty = <T>(codec: Codec<T>) => decode(codec, new Uint8Array(1))
 
 // Rows of an account, read by its devices.
 
@@ -138,7 +134,7 @@ export const About = growing({
   handovers: field(8, list(Handover)),
 })
 export type About = Value<typeof About>
-export const noAbout = empty(About)
+export const noAbout = emptyOf(About)
 
 /** A community is named after the digest of this: nobody begins one under the id of something that isn't theirs. */
 export const beginningOf = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) => `velwyn ${kind} ${seed}`
@@ -223,6 +219,8 @@ export const Channel = growing({
   serverReaders: field(10, list(text)),
 })
 export type Channel = Value<typeof Channel>
+/** As channels begin, unless somebody wants it otherwise. */
+export const newChannel: Channel = { ...emptyOf(Channel), encrypted: true }
 /** The fields that decide for whom a channel is there, as a text to compare. */
 const whoReads = (known: Channel | undefined) => {
   if (!known) return ''
@@ -317,7 +315,7 @@ export const Content = growing({
 })
 export type Content = Value<typeof Content>
 
-const noContent = empty(Content)
+const noContent = emptyOf(Content)
 
 export const textContent = (text: string): Content => ({ ...noContent, text })
 
@@ -342,7 +340,7 @@ export const ban = kind(81, 'office', Ban)
 export const keptTimeout = kind(84, 'office', growing({ until: field(1, u64), reason: field(2, text) }))
 
 export const LogEntry = growing({
-  action: field(1, text),
+  action: field(1, LoggedAction),
   actorId: field(2, text),
   memberId: field(3, text),
   channelId: field(4, text),

@@ -80,7 +80,7 @@ export class HomeNode {
   readonly folder: string
   readonly #presence: Presence
   readonly #changing = new OperationTable<SignedIn>()
-  readonly #reading = new OperationTable<SignedIn>()
+  readonly #answering = new OperationTable<SignedIn>()
   readonly #listeners = new Map<number, ((written: Written) => void)[]>()
 
   constructor(
@@ -127,9 +127,9 @@ export class HomeNode {
     this.#changing.serve(betweenVersions(operation), handler)
   }
 
-  /** Serves an operation that changes nothing. */
-  read<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R | Promise<R>) {
-    this.#reading.serve(betweenVersions(operation), handler)
+  /** Serves an operation that changes no row: it may run twice, and nobody asks for it again when the answer is lost. */
+  answer<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R | Promise<R>) {
+    this.#answering.serve(betweenVersions(operation), handler)
   }
 
   /** Serves what concerns the connection itself that asks, of those who have signed in. */
@@ -162,7 +162,7 @@ export class HomeNode {
 
   /** Notes what a moderator did. */
   log(communityId: string, actorId: string, entry: Partial<LogEntry>) {
-    const empty = { action: '', memberId: '', channelId: '', role: '', number: 0 }
+    const empty = { action: 'other' as const, memberId: '', channelId: '', role: '', number: 0 }
     const id = String(this.rows.latest + 1)
     this.rows.put(officeScope(communityId), logEntry, id, { ...empty, actorId, at: Date.now(), ...entry })
   }
@@ -223,7 +223,7 @@ export class HomeNode {
 
     this.serve(passOn, async ({ id, operation, args }, connection, who) => {
       if (!this.#changing.serves(operation)) {
-        return { reply: await this.#reading.answer(operation, args, who), answer: 0 }
+        return { reply: await this.#answering.answer(operation, args, who), answer: 0 }
       }
       this.rates.demand(`${who.accountId} changes`, changesAMinute, minuteMs, 'too many changes; wait a moment')
       demand(isId(id), 'bad id')

@@ -27,7 +27,7 @@ export class Presence {
       setImmediate(() => this.#look(accountId))
     })
 
-    node.read(core.setIdle, ({ idle }, { accountId, deviceId }) => {
+    node.answer(core.setIdle, ({ idle }, { accountId, deviceId }) => {
       if (idle) this.#idle.add(deviceId)
       else this.#idle.delete(deviceId)
       this.#look(accountId)

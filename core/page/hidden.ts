@@ -1,6 +1,7 @@
 /** What a community's filter hides from everyone but its author. */
-import type { Said } from '../model/opened_message'
+
 import { filterRefusal } from '../model/protection'
+import type { Said } from '../model/said'
 import type { ChannelCopy } from './channel_copy'
 import type { Session } from './session'
 

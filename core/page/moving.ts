@@ -30,7 +30,7 @@ const retryMs = 500
 /** Answers up to which change the new node has the scope. */
 const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, scope: string, after = 0) => {
   for (let upTo = after; ; ) {
-    const taken = await from.read(takeRows, { communityId, scope, after: upTo })
+    const taken = await from.ask(takeRows, { communityId, scope, after: upTo })
     if (taken.rows.length > 0) await to.change(bringRows, { communityId, scope, rows: taken.rows })
     if (!taken.more) return taken.upTo
     upTo = taken.upTo
@@ -46,11 +46,11 @@ export const move = async (from: NodeClient, to: NodeClient, community: Communit
   const carriedUpTo = new Map<string, number>()
   const carriedFiles = new Set<string>()
   for (let round = 0; round < mostRounds; round++) {
-    const { scopes, files, latest } = await from.read(listBelongings, { communityId, hold: round >= quietAfter })
+    const { scopes, files, latest } = await from.ask(listBelongings, { communityId, hold: round >= quietAfter })
     for (const file of files) {
       if (carriedFiles.has(file.id)) continue
       for (let at = 0; at < file.size; ) {
-        const { piece } = await from.read(readPiece, { communityId, fileId: file.id, from: at, messageId: '' })
+        const { piece } = await from.ask(readPiece, { communityId, fileId: file.id, from: at, messageId: '' })
         await to.call(bringFile, { communityId, file, from: at, piece })
         at += piece.length
       }
@@ -60,7 +60,7 @@ export const move = async (from: NodeClient, to: NodeClient, community: Communit
       carriedUpTo.set(scope, await carryRows(from, to, communityId, scope, carriedUpTo.get(scope)))
     }
     // those who were sent a link still find the way
-    await to.change(bringLinks, { communityId, links: await from.read(takeLinks, { communityId }) })
+    await to.change(bringLinks, { communityId, links: await from.ask(takeLinks, { communityId }) })
     if (await from.change(moveAway, { communityId, address: to.copy.address, upTo: latest })) return
   }
   throw new CoreError('roster kept changing; gave up')

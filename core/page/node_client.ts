@@ -64,8 +64,8 @@ export class NodeClient {
     return readAnswer(operation, reply)
   }
 
-  /** Asks for something that changes nothing. */
-  read<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
+  /** Asks for something that changes no row. */
+  ask<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
     return this.#patiently(() => this.connections.ask(this.copy.address, operation, args))
   }
 

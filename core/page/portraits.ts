@@ -77,7 +77,7 @@ export class Portraits {
     const known = await kept.get(kind, id)
     if (known) return known
     const content = await download((from) =>
-      node.read(readPiece, { communityId: userId, fileId: id, from, messageId: '' }),
+      node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '' }),
     )
     if ((await ownPictureId(of, userId, content)) !== id) throw new CoreError('no such picture')
     await kept.put(kind, id, content).catch(() => {})

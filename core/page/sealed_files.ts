@@ -93,7 +93,7 @@ export class SealedFiles {
     const known = await this.kept.get(kind, name)
     if (known) return known
     const { communityId, messageId } = message
-    const sealed = await download((from) => node.read(readPiece, { communityId, fileId, from, messageId }))
+    const sealed = await download((from) => node.ask(readPiece, { communityId, fileId, from, messageId }))
     if (key.length !== 32) throw new CoreError('bad file key')
     const content = await unseal(joined(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")

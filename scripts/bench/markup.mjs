@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { runnerImport } from 'vite'
 import { root } from '../prepare.mjs'
 
-const { module } = await runnerImport(join(root, 'src/ui/message/markup.ts'))
+const { module } = await runnerImport(join(root, 'src/ui/messages/markup.ts'))
 
 const fill = (part, length) => part.repeat(Math.ceil(length / part.length)).slice(0, length)
 

@@ -1,6 +1,6 @@
 /** What the page asks of its host, and the host answers. */
 import { remoteOperation } from '../core_bridge/link'
-import { bool, bytes, fields, list, nothing, optional, text, u32, u64, type Value } from '../core_bridge/wire'
+import { bool, bytes, fields, list, nothing, oneOf, optional, text, u32, u64, type Value } from '../core_bridge/wire'
 
 /** Replaces one of the start-up files, whole or not at all. */
 export const writeStartFile = remoteOperation(1, 'writeStartFile', { name: text, content: text }, nothing)
@@ -77,7 +77,7 @@ export const storeSize = remoteOperation(16, 'storeSize', {}, u64)
 export const storeMeasure = remoteOperation(18, 'storeMeasure', keyRangeFields, fields({ count: u32, bytes: u64 }))
 
 /** Where the store's key lies: "keychain", or "file" where this system has no keychain. */
-export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, text)
+export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, oneOf('keychain', 'file'))
 
 /** Links that the person opened with Velwyn, each told once; waits until there is one. */
 export const openedLinks = remoteOperation(20, 'openedLinks', {}, list(text))

@@ -3,7 +3,6 @@ import { decode, encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
 import { type Kind, placeOf } from '../../model/kind'
-import { emojiIn } from '../../model/opened_message'
 import {
   about,
   Content,
@@ -16,6 +15,7 @@ import {
   reaction,
   reply,
 } from '../../model/rows'
+import { emojiIn } from '../../model/said'
 import type { Committed, HomeNode } from '../../node/home_node'
 import { declined } from '../conversations/model'
 import { findMessage } from '../messages/writing'

@@ -4,7 +4,7 @@ import type { NodeClient } from '../../page/node_client'
 
 /** Learns what bots a community has before it goes. The answer makes them at the new node, switched off. */
 export const packBots = async (from: NodeClient, communityId: string) => {
-  const bots = await from.read(core.bots, { communityId })
+  const bots = await from.ask(core.bots, { communityId })
   return async (to: NodeClient) => {
     for (const { kind, rules } of bots) {
       // a node without bots keeps nobody from moving there

@@ -34,7 +34,7 @@ export const serveBots = (node: HomeNode) => {
     return listener instanceof EventsOut ? listener.error : ''
   }
 
-  node.read(core.bots, ({ communityId }, who) => {
+  node.answer(core.bots, ({ communityId }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')
     return botsOf(node, communityId).map(([id, known]) => ({
       id,
@@ -60,7 +60,7 @@ export const serveBots = (node: HomeNode) => {
     return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), { rules })
   })
 
-  node.read(core.apiBotsAvailable, ({ communityId }, who) => {
+  node.answer(core.apiBotsAvailable, ({ communityId }, who) => {
     managed(communities, communityId, who, 'manageBots')
     return node.settings.hasBots
   })
@@ -123,7 +123,7 @@ export const serveBots = (node: HomeNode) => {
     return community
   }
 
-  node.read(core.botChannels, ({ communityId, botId }, who) =>
+  node.answer(core.botChannels, ({ communityId, botId }, who) =>
     encryptedChannels(owned(communityId, who)).map(([channelId, { name, serverReaders }]) => ({
       channelId,
       name,
@@ -139,11 +139,11 @@ export const serveBots = (node: HomeNode) => {
     const others = place.serverReaders.filter((id) => id !== botId)
     const serverReaders = allowed ? [...others, botId] : others
     node.rows.put(channelScope(communityId, channelId), channel, channelId, { ...place, serverReaders })
-    const entry = { action: 'bot_access', memberId: botId, channelId, number: allowed ? 1 : 0 }
+    const entry = { action: 'bot_access' as const, memberId: botId, channelId, number: allowed ? 1 : 0 }
     node.log(communityId, who.accountId, entry)
   })
 
-  node.read(core.botCommands, ({ communityId }, who) => {
+  node.answer(core.botCommands, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
     return atWork.in(community).flatMap((one) => {
       if (!(one instanceof BlocksBot)) return []
@@ -157,7 +157,7 @@ export const serveBots = (node: HomeNode) => {
     })
   })
 
-  node.read(core.pressButton, async ({ communityId, channelId, messageId, buttonId }, who) => {
+  node.answer(core.pressButton, async ({ communityId, channelId, messageId, buttonId }, who) => {
     const { accountId: memberId } = who
     const { community } = seenChannel(node, communityId, channelId, who)
     node.rates.demand(`${memberId} presses`, pressesAMinute, minuteMs, "you're reacting too fast")

@@ -106,7 +106,7 @@ export const serveBots = (table: OperationTable<Session>) => {
     const { communityId, channelId, messageId, buttonId: label } = args
     const { node, community, channel } = session.channel(communityId, channelId)
     const authorId = channel.get(messageId)?.authorId ?? ''
-    if (community.get(member, authorId)?.botKind !== 'external') return node.read(core.pressButton, args)
+    if (community.get(member, authorId)?.botKind !== 'external') return node.ask(core.pressButton, args)
     const scope = channelScope(communityId, channelId)
     const reached = await session.signals.send(node, pressed, scope, { messageId, label }, authorId)
     if (reached === 0) throw new CoreError('This bot is busy; try again later.')

@@ -12,7 +12,7 @@ import {
 } from '../../model/community'
 import { openChannelId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
-import { type Channel, category, channel, role } from '../../model/rows'
+import { type Channel, category, channel, newChannel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, demandVoice, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
@@ -58,16 +58,9 @@ export const serveChannels = (node: HomeNode) => {
     const channelId = wanted.encrypted === false ? openChannelId() : randomId()
     const places = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
     const made: Channel = {
-      name: '',
-      topic: '',
-      kind: 'text',
-      isVoice: false,
-      encrypted: true,
-      categoryId: undefined,
+      ...newChannel,
       position: Math.max(-1, ...places.map(({ position }) => position)) + 1,
-      slowModeSeconds: 0,
       overwrites: roleIds ? privateTo(roleIds) : [],
-      serverReaders: [],
       ...wanted,
     }
     // whoever makes a channel for other people's roles sees it too, or nobody could arrange it

@@ -1,5 +1,6 @@
 /** What conversations have that communities don't. */
-import { list, nothing, oneOf, text } from '../../../src/core_bridge/wire'
+import { DeclineReason } from '../../../src/core_bridge/core'
+import { list, nothing, text } from '../../../src/core_bridge/wire'
 import type { Community } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
@@ -12,7 +13,7 @@ import { nodeOperation } from '../../protocol/node_operation'
  * Somebody was asked to come and won't, as bots may, or has deleted their account; the row has their id. Without a reason
  * they didn't answer.
  */
-export const declined = kind(30, 'community', growing({ reason: field(1, oneOf('', 'no_dms', 'busy', 'deleted')) }))
+export const declined = kind(30, 'community', growing({ reason: field(1, DeclineReason) }))
 
 /** The name of a group, sealed to the devices of the person whose id the row has. */
 export const GroupName = SealedTo

@@ -5,7 +5,7 @@ import { encode } from '../../../src/core_bridge/wire'
 import { isId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import type { SignedProfile } from '../../model/profile'
-import { type Channel, channel, invited, member, seedOfTwo } from '../../model/rows'
+import { channel, invited, member, newChannel, seedOfTwo } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { countAsked } from '../../node/rates'
 import { demand, ownCommunity } from '../../node/rules'
@@ -17,19 +17,6 @@ const mostPeople = 50
 /** For all of a person's devices. */
 const largestName = 32 * 1024
 
-const emptyChannel: Channel = {
-  name: 'general',
-  topic: '',
-  kind: 'text',
-  isVoice: false,
-  encrypted: true,
-  categoryId: undefined,
-  position: 0,
-  slowModeSeconds: 0,
-  overwrites: [],
-  serverReaders: [],
-}
-
 /** The conversation that began with a seed, which it does now if it hasn't. */
 const openConversation = (
   { communities, people, rows }: HomeNode,
@@ -39,9 +26,9 @@ const openConversation = (
   if (communities.find(id)) return id
   const isGroup = begun.kind === 'group'
   people.begin(begun, { send: true, invite: isGroup, mentionEveryone: isGroup })
-  for (const place of [emptyChannel, { ...emptyChannel, name: 'voice', isVoice: true, position: 1 }]) {
+  for (const place of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
     const channelId = randomId()
-    rows.put(channelScope(id, channelId), channel, channelId, place)
+    rows.put(channelScope(id, channelId), channel, channelId, { ...newChannel, ...place })
   }
   return id
 }

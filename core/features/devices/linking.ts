@@ -75,7 +75,7 @@ class Linking {
     const code = newCode()
     const { box, key } = await secretsOf(code)
     const { home, account } = this.session
-    await home.read(openLinkBox, { box })
+    await home.ask(openLinkBox, { box })
     this.#open = { box, key, newcomer: undefined }
     return { code, qr: linkText(account.view.serverAddress, code) }
   }
@@ -83,7 +83,7 @@ class Linking {
   /** Whether somebody has come with the code. */
   async wait() {
     const open = this.#present
-    const sealed = await this.session.home.read(findNewcomer, { box: open.box })
+    const sealed = await this.session.home.ask(findNewcomer, { box: open.box })
     if (!sealed) return false
     const opened = await unseal(open.key, sealed, 'newcomer').catch(() => {
       throw new CoreError(mismatch)
@@ -105,7 +105,7 @@ class Linking {
     const once = await Receiver.from(randomBytes(32))
     const words = await seal(await agreed(key, once, newcomer.once), entropy)
     const welcome = await seal(key, encode(Welcome, { once: once.publicKey, words }), 'welcome')
-    await home.read(welcomeNewcomer, { box, welcome })
+    await home.ask(welcomeNewcomer, { box, welcome })
     this.#open = undefined
     return newcomer.device
   }
@@ -113,7 +113,7 @@ class Linking {
   async cancel() {
     const open = this.#open
     this.#open = undefined
-    if (open) await this.session.home.read(closeLinkBox, { box: open.box })
+    if (open) await this.session.home.ask(closeLinkBox, { box: open.box })
   }
 
   get #present() {

@@ -27,20 +27,20 @@ export const serveDevices = (node: HomeNode) => {
     demand(secret.length === 32, 'bad key')
     rows.put(officeScope(accountId), wordsSecret, deviceId, { secret })
   })
-  node.read(
+  node.answer(
     findWordsSecret,
     (_args, { accountId, deviceId }) =>
       rows.read(officeScope(accountId), wordsSecret, deviceId)?.secret ??
       refuse('this account has no recovery secret to share'),
   )
 
-  node.read(openLinkBox, ({ box }, { accountId }) => {
+  node.answer(openLinkBox, ({ box }, { accountId }) => {
     demand(isId(box), 'not a Velwyn link code')
     boxes.open(box, accountId)
   })
-  node.read(findNewcomer, ({ box }, { accountId }) => boxes.newcomer(box, accountId))
-  node.read(welcomeNewcomer, ({ box, welcome }, { accountId }) => boxes.welcome(box, accountId, welcome))
-  node.read(closeLinkBox, ({ box }, { accountId }) => boxes.close(box, accountId))
+  node.answer(findNewcomer, ({ box }, { accountId }) => boxes.newcomer(box, accountId))
+  node.answer(welcomeNewcomer, ({ box, welcome }, { accountId }) => boxes.welcome(box, accountId, welcome))
+  node.answer(closeLinkBox, ({ box }, { accountId }) => boxes.close(box, accountId))
   table.serve(leaveInLinkBox, ({ box, newcomer }) => boxes.leave(box, newcomer))
 
   node.change(offerHistory, ({ deviceId, copy }, { accountId }) => {

@@ -4,7 +4,7 @@ import type { NodeClient } from '../../page/node_client'
 
 export const packListing = async (from: NodeClient, communityId: string) => {
   // neither an older node nor a name that is taken there keeps anybody from moving
-  const listing = await from.read(core.myListing, { communityId }).catch(() => undefined)
+  const listing = await from.ask(core.myListing, { communityId }).catch(() => undefined)
   return async (to: NodeClient) => {
     if (!listing) return
     const { name, description, tags, language, vanity } = listing

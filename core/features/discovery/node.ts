@@ -67,11 +67,11 @@ export const serveDiscovery = (node: HomeNode) => {
     return code
   }
 
-  node.read(core.discoveryAvailable, ({ communityId }, who) => {
+  node.answer(core.discoveryAvailable, ({ communityId }, who) => {
     return ownCommunity(communities, communityId, who).about?.kind === 'community'
   })
 
-  node.read(core.myListing, ({ communityId }, who) => {
+  node.answer(core.myListing, ({ communityId }, who) => {
     const { size: members } = ownCommunity(communities, communityId, who).all(member)
     const known = rows.read(linksScope, listing, communityId)
     if (!known) return undefined
@@ -138,9 +138,9 @@ export const serveDiscovery = (node: HomeNode) => {
     return name === '' ? undefined : shortLink(node, name)
   })
 
-  node.read(openShortLink, ({ name }) => behindShortLink(node, name)?.code ?? refuse('no community has this link'))
+  node.answer(openShortLink, ({ name }) => behindShortLink(node, name)?.code ?? refuse('no community has this link'))
 
-  node.read(searchListings, ({ query, tag, language }, { accountId }) => {
+  node.answer(searchListings, ({ query, tag, language }, { accountId }) => {
     demand(query.length + tag.length <= longestSearch, 'search too long')
     rates.demand(`${accountId} discovers`, searchesAMinute, minuteMs, 'too many searches; wait a moment')
     const words = query.toLowerCase().split(/\s+/).filter(Boolean)

@@ -15,7 +15,7 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.myListing, core.setListing, core.setShortLink)
 
   table.serve(core.discoveryAvailable, async ({ communityId }, session) => {
-    const asked = session.community(communityId).node.read(core.discoveryAvailable, { communityId })
+    const asked = session.community(communityId).node.ask(core.discoveryAvailable, { communityId })
     return asked.catch((error) => {
       if (isRefusal(error, nodeIsOlder)) return false
       throw error
@@ -26,7 +26,7 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
     const found: core.ListingView[] = []
     const ask = async (node: NodeClient) => {
       const { address } = node.copy
-      const listings = await node.read(searchListings, { query, tag, language })
+      const listings = await node.ask(searchListings, { query, tag, language })
       for (const { communityId, code, ...listing } of listings.slice(0, mostFound)) {
         if (!isSound({ ...listing, code })) continue
         found.push({

@@ -6,7 +6,7 @@ import { readPictureHeader } from '../../../src/platform/picture_header'
 import type { SealedFile } from '../../model/attached'
 import { channelsInOrder } from '../../model/community'
 import { channelScope } from '../../model/kind'
-import type { Said } from '../../model/opened_message'
+import type { Said } from '../../model/said'
 
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { KeptKind } from '../../page/kept_files'
@@ -52,7 +52,7 @@ const filesOf = (place: Place, { id: messageId, content }: Said): readonly OwnFi
 }
 
 class Export {
-  progress: core.ExportProgress = { done: 0, total: 0, stage: '' }
+  progress: core.ExportProgress = { done: 0, total: 0, stage: 'preparing' }
   #running: Promise<number> | undefined
 
   constructor(private readonly session: Session) {}
@@ -66,7 +66,7 @@ class Export {
   }
 
   async #write(path: string) {
-    this.progress = { done: 0, total: 0, stage: '' }
+    this.progress = { done: 0, total: 0, stage: 'preparing' }
     let count = 0
     await Archive.write(this.session.host, path, async (archive) => {
       count = await this.#fill(archive)

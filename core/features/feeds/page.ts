@@ -37,9 +37,13 @@ const linesAnswer = (lines: readonly BuiltLine[], token: string) => {
   return { token: fresh, lines: fresh === token ? undefined : lines.map(({ bytes }) => bytes) }
 }
 
+const communitiesOf = (session: Session) =>
+  inOrder(session, session.communities).map((place) => communityView(session, place))
+
 export const serveFeeds = (table: OperationTable<Session>) => {
+  table.serve(core.communities, (_args, session) => communitiesOf(session))
   table.serve(core.communitiesUpdate, ({ token }, session) => {
-    const communities = inOrder(session, session.communities).map((place) => communityView(session, place))
+    const communities = communitiesOf(session)
     const fresh = tokenOf(list(core.CommunityView), communities)
     return { token: fresh, communities: fresh === token ? undefined : communities }
   })
@@ -63,7 +67,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     const { node, community, channel } = session.channel(communityId, channelId)
     if (channel.run.from > 0) return 'nothing'
     const before = channel.latest()[0]?.born ?? channel.run.newest + node.copy.latest + 1
-    const hidden = await node.read(newestBefore, { communityId, channelId, before })
+    const hidden = await node.ask(newestBefore, { communityId, channelId, before })
     if (hidden === 0) return 'nothing'
     return hidden > (community.get(member, session.me)?.since ?? 0) ? 'before_device' : 'before_person'
   })

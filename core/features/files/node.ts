@@ -60,7 +60,7 @@ export const serveTransfers = (node: HomeNode) => {
     // what was announced elsewhere is here once, in however many channels
     findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
 
-  node.read(readPiece, ({ communityId, fileId, from, messageId }, { accountId }) => {
+  node.answer(readPiece, ({ communityId, fileId, from, messageId }, { accountId }) => {
     const file = files.find(communityId, fileId)
     // people's own pictures are for everybody who knows of them
     if (file?.accountId !== communityId) {

@@ -8,7 +8,7 @@ export const fetchOwn = async ({ kept }: Session, { node, community }: Community
   const known = await kept.get('icon', name)
   if (known) return known
   const content = await download((from) =>
-    node.read(readPiece, { communityId: community.id, fileId, from, messageId: '' }),
+    node.ask(readPiece, { communityId: community.id, fileId, from, messageId: '' }),
   )
   await kept.put('icon', name, content).catch(() => {})
   return content

@@ -68,7 +68,7 @@ export const serveFollows = (node: HomeNode) => {
     copying.end(followId)
   })
 
-  node.read(listSources, ({ communityId }, who) => {
+  node.answer(listSources, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
     demand(community.isOwner(who.accountId), "Only the community's owner can move it.")
     return rows.list(sourcesScope, source).flatMap(([followId, known]) => {
@@ -77,7 +77,7 @@ export const serveFollows = (node: HomeNode) => {
     })
   })
 
-  node.read(countFollowers, ({ communityId }, who) => {
+  node.answer(countFollowers, ({ communityId }, who) => {
     ownCommunity(communities, communityId, who)
     const counts = new Map<string, number>()
     for (const [, { channelId }] of rows.list(officeScope(communityId), follower)) {

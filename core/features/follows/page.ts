@@ -68,7 +68,7 @@ export const serveFollows = (table: OperationTable<Session>) => {
         followedBy: nameIn(community, by),
       }))
     })
-    const counts = await node.read(countFollowers, { communityId })
+    const counts = await node.ask(countFollowers, { communityId })
     const sees = (channelId: string) => mayInChannel(community, channelId, session.me, ChannelRight.view)
     return { following, followers: counts.filter(({ channelId }) => sees(channelId)) }
   })

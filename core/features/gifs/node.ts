@@ -85,9 +85,9 @@ export const serveGifs = (node: HomeNode) => {
     return known
   }
 
-  node.read(offersGifs, () => gifKey !== '')
+  node.answer(offersGifs, () => gifKey !== '')
 
-  node.read(searchGifs, async ({ stickers, query, page }, { accountId }) => {
+  node.answer(searchGifs, async ({ stickers, query, page }, { accountId }) => {
     demand(gifKey !== '', "GIFs aren't set up on this node")
     demand(query.length <= 200, 'search too long')
     rates.demand(`${accountId} searches GIFs`, searchesAMinute, minuteMs, tooMany)
@@ -109,7 +109,7 @@ export const serveGifs = (node: HomeNode) => {
     }
   })
 
-  node.read(readGif, async ({ address, from }, { accountId }) => {
+  node.answer(readGif, async ({ address, from }, { accountId }) => {
     demand(isOfService(address), 'not a GIF address')
     if (from === 0) rates.demand(`${accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
     const content = await gif(address)

@@ -8,8 +8,8 @@ import type { Session } from '../../page/session'
 import { offersGifs, searchGifs } from '../../protocol/file_operations'
 
 export const serveGifs = (table: OperationTable<Session>) => {
-  table.serve(core.gifsOffered, (_args, { home }) => home.read(offersGifs, {}))
-  table.serve(core.gifSearch, (search, { home }) => home.read(searchGifs, search))
+  table.serve(core.gifsOffered, (_args, { home }) => home.ask(offersGifs, {}))
+  table.serve(core.gifSearch, (search, { home }) => home.ask(searchGifs, search))
 
   table.serve(core.gifBytes, ({ address }, session) => {
     const message = messageOfGif(address)

@@ -91,7 +91,7 @@ const readLink = async (typed: string, session: Session) => {
   const [, name] = /^\/join(?:\/([\w-]+)\/?)?$/.exec(link?.pathname ?? '') ?? []
   if (name) {
     const node = await session.deal(nodeAddress(link?.origin ?? ''))
-    return { address: node.copy.address, code: await node.read(openShortLink, { name }) }
+    return { address: node.copy.address, code: await node.ask(openShortLink, { name }) }
   }
   if (!link?.pathname.endsWith('/join')) throw new CoreError("That isn't a Velwyn invite link.")
   const code = link.hash.slice(1)
@@ -103,7 +103,7 @@ const readLink = async (typed: string, session: Session) => {
 const followTo = async (session: Session, first: string, code: string) => {
   let node = await session.deal(first)
   for (let moves = 0; moves < mostMoves; moves++) {
-    const address = await node.read(followLink, { code })
+    const address = await node.ask(followLink, { code })
     if (address === '') break
     node = await session.deal(nodeAddress(address))
   }

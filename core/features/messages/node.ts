@@ -15,9 +15,9 @@ export const serveMessages = (node: HomeNode) => {
   })
   node.change(takeBack, ({ communityId, channelId, ids }, who) => written.takeBack(communityId, channelId, ids, who))
   node.change(offerKey, ({ communityId, channelId, key }, who) => written.offerKey(communityId, channelId, key, who))
-  node.read(findKeys, ({ communityId, channelId }, who) => written.findKeys(communityId, channelId, who))
+  node.answer(findKeys, ({ communityId, channelId }, who) => written.findKeys(communityId, channelId, who))
   node.change(passKeysOn, (passed, who) => passOn(node, passed, who))
-  node.read(newestBefore, ({ communityId, channelId, before }, who) => {
+  node.answer(newestBefore, ({ communityId, channelId, before }, who) => {
     const { scope } = seenChannel(node, communityId, channelId, who)
     for (const { born } of node.rows.births(scope, 0, before)) return born
     return 0

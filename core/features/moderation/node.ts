@@ -25,7 +25,7 @@ export const serveModeration = (node: HomeNode) => {
     return community ? nameIn(community, userId) : userId
   }
 
-  node.read(core.bans, ({ communityId }, who) => {
+  node.answer(core.bans, ({ communityId }, who) => {
     managed(communities, communityId, who, 'ban')
     return rows.list(officeScope(communityId), ban).map(([memberId, { by, at }]) => ({
       memberId,
@@ -35,7 +35,7 @@ export const serveModeration = (node: HomeNode) => {
     }))
   })
 
-  node.read(core.moderationLog, ({ communityId, offset, pageSize }, who) => {
+  node.answer(core.moderationLog, ({ communityId, offset, pageSize }, who) => {
     const community = ownCommunity(communities, communityId, who)
     demand(mayReadLog(community, who.accountId))
     const hidden = new Set(

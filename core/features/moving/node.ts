@@ -74,13 +74,13 @@ export const serveMoving = (node: HomeNode) => {
     return !!value && !!known && known.communityOf?.(id, decode(known.codec, value)) === communityId
   }
 
-  node.read(listBelongings, ({ communityId, hold }, who) => {
+  node.answer(listBelongings, ({ communityId, hold }, who) => {
     demandOwned(communityId, who)
     if (hold) communities.hold(communityId)
     return { scopes: ownScopes(communityId), files: files.list(communityId), latest: rows.latest }
   })
 
-  node.read(takeRows, ({ communityId, scope, after }, who) => {
+  node.answer(takeRows, ({ communityId, scope, after }, who) => {
     const isOwn = scope === who.accountId
     if (!isOwn) {
       demandOwned(communityId, who)
@@ -109,12 +109,12 @@ export const serveMoving = (node: HomeNode) => {
     return true
   })
 
-  node.read(takeLinks, ({ communityId }, who) => {
+  node.answer(takeLinks, ({ communityId }, who) => {
     demandOwned(communityId, who)
     return linksTo(communityId)
   })
 
-  node.read(followLink, ({ code }) => rows.read(linksScope, inviteLink, code)?.movedTo ?? '')
+  node.answer(followLink, ({ code }) => rows.read(linksScope, inviteLink, code)?.movedTo ?? '')
 
   node.change(bringLinks, ({ communityId, links }, who) => {
     expected(communityId, who)

@@ -9,7 +9,7 @@ const longestDays = 3650
 export const serveStorage = (node: HomeNode) => {
   const { communities, files } = node
 
-  node.read(core.communityStorage, ({ communityId }, who) => {
+  node.answer(core.communityStorage, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
     if (community.about?.kind !== 'community') return undefined
     demand(may(community, who.accountId, 'manageChannels'), "only the community's managers see its storage")

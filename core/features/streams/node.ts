@@ -7,7 +7,7 @@ import type { HomeNode } from '../../node/home_node'
 import type { Onlooker, Watched } from '../../node/picture_relay'
 import { demand, refuse } from '../../node/rules'
 import { Stream } from '../../protocol/media'
-import { demandCalm, type Stay, type VoiceRooms, voiceRoomsOf } from '../voice/node'
+import { demandCalm, type Talker, type VoiceRooms, voiceRoomsOf } from '../voice/node'
 import {
   endStream,
   mayNotShare,
@@ -27,7 +27,7 @@ const mostWatchers = 50
 /** A lost connection is back within this time, or what it showed has ended. */
 const awayMs = 10_000
 
-interface Shown extends Watched {
+interface RunningStream extends Watched {
   readonly id: number
   readonly from: Viewer
   readonly stream: Stream
@@ -37,17 +37,17 @@ interface Shown extends Watched {
 
 /** Somebody in voice, with what they show and watch. */
 class Viewer implements Onlooker {
-  readonly shown = new Map<number, Shown>()
-  readonly #watched = new Set<Shown>()
+  readonly shown = new Map<number, RunningStream>()
+  readonly #watched = new Set<RunningStream>()
   #away: NodeJS.Timeout | undefined
 
   constructor(
-    readonly stay: Stay,
+    readonly talker: Talker,
     private readonly streams: Streams,
   ) {}
 
   get number() {
-    return this.stay.number
+    return this.talker.number
   }
 
   get watched() {
@@ -58,17 +58,17 @@ class Viewer implements Onlooker {
   watchersOf(stream: number) {
     const isSound = stream === Stream.screenSound
     const shown = this.shown.get(isSound ? Stream.screen : stream)
-    if (!shown || !this.streams.mayShare(this.stay)) return []
+    if (!shown || !this.streams.mayShare(this.talker)) return []
     if (!isSound) return [...shown.watchers]
-    return this.stay.isSilenced ? [] : [...shown.watchers].filter(({ stay }) => stay.mayHear())
+    return this.talker.isSilenced ? [] : [...shown.watchers].filter(({ talker }) => talker.mayHear())
   }
 
-  watch(shown: Shown) {
+  watch(shown: RunningStream) {
     this.#watched.add(shown)
     shown.watchers.add(this)
   }
 
-  unwatch(shown: Shown) {
+  unwatch(shown: RunningStream) {
     this.#watched.delete(shown)
     return shown.watchers.delete(this)
   }
@@ -84,8 +84,8 @@ class Viewer implements Onlooker {
 }
 
 class Streams {
-  readonly #viewers = new Map<Stay, Viewer>()
-  readonly #shown = new Map<number, Shown>()
+  readonly #viewers = new Map<Talker, Viewer>()
+  readonly #shown = new Map<number, RunningStream>()
   #ids = 0
 
   constructor(
@@ -95,14 +95,14 @@ class Streams {
 
   /** The person as somebody who shows and watches, where they talk now. */
   viewer({ accountId, deviceId }: SignedIn) {
-    const stay = this.rooms.stayOf(accountId)
-    if (stay?.who.deviceId !== deviceId) return refuse('not in a voice channel')
-    const known = this.#viewers.get(stay)
+    const talker = this.rooms.talkerOf(accountId)
+    if (talker?.who.deviceId !== deviceId) return refuse('not in a voice channel')
+    const known = this.#viewers.get(talker)
     if (known) return known
-    const viewer = new Viewer(stay, this)
-    this.#viewers.set(stay, viewer)
-    stay.own(() => {
-      this.#viewers.delete(stay)
+    const viewer = new Viewer(talker, this)
+    this.#viewers.set(talker, viewer)
+    talker.own(() => {
+      this.#viewers.delete(talker)
       for (const shown of viewer.watched) this.unwatch(viewer, shown)
       this.endAllOf(viewer)
       this.node.pictures.leave(viewer)
@@ -110,7 +110,7 @@ class Streams {
     return viewer
   }
 
-  mayShare({ room, who }: Stay) {
+  mayShare({ room, who }: Talker) {
     const { channelId = '' } = placeOf(room)
     const community = this.rooms.communityOf(room)
     return community !== undefined && mayShareIn(community, channelId, who.accountId)
@@ -120,8 +120,8 @@ class Streams {
     const stream = streamOf(isCamera)
     const known = viewer.shown.get(stream)
     if (known) known.hasVoice = hasVoice
-    const { room } = viewer.stay
-    demand(this.mayShare(viewer.stay), mayNotShare(isCamera))
+    const { room } = viewer.talker
+    demand(this.mayShare(viewer.talker), mayNotShare(isCamera))
     if (!known) {
       const sharers = new Set(this.#inRoom(room).map(({ from }) => from))
       demand(sharers.has(viewer) || sharers.size < mostInRoom, 'Five people are sharing here already.')
@@ -134,12 +134,12 @@ class Streams {
     return shown
   }
 
-  end(shown: Shown) {
+  end(shown: RunningStream) {
     if (!this.#shown.delete(shown.id)) return
     const { from, stream, watchers } = shown
     from.shown.delete(stream)
     for (const watcher of [...watchers]) watcher.unwatch(shown)
-    this.tell(from.stay.room)
+    this.tell(from.talker.room)
   }
 
   endAllOf({ shown }: Viewer) {
@@ -148,7 +148,7 @@ class Streams {
 
   watch(viewer: Viewer, id: number) {
     const shown = this.#shown.get(id)
-    if (shown?.from.stay.room !== viewer.stay.room) return refuse('That stream has ended.')
+    if (shown?.from.talker.room !== viewer.talker.room) return refuse('That stream has ended.')
     demand(
       shown.watchers.has(viewer) || shown.watchers.size < mostWatchers,
       'This stream has as many viewers as it can take.',
@@ -156,20 +156,20 @@ class Streams {
     const isNew = !shown.watchers.has(viewer)
     viewer.watch(shown)
     this.node.pictures.begin(viewer, shown)
-    if (isNew) this.tell(viewer.stay.room)
+    if (isNew) this.tell(viewer.talker.room)
   }
 
-  unwatch(viewer: Viewer, shown: Shown | undefined) {
+  unwatch(viewer: Viewer, shown: RunningStream | undefined) {
     if (!shown || !viewer.unwatch(shown)) return
     if (shown.watchers.size === 0) this.node.pictures.tellWatchers(shown.from, shown.stream)
-    this.tell(viewer.stay.room)
+    this.tell(viewer.talker.room)
   }
 
   /** Whoever may no longer show anything there has to end. */
   review(communityId: string) {
     for (const shown of [...this.#shown.values()]) {
-      const { stay } = shown.from
-      if (placeOf(stay.room).communityId === communityId && !this.mayShare(stay)) this.end(shown)
+      const { talker } = shown.from
+      if (placeOf(talker.room).communityId === communityId && !this.mayShare(talker)) this.end(shown)
     }
   }
 
@@ -184,15 +184,15 @@ class Streams {
   }
 
   #inRoom(room: string) {
-    return [...this.#shown.values()].filter(({ from }) => from.stay.room === room)
+    return [...this.#shown.values()].filter(({ from }) => from.talker.room === room)
   }
 
   #told(room: string) {
     const streams = this.#inRoom(room).map(
       ({ id, from, stream, watchers, hasVoice }): SharedStream => ({
         id,
-        userId: from.stay.who.accountId,
-        device: from.stay.who.deviceId,
+        userId: from.talker.who.accountId,
+        device: from.talker.who.deviceId,
         isCamera: stream === Stream.camera,
         viewers: watchers.size,
         hasVoice,
@@ -212,23 +212,23 @@ export const serveStreams = (node: HomeNode) => {
   for (const kind of [about, member, role, channel]) {
     node.onCommitted<unknown>(kind, ({ scope }) => streams.review(placeOf(scope).communityId))
   }
-  node.read(openPictures, (_args, who) => ({ ticket: node.pictures.ticketFor(streams.viewer(who)) }))
-  node.read(shareStream, ({ isCamera, hasVoice }, who) => {
+  node.answer(openPictures, (_args, who) => ({ ticket: node.pictures.ticketFor(streams.viewer(who)) }))
+  node.answer(shareStream, ({ isCamera, hasVoice }, who) => {
     demandCalm(node, who)
     const { id } = streams.share(streams.viewer(who), isCamera, hasVoice)
     return { id }
   })
-  node.read(endStream, ({ isCamera }, who) => {
+  node.answer(endStream, ({ isCamera }, who) => {
     const shown = streams.viewer(who).shown.get(streamOf(isCamera))
     if (shown) streams.end(shown)
     return {}
   })
-  node.read(watchStream, ({ id }, who) => {
+  node.answer(watchStream, ({ id }, who) => {
     demandCalm(node, who)
     streams.watch(streams.viewer(who), id)
     return {}
   })
-  node.read(unwatchStream, ({ id }, who) => {
+  node.answer(unwatchStream, ({ id }, who) => {
     const viewer = streams.viewer(who)
     streams.unwatch(
       viewer,

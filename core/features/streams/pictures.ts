@@ -7,7 +7,7 @@ import type { Bytes } from '../../model/keys'
 import { Filming } from '../../page/media/filming'
 import { MediaLink } from '../../page/media/media_link'
 import type { Quality } from '../../page/media/pace'
-import { ShownPictures } from '../../page/media/shown_pictures'
+import { ReceivedPictures } from '../../page/media/received_pictures'
 import type { Speakers } from '../../page/media/speakers'
 import { Voice } from '../../page/media/voice'
 import type { ChannelPlace, Session } from '../../page/session'
@@ -26,7 +26,7 @@ import {
   unwatchStream,
   watchStream,
 } from './model'
-import { shownOf } from './shown'
+import { streamListOf } from './stream_list'
 import { loudnessOf } from './volumes'
 
 /** More than a quarter of a second on most lines. */
@@ -37,7 +37,7 @@ const betweenAsksMs = 2000
 
 /** Somebody else's camera or screen. */
 class Watching extends Owner {
-  readonly pictures: ShownPictures
+  readonly pictures: ReceivedPictures
   readonly voice: Voice | undefined
 
   constructor(
@@ -46,7 +46,7 @@ class Watching extends Owner {
     wantKey: () => void,
   ) {
     super()
-    this.pictures = new ShownPictures(wantKey)
+    this.pictures = new ReceivedPictures(wantKey)
     this.own(() => this.pictures.dispose())
     if (speakers && !stream.isCamera) {
       const voice = new Voice(speakers)
@@ -83,13 +83,13 @@ export class Pictures extends Owner {
       for (const one of [...this.#filming.values(), ...this.#watching.values()]) one.dispose()
     })
     stay.onShown = (guest, stream, content) => this.#show(guest, stream, content)
-    this.own(shownOf(session).follow((scope) => scope === stay.scope && this.#follow()))
+    this.own(streamListOf(session).follow((scope) => scope === stay.scope && this.#follow()))
   }
 
   /** The streams of everybody in the call but this device. */
   get streams() {
     const { deviceId } = this.session.account.device
-    return shownOf(this.session)
+    return streamListOf(this.session)
       .in(this.stay.scope)
       .filter(({ device }) => device !== deviceId)
   }
@@ -97,7 +97,7 @@ export class Pictures extends Owner {
   /** How many watch an own stream; nothing once it isn't shown any more. */
   viewersOf(isCamera: boolean) {
     const { deviceId } = this.session.account.device
-    const all = shownOf(this.session).in(this.stay.scope)
+    const all = streamListOf(this.session).in(this.stay.scope)
     return all.find((one) => one.device === deviceId && one.isCamera === isCamera)?.viewers
   }
 
@@ -120,13 +120,13 @@ export class Pictures extends Owner {
       if (this.#filming.get(stream) !== filming) return
       this.#filming.delete(stream)
       this.#watchers.delete(stream)
-      this.place.node.read(endStream, { isCamera }).catch(() => {}) // it ends with the connection too
+      this.place.node.ask(endStream, { isCamera }).catch(() => {}) // it ends with the connection too
     })
     return filming
   }
 
   tell(isCamera: boolean, hasVoice: boolean) {
-    return this.place.node.read(shareStream, { isCamera, hasVoice })
+    return this.place.node.ask(shareStream, { isCamera, hasVoice })
   }
 
   /** Sends a piece of the sound that goes with the screen. */
@@ -146,7 +146,7 @@ export class Pictures extends Owner {
     this.followVolumes()
     if (known) return
     try {
-      await this.place.node.read(watchStream, { id })
+      await this.place.node.ask(watchStream, { id })
     } catch (error) {
       this.#forget(id)
       throw error
@@ -156,7 +156,7 @@ export class Pictures extends Owner {
   unwatch(id: number) {
     if (!this.#watching.has(id)) return
     this.#forget(id)
-    this.place.node.read(unwatchStream, { id }).catch(() => {}) // it ends with the connection too
+    this.place.node.ask(unwatchStream, { id }).catch(() => {}) // it ends with the connection too
   }
 
   /** Streams are as loud as the person wants them. A voice that comes with one isn't heard a second time beside it. */
@@ -195,7 +195,7 @@ export class Pictures extends Owner {
   }
 
   async #address() {
-    const { ticket } = await this.place.node.read(openPictures, {})
+    const { ticket } = await this.place.node.ask(openPictures, {})
     return this.place.node.copy.address.replace(/^http/, 'ws') + picturesPath + ticket
   }
 
@@ -219,7 +219,7 @@ export class Pictures extends Owner {
     const now = performance.now()
     if (now - (this.#askedAt.get(id) ?? 0) < betweenAsksMs) return
     this.#askedAt.set(id, now)
-    this.place.node.read(watchStream, { id }).catch(() => {}) // the pictures that come next ask again
+    this.place.node.ask(watchStream, { id }).catch(() => {}) // the pictures that come next ask again
   }
 
   #follow() {

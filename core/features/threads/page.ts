@@ -4,8 +4,8 @@
  */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import type { Said } from '../../model/opened_message'
 import { threadMark } from '../../model/rows'
+import type { Said } from '../../model/said'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'

@@ -13,6 +13,7 @@ class Equipment {
 
   constructor(session: Session) {
     this.settings = new VoiceSettings(session.store)
+    session.own(() => this.#speakers?.close())
   }
 
   /** None where there is no sound at all. */

@@ -25,7 +25,7 @@ const changesAMinute = 120
 const awayMs = 10_000
 
 /** Somebody in a voice channel, with one of their devices. */
-export class Stay extends Owner implements Seat {
+export class Talker extends Owner implements Seat {
   muted = false
   deafened = false
   #away: NodeJS.Timeout | undefined
@@ -74,9 +74,9 @@ export class Stay extends Owner implements Seat {
 }
 
 export class VoiceRooms {
-  readonly #rooms = new Map<string, Set<Stay>>()
+  readonly #rooms = new Map<string, Set<Talker>>()
   /** By account: everybody is in one place at a time. */
-  readonly #stays = new Map<string, Stay>()
+  readonly #talkers = new Map<string, Talker>()
   #seats = 0
 
   constructor(private readonly node: HomeNode) {}
@@ -85,56 +85,56 @@ export class VoiceRooms {
     return this.node.communities.find(placeOf(room).communityId)
   }
 
-  stayOf(accountId: string) {
-    return this.#stays.get(accountId)
+  talkerOf(accountId: string) {
+    return this.#talkers.get(accountId)
   }
 
   enter(who: SignedIn, room: string) {
-    const known = this.#stays.get(who.accountId)
+    const known = this.#talkers.get(who.accountId)
     if (known?.room === room && known.who.deviceId === who.deviceId) return known
-    const others = [...(this.#rooms.get(room) ?? [])].filter((stay) => stay !== known)
+    const others = [...(this.#rooms.get(room) ?? [])].filter((talker) => talker !== known)
     demand(others.length < mostInRoom, 'the voice channel is full')
     if (known && known.who.deviceId !== who.deviceId) this.end(known)
     else if (known) this.leave(known)
-    const stay = new Stay(who, room, ++this.#seats, this)
-    this.#stays.set(who.accountId, stay)
-    this.#rooms.set(room, new Set([...others, stay]))
-    return stay
+    const talker = new Talker(who, room, ++this.#seats, this)
+    this.#talkers.set(who.accountId, talker)
+    this.#rooms.set(room, new Set([...others, talker]))
+    return talker
   }
 
-  leave(stay: Stay) {
-    const stays = this.#rooms.get(stay.room)
-    if (!stays?.delete(stay)) return
-    if (stays.size === 0) this.#rooms.delete(stay.room)
-    this.#stays.delete(stay.who.accountId)
-    this.node.media.leave(stay)
-    stay.dispose()
-    this.tell(stay.room)
+  leave(talker: Talker) {
+    const talkers = this.#rooms.get(talker.room)
+    if (!talkers?.delete(talker)) return
+    if (talkers.size === 0) this.#rooms.delete(talker.room)
+    this.#talkers.delete(talker.who.accountId)
+    this.node.media.leave(talker)
+    talker.dispose()
+    this.tell(talker.room)
   }
 
-  /** Ends a stay for somebody, and tells their page why. */
+  /** Has somebody leave, and tells their page why. */
   end(
-    stay: Stay,
+    talker: Talker,
     { reason = '', movedTo = '', by = '' }: { reason?: Refusal | ''; movedTo?: string; by?: string } = {},
   ) {
-    const { room, who } = stay
+    const { room, who } = talker
     // whoever was removed hears nothing of the channel any more
     this.#signal(voiceEnded, who.accountId, { room, reason, movedTo, by }, who.deviceId)
-    this.leave(stay)
+    this.leave(talker)
   }
 
   /** Whoever may no longer be there has to go, people and removed devices; all go on where the community has moved. */
   review(communityId: string) {
     const community = this.node.communities.find(communityId)
-    for (const stay of [...this.#stays.values()]) {
-      const { communityId: there, channelId = '' } = placeOf(stay.room)
+    for (const talker of [...this.#talkers.values()]) {
+      const { communityId: there, channelId = '' } = placeOf(talker.room)
       if (there !== communityId) continue
-      const { accountId, deviceId } = stay.who
+      const { accountId, deviceId } = talker.who
       const may =
         community?.readers(channelId).some(({ device }) => device.id === deviceId) &&
         mayInChannel(community, channelId, accountId, ChannelRight.connect)
-      if (!may) this.end(stay, { reason: "you can't join this voice channel" })
-      else if (community?.about?.keptBy) this.end(stay, { movedTo: channelId })
+      if (!may) this.end(talker, { reason: "you can't join this voice channel" })
+      else if (community?.about?.keptBy) this.end(talker, { movedTo: channelId })
     }
   }
 
@@ -178,32 +178,32 @@ export const serveVoice = (node: HomeNode) => {
     node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(placeOf(scope).communityId))
   }
 
-  node.read(enterVoice, ({ communityId, channelId, muted, deafened }, who) => {
+  node.answer(enterVoice, ({ communityId, channelId, muted, deafened }, who) => {
     demandCalm(node, who)
     const community = ownCommunity(node.communities, communityId, who)
     demandVoice(community, channelId, who.accountId, "you can't join this voice channel")
-    const stay = rooms.enter(who, channelScope(communityId, channelId))
-    Object.assign(stay, { muted, deafened })
-    rooms.tell(stay.room)
-    return { ticket: node.media.ticketFor(stay), seat: stay.number }
+    const talker = rooms.enter(who, channelScope(communityId, channelId))
+    Object.assign(talker, { muted, deafened })
+    rooms.tell(talker.room)
+    return { ticket: node.media.ticketFor(talker), seat: talker.number }
   })
 
-  const ownStay = ({ accountId, deviceId }: SignedIn) => {
-    const stay = rooms.stayOf(accountId)
-    return stay?.who.deviceId === deviceId ? stay : undefined
+  const ownTalker = ({ accountId, deviceId }: SignedIn) => {
+    const talker = rooms.talkerOf(accountId)
+    return talker?.who.deviceId === deviceId ? talker : undefined
   }
 
-  node.read(leaveVoice, (_args, who) => {
-    const stay = ownStay(who)
-    if (stay) rooms.leave(stay)
+  node.answer(leaveVoice, (_args, who) => {
+    const talker = ownTalker(who)
+    if (talker) rooms.leave(talker)
     return {}
   })
 
-  node.read(showVoiceState, ({ muted, deafened }, who) => {
+  node.answer(showVoiceState, ({ muted, deafened }, who) => {
     demandCalm(node, who)
-    const stay = ownStay(who) ?? refuse('not in a voice channel')
-    Object.assign(stay, { muted, deafened })
-    rooms.tell(stay.room)
+    const talker = ownTalker(who) ?? refuse('not in a voice channel')
+    Object.assign(talker, { muted, deafened })
+    rooms.tell(talker.room)
     return {}
   })
 
@@ -216,24 +216,24 @@ export const serveVoice = (node: HomeNode) => {
     const community = ownCommunity(node.communities, communityId, who)
     demand(community.about?.kind === 'community', 'voice moderation is for communities')
     demand(mayActOn(community, who.accountId, userId, permission))
-    const stay = rooms.stayOf(userId)
-    return stay && placeOf(stay.room).communityId === communityId
-      ? { community, stay }
+    const talker = rooms.talkerOf(userId)
+    return talker && placeOf(talker.room).communityId === communityId
+      ? { community, talker }
       : refuse('not in a voice channel')
   }
 
-  node.read(core.voiceMoveMember, (args, who) => {
+  node.answer(core.voiceMoveMember, (args, who) => {
     const { communityId, userId, channelId } = args
-    const { community, stay } = moderated(args, who, 'moveMembers')
-    demand(stay.room !== channelScope(communityId, channelId), 'already in that voice channel')
+    const { community, talker } = moderated(args, who, 'moveMembers')
+    demand(talker.room !== channelScope(communityId, channelId), 'already in that voice channel')
     demandVoice(community, channelId, who.accountId, "you can't join that voice channel")
     demandVoice(community, channelId, userId, "they can't join that voice channel")
-    rooms.end(stay, { movedTo: channelId, by: who.accountId })
+    rooms.end(talker, { movedTo: channelId, by: who.accountId })
   })
 
-  node.read(core.voiceDisconnectMember, (args, who) => {
-    const { stay } = moderated(args, who, 'moveMembers')
-    rooms.end(stay, { reason: 'A moderator disconnected you from voice.', by: who.accountId })
+  node.answer(core.voiceDisconnectMember, (args, who) => {
+    const { talker } = moderated(args, who, 'moveMembers')
+    rooms.end(talker, { reason: 'A moderator disconnected you from voice.', by: who.accountId })
   })
 
   node.change(core.voiceSetServerState, (args, who) => {

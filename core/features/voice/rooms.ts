@@ -9,7 +9,7 @@ import type { Session } from '../../page/session'
 import { type Guest, silenced, voiceRoom } from './model'
 
 /** What is known of somebody beyond what the node tells. */
-interface Heard {
+interface GuestNow {
   readonly volume: number
   readonly speaking: boolean
   readonly live: boolean
@@ -18,7 +18,7 @@ interface Heard {
   readonly games: number
 }
 
-export const personView = ({ me }: Session, community: Community, guest: Guest, heard: Heard): VoicePersonView => {
+export const personView = ({ me }: Session, community: Community, guest: Guest, heard: GuestNow): VoicePersonView => {
   const { userId, muted, deafened } = guest
   const { muted: serverMuted = false, deafened: serverDeafened = false } = community.get(silenced, userId) ?? {}
   return {
@@ -58,7 +58,7 @@ class Rooms {
     return this.#guests.get(scope) ?? []
   }
 
-  views(communityId: string, heard: (scope: string, guest: Guest) => Heard): readonly VoiceRoomView[] {
+  views(communityId: string, heard: (scope: string, guest: Guest) => GuestNow): readonly VoiceRoomView[] {
     const { community } = this.session.community(communityId)
     return [...community.all(channel).keys()].flatMap((channelId) => {
       const scope = channelScope(communityId, channelId)

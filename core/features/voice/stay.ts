@@ -25,7 +25,7 @@ const lookEveryMs = 1000
 /** Whoever comes back from a long sleep doesn't find themselves talking. */
 const patienceMs = 60_000
 
-interface Heard {
+interface HeardGuest {
   readonly opened: OpenedStreams
   /** Nothing where there is no sound. */
   readonly voice: Voice | undefined
@@ -54,7 +54,7 @@ export class Stay extends Owner {
   /** Whatever else the person sends in this stay, under the same key. */
   readonly #others = new Map<Stream, SealedStream>()
   /** By their devices. */
-  readonly #heard = new Map<string, Heard>()
+  readonly #heard = new Map<string, HeardGuest>()
   #heardElsewhere: ReadonlySet<string> = new Set()
   #secret = randomBytes(32)
   #readers: string
@@ -198,7 +198,7 @@ export class Stay extends Owner {
       if (stream !== Stream.voice) this.#show(device, stream, content)
       else if (!this.deafened) voice?.play(content)
     }
-    const heard: Heard = { opened: new OpenedStreams(play, () => this.#ask(device)), voice, askedAt: 0 }
+    const heard: HeardGuest = { opened: new OpenedStreams(play, () => this.#ask(device)), voice, askedAt: 0 }
     this.#heard.set(device, heard)
     return heard
   }

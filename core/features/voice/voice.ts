@@ -6,7 +6,7 @@ import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
 import { isAwayChannel } from '../away/model'
 import { tablesOf } from '../games/known_tables'
-import { shownOf } from '../streams/shown'
+import { streamListOf } from '../streams/stream_list'
 import { equipmentOf } from './equipment'
 import { type MoreKeys, VoiceKeys } from './keys'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded } from './model'
@@ -83,7 +83,7 @@ class VoiceState {
     await equipment.settings.loaded
     const enter = async () => {
       const own = { muted: this.#muted, deafened: this.#deafened }
-      const { ticket } = await place.node.read(enterVoice, { communityId, channelId, ...own })
+      const { ticket } = await place.node.ask(enterVoice, { communityId, channelId, ...own })
       return ticket
     }
     const ticket = await enter()
@@ -167,7 +167,7 @@ class VoiceState {
     const volume = equipmentOf(this.session).settings.volumeOf(guest.userId)
     const speaking = stay?.scope === scope && stay.levelOf(guest) > 0
     const games = tablesOf(this.session, scope, guest.userId)
-    return { volume, speaking, games, ...shownOf(this.session).marksOf(scope, guest.device) }
+    return { volume, speaking, games, ...streamListOf(this.session).marksOf(scope, guest.device) }
   }
 
   get levels() {
@@ -227,7 +227,7 @@ class VoiceState {
     if (!place) return
     equipmentOf(this.session).cues.play('mute')
     // lost with the connection, it is told when the person's place is taken again
-    place.node.read(showVoiceState, { muted: this.#muted, deafened: this.#deafened }).catch(() => {})
+    place.node.ask(showVoiceState, { muted: this.#muted, deafened: this.#deafened }).catch(() => {})
   }
 
   #roomChanged(scope: string, before: readonly Guest[]) {
@@ -258,7 +258,7 @@ class VoiceState {
     this.#attempts++
     this.#stop()
     // one that is away lets go of the person by itself
-    this.#node?.read(leaveVoice, {}).catch(() => {})
+    this.#node?.ask(leaveVoice, {}).catch(() => {})
     this.#node = undefined
   }
 }

@@ -7,7 +7,7 @@ import { Composer, layer } from './composer'
 import { Filming } from './filming'
 import { whole } from './framing'
 import { PictureChunk, usualColours } from './picture_format'
-import { ShownPictures } from './shown_pictures'
+import { ReceivedPictures } from './received_pictures'
 
 const ends: (() => unknown)[] = []
 afterEach(() => {
@@ -65,7 +65,7 @@ const film = (track: MediaStreamTrack) => {
   /** As the node does: nothing before a key picture. */
   const watch = () => {
     let hasBegun = false
-    const shown = new ShownPictures(() => {})
+    const shown = new ReceivedPictures(() => {})
     watchers.add((content, isKey) => {
       hasBegun ||= isKey
       if (hasBegun) shown.take(content)
@@ -161,7 +161,7 @@ test.each([
   ['of an unknown kind', new Uint8Array([77, 1, 2, 3])],
   ['rubbish', new Uint8Array()],
 ])('a picture that is %s ends the stream with a note', (_what, content) => {
-  const shown = new ShownPictures(() => {})
+  const shown = new ReceivedPictures(() => {})
   ends.push(() => shown.dispose())
   shown.take(new Uint8Array(content))
   expect(shown.problem).toBe('Update Velwyn to watch this stream.')
@@ -184,7 +184,7 @@ test('a picture that is larger than it says ends what is shown', async () => {
   encoder.close()
   const data = new Uint8Array(chunks[0]?.byteLength ?? 0)
   chunks[0]?.copyTo(data)
-  const shown = new ShownPictures(() => {})
+  const shown = new ReceivedPictures(() => {})
   ends.push(() => shown.dispose())
   const said = { codec: 'VP9', isKey: true, width: 1280, height: 720, colours: usualColours } as const
   shown.take(encode(PictureChunk, { ...said, data }))

@@ -2,8 +2,8 @@
 import type { FileView, LineView, PollView } from '../../../src/core_bridge/core'
 import { safeFileName } from '../../../src/platform/file_name'
 import { type Attached, mostFiles, type Poll } from '../../model/attached'
-import type { Reacted } from '../../model/opened_message'
 import type { Content } from '../../model/rows'
+import type { Reacted } from '../../model/said'
 import { fileKindOf } from '../file_kinds'
 import type { MessagePlace } from '../sealed_files'
 

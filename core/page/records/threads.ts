@@ -1,7 +1,7 @@
 /** Where people find a message again. */
 import type { Community } from '../../model/community'
-import type { Said } from '../../model/opened_message'
 import { channel } from '../../model/rows'
+import type { Said } from '../../model/said'
 
 export const isForum = (community: Community, channelId: string) => {
   const known = community.get(channel, channelId)

@@ -1,6 +1,6 @@
 /** The account: making it, opening it with its recovery words, and deleting it. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, record, text, unused, type Value } from '../wire'
+import { bool, list, nothing, oneOf, record, text, unused, type Value } from '../wire'
 
 export const BlockerView = record('BlockerView', {
   unused1: unused(text), // not read: the reason is the shown text
@@ -8,11 +8,14 @@ export const BlockerView = record('BlockerView', {
 })
 export type BlockerView = Value<typeof BlockerView>
 
+/** Where this device keeps its key; a file is less safe. */
+export const KeyStorage = oneOf('keychain', 'file')
+
 export const AccountView = record('AccountView', {
   id: text, // the account's id
   name: text, // display name; when empty the id is shown
   serverAddress: text, // address of the home server
-  keyStorage: text, // where this device keeps its key; "file" shows a warning
+  keyStorage: KeyStorage,
   wordsShown: bool, // the recovery words were shown already and are not fetched after opening
 })
 export type AccountView = Value<typeof AccountView>

@@ -1,11 +1,14 @@
 /** Conversations between people, outside communities. */
 import { asyncOperation } from '../operations'
-import { list, nothing, record, text, unused, type Value } from '../wire'
+import { list, nothing, oneOf, record, text, unused, type Value } from '../wire'
+
+/** Why somebody who was asked into a conversation doesn't come: a bot that takes no messages or is busy, a deleted account. */
+export const DeclineReason = oneOf('', 'no_dms', 'busy', 'deleted')
 
 export const DeclinedView = record('DeclinedView', {
   id: text, // the person's id
   name: text, // the person's name
-  reason: text, // "no_dms", "busy", "deleted" with their account, or another word for no answer
+  reason: DeclineReason,
 })
 export type DeclinedView = Value<typeof DeclinedView>
 

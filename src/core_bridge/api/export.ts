@@ -1,11 +1,11 @@
 /** Taking one's own data along as files. */
 import { asyncOperation, syncOperation } from '../operations'
-import { record, text, u32, type Value } from '../wire'
+import { oneOf, record, text, u32, type Value } from '../wire'
 
 export const ExportProgress = record('ExportProgress', {
   done: u32, // items written so far
   total: u32, // items in all; 0: unknown
-  stage: text, // "files", "writing" or another word for preparing
+  stage: oneOf('preparing', 'files', 'writing'),
 })
 export type ExportProgress = Value<typeof ExportProgress>
 

@@ -17,7 +17,7 @@ export type FriendView = Value<typeof FriendView>
 export const FriendNewsView = record('FriendNewsView', {
   unused1: unused(text),
   name: text, // the person's name
-  kind: text, // "request" for a new request, another word for an accepted one
+  kind: oneOf('accepted', 'request'),
 })
 export type FriendNewsView = Value<typeof FriendNewsView>
 

@@ -1,6 +1,10 @@
 /** The members of a community. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, u64, unused, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
+
+/** Empty for a person, else which kind of bot they are. */
+export const MemberKind = oneOf('', 'node', 'webhook', 'api', 'external')
+export type MemberKind = Value<typeof MemberKind>
 
 export const MemberView = record('MemberView', {
   userId: text, // the person's id
@@ -17,7 +21,7 @@ export const MemberView = record('MemberView', {
   canBan: bool, // the user may ban the member
   canEditRoles: bool, // the user may change the member's roles
   canMakeOwner: bool, // the user may hand the ownership to the member
-  botKind: text, // empty for a person, "webhook" or another word for a bot
+  botKind: MemberKind,
   canTimeout: bool, // the user may time the member out and end the timeout
   timeoutUntil: u64, // end of the member's timeout, milliseconds since 1970
   canMove: bool, // the user may move or disconnect the member in voice

@@ -1,4 +1,5 @@
 /** Messages as they are shown, and writing them: the outbox, edits, replies, reactions, typing. */
+
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 import { ButtonView } from './bots'
@@ -6,6 +7,7 @@ import { StickerView } from './emoji'
 import { FileView, ImageView, NewFileView } from './files'
 import { GifItemView, GifView } from './gifs'
 import { LinkCardView, LinkPreviewView } from './links'
+import { MemberKind } from './members'
 import { PollView } from './polls'
 import { VoiceMessageView } from './voice_notes'
 
@@ -66,7 +68,7 @@ export const LineView = record('LineView', {
   hidden: bool, // the community's filter hides the content: a notice is shown
   missedCall: bool, // the line tells of a missed call
   voice: optional(VoiceMessageView), // voice message
-  botKind: text, // empty for a person, "webhook" or another word for a bot
+  botKind: MemberKind,
   buttons: list(ButtonView), // buttons that a bot attached
   fromFollowedChannel: bool, // copied from a followed announcement channel; the author may be unresolved
   newcomers: text, // names of those who came between its writing and its sending

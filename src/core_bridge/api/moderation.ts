@@ -1,6 +1,6 @@
 /** Bans, timeouts and the moderation log. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, list, nothing, optional, record, text, u32, u64, unused, type Value } from '../wire'
+import { bool, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
 export const BanView = record('BanView', {
   memberId: text, // the banned person's id
@@ -10,8 +10,47 @@ export const BanView = record('BanView', {
 })
 export type BanView = Value<typeof BanView>
 
+export const LoggedAction = oneOf(
+  'other',
+  'created',
+  'renamed',
+  'picture',
+  'kick',
+  'ban',
+  'unban',
+  'role_created',
+  'role_changed',
+  'role_given',
+  'role_taken',
+  'channel_created',
+  'channel_changed',
+  'channel_renamed',
+  'slow_mode',
+  'pin',
+  'unpin',
+  'topic',
+  'layout',
+  'moved',
+  'owner',
+  'nick',
+  'overwrite',
+  'protection',
+  'filters',
+  'afk',
+  'bot_access',
+  'timeout',
+  'timeout_ended',
+  'channel_kind',
+  'forum_tags',
+  'server_mute',
+  'server_unmute',
+  'server_deafen',
+  'server_undeafen',
+)
+export type LoggedAction = Value<typeof LoggedAction>
+
 export const ModLogEntryView = record('ModLogEntryView', {
-  action: text, // action code, such as "kick" or "role_given"
+  action: LoggedAction,
   actor: text, // name of who did it
   member: text, // name of the member concerned
   channel: text, // name of the channel concerned

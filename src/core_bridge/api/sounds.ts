@@ -1,12 +1,12 @@
 /** Sound cues, and the soundboard of a call. */
 import { asyncOperation, syncOperation } from '../operations'
-import { bool, f64, list, nothing, record, text, u32, type Value } from '../wire'
+import { bool, f64, list, nothing, oneOf, record, text, u32, type Value } from '../wire'
 import { EmojiItemView } from './emoji'
 
 export const SoundboardView = record('SoundboardView', {
   sounds: list(EmojiItemView), // the community's sounds
   canPlay: bool, // the user may play sounds now
-  whyNot: text, // "no_call", "unsupported", "muted" or another word
+  whyNot: oneOf('', 'no_call', 'unsupported', 'muted', 'no_permission'),
   waitMs: u32, // milliseconds until the next sound may be played; 0: now
 })
 export type SoundboardView = Value<typeof SoundboardView>

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openTrial } from '../../../tests/trial_table'
 import { seededRandom } from '../model/random'
 import { afterBackgammonMove, type BackgammonBoard, backgammonMoves, backgammonStart, dieFor } from './backgammon_table'
-import { openTrial } from './trial_table'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { openTrial } from '../../../tests/trial_table'
 import { afterCheckersMove, checkersMoves, checkersStart } from './checkers_table'
-import { openTrial } from './trial_table'
 
 const count = (pieces: ReadonlyMap<number, string>, blackToMove: boolean, depth: number): number => {
   const moves = checkersMoves(pieces, blackToMove)

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
+import { openTrial, trialSetting } from '../../../tests/trial_table'
 import { type BuilderDoc, emptyDoc } from '../model/documents'
 import type { GameKind } from '../model/games'
 import { type Kind, type Obj, tokenColor } from '../model/objects'
 import { backOf, laidOut } from './free_table'
 import { makeTable } from './tables'
-import { openTrial, trialSetting } from './trial_table'
 
 const open = (kind: GameKind, doc?: BuilderDoc) => {
   const trial = openTrial(kind, ['Ann', 'Bo', undefined], { doc })

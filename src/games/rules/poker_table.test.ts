@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openTrial } from '../../../tests/trial_table'
 import type { PokerMove } from '../model/intents'
 import { potTotal } from '../model/poker_view'
 import { seededRandom } from '../model/random'
-import { openTrial } from './trial_table'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -3,7 +3,7 @@
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { attempt, useAttempt } from '../../toolkit/attempt'
-import type { MessageIds } from '../message/message_ids'
+import type { MessageIds } from '../messages/message_ids'
 import { BusyButton } from '../parts/busy_button'
 import style from './bot_buttons.module.css'
 

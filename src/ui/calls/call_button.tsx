@@ -5,7 +5,7 @@ import { observer } from 'mobx-react-lite'
 import { useEffect } from 'react'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 import { IconAction } from '../parts/icon_action'
 import { callChannel } from './home_calls'
 

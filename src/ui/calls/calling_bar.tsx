@@ -4,7 +4,7 @@ import RingingIcon from '@mui/icons-material/RingVolumeRounded'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 import style from './calls.module.css'
 
 export const CallingBar = observer(({ home, community }: ChannelContext) => {

@@ -11,7 +11,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { HomePart } from '../home/home_part'
-import type { ChannelIds } from '../message/message_ids'
+import type { ChannelIds } from '../messages/message_ids'
 import { type CallEvent, parseCallEvent } from './call_event'
 
 interface Ringing {

@@ -3,7 +3,7 @@ import TalkingIcon from '@mui/icons-material/HeadsetMicOutlined'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 import style from './calls.module.css'
 
 export const OngoingCallBar = observer(({ home, community }: ChannelContext) => {

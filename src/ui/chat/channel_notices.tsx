@@ -9,7 +9,7 @@ import { useL } from '../../l10n/use_l'
 import { DeclinedNotice, hasAccount } from '../bots/declined_notice'
 import { CallingBar } from '../calls/calling_bar'
 import { OngoingCallBar } from '../calls/ongoing_call_bar'
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 import { Banner } from '../parts/banner'
 import { serverName } from '../parts/server_name'
 

@@ -2,7 +2,7 @@
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
-import type { MessageIds } from '../message/message_ids'
+import type { MessageIds } from '../messages/message_ids'
 
 interface FoundMessage extends MessageIds {
   /** Empty for one in the channel itself. */

@@ -3,7 +3,7 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { goToMessage } from './go_to_message'
 
 export const openInbox = async (home: HomeScreenState) => {
-  const { showInbox } = await import('../message/inbox_dialog')
+  const { showInbox } = await import('../messages/inbox_dialog')
   const item = await showInbox()
   if (item) await goToMessage(home, item)
 }

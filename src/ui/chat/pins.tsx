@@ -4,7 +4,7 @@ import PinnedIcon from '@mui/icons-material/PushPinRounded'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
-import { type ChannelContext, placeName } from '../channel/channel_context'
+import { type ChannelContext, placeName } from '../channels/channel_context'
 import { IconAction } from '../parts/icon_action'
 import { goToMessage } from './go_to_message'
 
@@ -12,7 +12,7 @@ const openPins = async (context: ChannelContext) => {
   const { home, community, channel } = context
   const { communityId } = community
   const { channelId } = channel
-  const { showPinsDialog } = await import('../message/pins_dialog')
+  const { showPinsDialog } = await import('../messages/pins_dialog')
   const pin = await showPinsDialog({ communityId, channelId, name: placeName(context), ownId: home.me })
   if (pin) await goToMessage(home, { ...pin, communityId, channelId, direct: home.place.inDirect })
   else await home.data.reload()

@@ -4,12 +4,12 @@ import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import { showNotice } from '../../toolkit/launchers'
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { openProfile } from '../people/open_profile'
 
 export const openSearch = async (home: HomeScreenState, { communityId, name, kind }: CommunityView) => {
-  const { showSearchDialog } = await import('../message/search_dialog')
+  const { showSearchDialog } = await import('../messages/search_dialog')
   const hit = await showSearchDialog({
     communityId,
     name,

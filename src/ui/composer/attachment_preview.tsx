@@ -2,7 +2,7 @@
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import type { GifItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { GifPicture } from '../message/gif_picture'
+import { GifPicture } from '../messages/gif_picture'
 import { IconAction } from '../parts/icon_action'
 import { SizedPicture } from '../parts/sized_picture'
 import style from './attachments.module.css'

@@ -2,7 +2,7 @@
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import type { LinkPreviewView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { LinkPreviewBox } from '../message/link_preview_box'
+import { LinkPreviewBox } from '../messages/link_preview_box'
 import { IconAction } from '../parts/icon_action'
 import { SizedPicture } from '../parts/sized_picture'
 

@@ -3,7 +3,7 @@ import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { encodeMentions, type MentionIds, namedMembers } from '../message/mentions'
+import { encodeMentions, type MentionIds, namedMembers } from '../messages/mentions'
 import { Attachments } from './attachments'
 import {
   commandQueryAt,

@@ -3,7 +3,7 @@ import CloseIcon from '@mui/icons-material/CloseRounded'
 import * as core from '../../core_bridge/core'
 import { formatByteSize } from '../../l10n/byte_size'
 import { useL } from '../../l10n/use_l'
-import { fileKindIcon } from '../message/file_kind_icon'
+import { fileKindIcon } from '../messages/file_kind_icon'
 import { IconAction } from '../parts/icon_action'
 import style from './attachments.module.css'
 

@@ -13,9 +13,9 @@ import { readPictureHeader } from '../../platform/picture_header'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
-import { channelKey, messageKey } from '../message/message_ids'
-import { messageImages } from '../message/message_image'
-import { attachedParts, Outgoing, quoteOf, type Unsent } from '../message/outgoing'
+import { channelKey, messageKey } from '../messages/message_ids'
+import { messageImages } from '../messages/message_image'
+import { attachedParts, Outgoing, quoteOf, type Unsent } from '../messages/outgoing'
 
 /** Whoever waits for longer is told that the message hasn't gone. */
 const lateAfter = 1000

@@ -1,6 +1,6 @@
 /** Completes what is being typed in front of the cursor: a name behind an "@", an emoji behind a ":", a bot's command. */
 import type { CommandView, EmojiItemView, MemberView } from '../../core_bridge/core'
-import { labelMention, type MentionIds } from '../message/mentions'
+import { labelMention, type MentionIds } from '../messages/mentions'
 
 /** A field's text and where its cursor stands. */
 export interface Typed {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import { showComposerEmojiPicker } from '../composer/composer_emoji_picker'
-import { pickReaction } from '../message/quick_reactions'
+import { pickReaction } from '../messages/quick_reactions'
 
 const openComposerPicker = async () => {
   const typed = vi.fn()

@@ -6,7 +6,7 @@ import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 import { IconAction } from '../parts/icon_action'
 
 const announces = ({ community, channel }: ChannelContext) =>

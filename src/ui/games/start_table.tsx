@@ -2,7 +2,7 @@
 import TableIcon from '@mui/icons-material/CasinoOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 
 const startTable = async ({ home, community, channel }: ChannelContext) => {
   const { games } = home

@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 import { lazy } from 'react'
 import { tableText } from '../../games/model/games'
 import { showNotice } from '../../toolkit/launchers'
-import { ChannelsToggle } from '../channel/panel_toggles'
+import { ChannelsToggle } from '../channels/panel_toggles'
 import type { CentreView } from '../home/centre_view'
 import type { HomeScreenState } from '../home/home_screen_state'
 

@@ -2,7 +2,7 @@
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
-import type { MessageListState } from '../message/message_list_state'
+import type { MessageListState } from '../messages/message_list_state'
 import { Feed } from './feed'
 import { HomePart } from './home_part'
 

@@ -1,5 +1,5 @@
 /** The keys that work anywhere in the window. */
-import { isWriting } from '../message/message_list_state'
+import { isWriting } from '../messages/message_list_state'
 import type { HomeScreenState } from './home_screen_state'
 
 /** Whatever has the focus comes first: a dialog, a menu or the composer keeps its own Escape. */

@@ -3,7 +3,7 @@ import { computed, observable, observableRef, runInAction } from 'mobx'
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { emojiDrawer } from '../emoji/emoji_picture'
-import { type ChannelIds, channelKey } from '../message/message_ids'
+import { type ChannelIds, channelKey } from '../messages/message_ids'
 import { HomePart } from './home_part'
 
 interface Here {

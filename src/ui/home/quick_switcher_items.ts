@@ -1,7 +1,7 @@
 /** Finds where to go from a few letters: communities, channels and conversations, the best match first. */
 import type { CommunityView, FriendView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import { channelTitle } from '../channel/channel_context'
+import { channelTitle } from '../channels/channel_context'
 
 export interface SwitchItem {
   readonly kind: 'community' | 'channel' | 'conversation' | 'friend'

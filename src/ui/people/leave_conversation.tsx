@@ -4,7 +4,7 @@ import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
-import { leave } from '../community/leave_community'
+import { leave } from '../communities/leave_community'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { confirm } from '../parts/confirmation'
 

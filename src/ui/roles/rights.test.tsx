@@ -4,7 +4,7 @@ import { draw, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { make } from '../../core_bridge/wire'
-import { showChannelSettings } from '../channel/channel_settings'
+import { showChannelSettings } from '../channels/channel_settings'
 import { showRolesDialog } from './roles_dialog'
 
 const perms = (known: Partial<core.PermsView>) => make(core.PermsView, known)

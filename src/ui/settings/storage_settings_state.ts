@@ -4,8 +4,8 @@ import { tr } from '../../l10n/locales'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { showNotice } from '../../toolkit/launchers'
-import { messageGifs } from '../message/gif_picture'
-import { messageImages } from '../message/message_image'
+import { messageGifs } from '../messages/gif_picture'
+import { messageImages } from '../messages/message_image'
 import { confirm } from '../parts/confirmation'
 
 type Limits = Pick<core.StorageView, 'pictureLimitMib' | 'gifLimitMib'>

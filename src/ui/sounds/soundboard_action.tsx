@@ -2,7 +2,7 @@
 import SoundboardIcon from '@mui/icons-material/MusicNoteOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 
 export const soundboardAction = ({ community }: ChannelContext): Action | false =>
   community.kind === 'community' && {

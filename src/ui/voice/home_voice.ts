@@ -13,7 +13,7 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { requestMicrophone } from '../../platform/microphone'
 import { HomePart } from '../home/home_part'
-import { type ChannelIds, channelKey } from '../message/message_ids'
+import { type ChannelIds, channelKey } from '../messages/message_ids'
 import { confirm } from '../parts/confirmation'
 import { SpeakingLevels } from './speaking_levels'
 

@@ -1,5 +1,5 @@
 /** Where the person talks: its community or conversation and its channel, as far as the screen knows them. */
-import type { ChannelContext } from '../channel/channel_context'
+import type { ChannelContext } from '../channels/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
 
 export const voicePlace = (home: HomeScreenState): ChannelContext | undefined => {

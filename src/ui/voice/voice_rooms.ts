@@ -4,7 +4,7 @@ import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
 import { HomePart } from '../home/home_part'
-import { type ChannelIds, channelKey } from '../message/message_ids'
+import { type ChannelIds, channelKey } from '../messages/message_ids'
 
 const nobody: readonly never[] = []
 

@@ -2,7 +2,7 @@
 import { observableRef } from 'mobx'
 import { HomePart } from '../home/home_part'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { type ChannelIds, channelKey } from '../message/message_ids'
+import { type ChannelIds, channelKey } from '../messages/message_ids'
 import { type Clip, VoicePlayback } from './voice_playback'
 import { VoiceRecorder } from './voice_recorder'
 

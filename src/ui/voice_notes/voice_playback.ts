@@ -8,7 +8,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
-import type { MessageIds } from '../message/message_ids'
+import type { MessageIds } from '../messages/message_ids'
 
 /** What a message says aloud, or a sound file with it. */
 export interface Clip extends MessageIds {

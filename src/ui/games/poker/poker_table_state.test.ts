@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { openTrial } from '../../../../tests/trial_table'
 import { FakeGames } from '../../../games/local/fake_games'
 import type { TableKey } from '../../../games/model/games'
 import type { GameIntent } from '../../../games/model/intents'
-import { openTrial } from '../../../games/rules/trial_table'
 import { isPokerTable, PokerTableState } from './poker_table_state'
 
 class Listener extends FakeGames {

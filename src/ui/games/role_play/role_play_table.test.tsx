@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
+import { openTrial } from '../../../../tests/trial_table'
 import { draw, field, key } from '../../../../tests/views'
 import type { GameController } from '../../../games/model/controller'
 import type { GameIntent } from '../../../games/model/intents'
-import { openTrial } from '../../../games/rules/trial_table'
 import { RolePlayTable } from './role_play_table'
 
 /** The table as that person sees it; what they ask for is kept. */

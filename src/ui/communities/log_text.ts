@@ -1,5 +1,5 @@
 /** What somebody did in a community, as a line of its log. */
-import type { ModLogEntryView } from '../../core_bridge/core'
+import type { LoggedAction, ModLogEntryView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { durationText } from '../../l10n/times'
 import { timeoutLengthLabel } from '../people/timeout_length'
@@ -11,7 +11,8 @@ const kindLines: Readonly<Record<string, 'modLogKindForum' | 'modLogKindAnnounce
   announcement: 'modLogKindAnnouncement',
 }
 
-const lines: Readonly<Record<string, Line>> = {
+const lines: Readonly<Record<LoggedAction, Line>> = {
+  other: (l, { name }) => l.modLogOther(name),
   created: (l, { name }) => l.modLogCommunityCreated(name),
   renamed: (l, { name }) => l.modLogCommunityRenamed(name),
   picture: (l, { name }) => l.modLogCommunityPicture(name),
@@ -53,6 +54,4 @@ const lines: Readonly<Record<string, Line>> = {
   server_undeafen: (l, entry) => l.modLogServerUndeafened(entry),
 }
 
-/** A newer core may log more. */
-export const logText = (l: L, entry: ModLogEntryView) =>
-  lines[entry.action]?.(l, { ...entry, name: entry.actor }) ?? l.modLogOther(entry.actor)
+export const logText = (l: L, entry: ModLogEntryView) => lines[entry.action](l, { ...entry, name: entry.actor })

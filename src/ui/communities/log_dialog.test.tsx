@@ -21,7 +21,7 @@ test('pages that new entries have shifted show nothing twice; a page that fails 
   draw(null)
   showLogDialog(make(core.CommunityView, { communityId: 'c', name: 'Gardeners' }))
   await expect.element(page.getByText('Ada kicked Guest 0')).toBeVisible()
-  log.unshift(make(core.ModLogEntryView, { action: 'something new', actor: 'Bob', at: 2000 }))
+  log.unshift(make(core.ModLogEntryView, { action: 'other', actor: 'Bob', at: 2000 }))
   page.getByRole('list').element().parentElement?.scrollTo(0, 100_000)
   connected = false
   await key('log-more').click()

@@ -10,7 +10,7 @@ const mostInDecoder = 30
 
 const tooLarge = () => new RangeError('a picture is too large')
 
-export class ShownPictures extends Owner {
+export class ReceivedPictures extends Owner {
   readonly track = new MediaStreamTrackGenerator({ kind: 'video' })
   readonly #writer = this.track.writable.getWriter()
   #decoder: VideoDecoder | undefined

@@ -3,7 +3,7 @@ import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
 import { ViewState } from '../../toolkit/view_state'
-import type { ChannelIds } from '../message/message_ids'
+import type { ChannelIds } from '../messages/message_ids'
 
 interface ForumContent {
   readonly tags: readonly core.ForumTagView[]

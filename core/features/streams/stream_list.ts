@@ -4,7 +4,7 @@ import { placeOf } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { type SharedStream, sharedStreams } from './model'
 
-class Shown {
+class StreamList {
   readonly #streams = new Map<string, readonly SharedStream[]>()
   readonly #followers = new Set<(scope: string) => void>()
 
@@ -40,4 +40,4 @@ class Shown {
   }
 }
 
-export const shownOf = part((session: Session) => new Shown(session))
+export const streamListOf = part((session: Session) => new StreamList(session))

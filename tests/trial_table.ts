@@ -1,9 +1,9 @@
 /** Tables for tests: people in slots 1, 2, 3…, the first of them the host, and chance that repeats itself. */
-import type { GameKind } from '../model/games'
-import type { GameIntent } from '../model/intents'
-import { seededRandom } from '../model/random'
-import type { TableSetting } from './table'
-import { makeTable } from './tables'
+import type { GameKind } from '../src/games/model/games'
+import type { GameIntent } from '../src/games/model/intents'
+import { seededRandom } from '../src/games/model/random'
+import type { TableSetting } from '../src/games/rules/table'
+import { makeTable } from '../src/games/rules/tables'
 
 export const trialSetting = (
   kind: GameKind,

@@ -1,0 +1,58 @@
+/** What earlier versions left, and what they say, holds for every later one. */
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { Person, Room, TestNode } from '../tests/core_people'
+
+let node: TestNode
+afterEach(() => node.end())
+
+/**
+ * The folders were made by the first version whose data every later one reads, and are never made anew: Anna's community has
+ * an encrypted and an open channel, in which Ben wrote, and a role that he has.
+ */
+const first = join(import.meta.dirname, '../tests/first_version')
+
+test('the folders of the first version open with everything in them', async () => {
+  node = await TestNode.start()
+  await node.goOn(join(first, 'node'))
+  const anna = await Person.goOn('Anna', node, join(first, 'anna'))
+  const [garden] = await anna.communities()
+  const { communityId = '', channels = [] } = garden ?? {}
+  expect(garden).toMatchObject({ name: 'Garden', channels: [{ name: 'general' }, { name: 'open' }] })
+  const rooms = channels.map(({ channelId }) => new Room(communityId, channelId))
+  const texts = await Promise.all(rooms.map((room) => room.texts(anna)))
+  expect(texts).toEqual([['The beans are up', 'Good'], ['Everybody may read this']])
+  const { roles } = await anna.ask(core.moderation, { communityId })
+  expect(roles).toMatchObject([{ name: 'Gardener', color: 0x22aa44, perms: { kick: true } }, { name: 'everyone' }])
+  expect(await anna.ask(core.voiceSettings)).toMatchObject({ outputVolume: 0.5, profile: 'isolation' })
+
+  const ben = await Person.create('Ben', node)
+  for (const room of rooms) {
+    await room.bring(anna, ben)
+    await room.say(anna, 'and it goes on')
+    expect((await room.texts(ben)).at(-1)).toBe('and it goes on')
+  }
+})
+
+test('a page deals with an older node, and says what that can not do', async () => {
+  node = await TestNode.built((source) =>
+    source
+      // fields in the middle of a log's entry and of a stored role, and an operation
+      .replace(/^ {2}number: u32, \/\/ seconds or on\/off.*$/m, '')
+      .replace(/^ {2}color: field\(4.*$/m, '')
+      .replace(/node\.change\(core\.setSlowMode/, 'if (false) $&'),
+  )
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  const { communityId } = room
+  const { perms } = await anna.ask(core.moderation, { communityId })
+  await anna.ask(core.saveRole, { communityId, name: 'Gardener', perms, color: 0x22aa44 })
+  const { roles } = await anna.ask(core.moderation, { communityId })
+  expect(roles[0]).toMatchObject({ name: 'Gardener', color: undefined })
+  const { entries } = await anna.ask(core.moderationLog, { communityId, offset: 0, pageSize: 1 })
+  expect(entries).toMatchObject([{ action: 'role_created', actor: 'Anna', role: 'Gardener', number: 0 }])
+  expect(entries[0]?.at).toBeGreaterThan(Date.now() - 60_000)
+  const slow = anna.ask(core.setSlowMode, { ...room, slowModeSeconds: 5 })
+  await expect(slow).rejects.toThrow("This community's server needs an update first.")
+})
