@@ -129,7 +129,7 @@ test('a ticket opens one socket; whoever comes back is the same, and whoever lef
   const before = ada.socket
   await ada.come(ticket)
   await once(before, 'close')
-  expect(await closed(ticket)).toBe(1008)
+  expect(await closed(ticket)).toBe(1006)
   expect(ada.isConnected).toBe(true)
   ada.send(1)
   await expect.poll(() => ben.voices).toEqual(['1:1'])
@@ -139,5 +139,5 @@ test('a ticket opens one socket; whoever comes back is the same, and whoever lef
   ada.socket.pause()
   relay.leave(ada)
   await expect.poll(() => ada.isConnected).toBe(false)
-  expect(await closed(late)).toBe(1008)
+  expect(await closed(late)).toBe(1006)
 })

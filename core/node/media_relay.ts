@@ -92,7 +92,7 @@ export class MediaRelay {
   connect(socket: WebSocket, ticket: string) {
     const seat = this.#tickets.take(ticket)
     socket.on('error', () => socket.terminate())
-    if (!seat) return socket.close(1008, 'no such ticket')
+    if (!seat) return socket.terminate()
     const room = this.#rooms.get(seat.room) ?? new Room()
     this.#rooms.set(seat.room, room)
     const listener = new Listener(seat, socket)

@@ -89,7 +89,7 @@ export class PictureRelay {
   connect(socket: WebSocket, ticket: string) {
     const onlooker = this.#tickets.take(ticket)
     socket.on('error', () => socket.terminate())
-    if (!onlooker) return socket.close(1008, 'no such ticket')
+    if (!onlooker) return socket.terminate()
     const line = new Line(onlooker, socket, ({ from, stream }) => this.tellWatchers(from, stream))
     this.#lines.get(onlooker)?.socket.terminate()
     this.#lines.set(onlooker, line)
@@ -128,7 +128,7 @@ export class PictureRelay {
 
   leave(onlooker: Onlooker) {
     this.#tickets.withdraw(onlooker)
-    this.#lines.get(onlooker)?.socket.close(1000)
+    this.#lines.get(onlooker)?.socket.terminate()
   }
 
   #receive({ onlooker, intakes }: Line, message: RawData) {

@@ -12,6 +12,8 @@ const largestMessage = 2 * 1024 * 1024
 const patienceMs = 10_000
 /** Beyond these one has to go, of those who have the most: a flood from somewhere keeps nobody else out. */
 const mostStrangers = 1000
+/** Signing in takes less: a profile, and a few questions. */
+const mostFromStranger = 64 * 1024
 
 /** Who asks for more without reading the answers that wait has no use for them. */
 const mostUnread = 32 * 1024 ** 2
@@ -95,18 +97,19 @@ export class NodeServer {
       const { url = '' } = request
       if (url.startsWith(mediaPath)) node.media.connect(socket, url.slice(mediaPath.length))
       else if (url.startsWith(picturesPath)) node.pictures.connect(socket, url.slice(picturesPath.length))
-      else this.#greet(node, socket, originOf(request))
+      else this.#greet(node, socket, request)
     })
   }
 
-  #greet(node: HomeNode, socket: WebSocket, from: string) {
+  #greet(node: HomeNode, socket: WebSocket, request: IncomingMessage) {
     const connection: Connection = {
-      from,
+      from: originOf(request),
       challenge: undefined,
       signedIn: undefined,
       feed: undefined,
       uploads: new Map(),
-      close: () => socket.close(1008, 'log in first'),
+      // whoever is asked politely may keep the socket, and what they have sent, for as long as they like
+      close: () => socket.terminate(),
     }
     if (this.#strangers.size >= mostStrangers) this.#strangers.dismissOne()
     this.#connections.add(connection)
@@ -121,10 +124,18 @@ export class NodeServer {
         if (connection.signedIn) this.#strangers.delete(connection)
         socket.send(reply)
       } catch {
-        socket.close(1002, 'not a request') // too short to name an operation
+        socket.terminate() // too short to name an operation
       }
     })
-    socket.on('error', () => socket.close())
+    const line = request.socket
+    // a proxy may have used it before
+    const mostRead = line.bytesRead + mostFromStranger
+    const count = () => {
+      if (connection.signedIn) line.off('data', count)
+      else if (line.bytesRead > mostRead) socket.terminate()
+    }
+    line.on('data', count)
+    socket.on('error', () => socket.terminate())
     socket.on('close', () => {
       clearTimeout(patience)
       this.#connections.delete(connection)
