@@ -75,7 +75,7 @@ export const showWindow = (address: string, dataDirectory: string) =>
     const browser = findBrowser()
     if (!browser) return resolve('no browser')
     const profile = windowProfile(browser, dataDirectory)
-    allowWhatIsNeeded(profile)
+    allowWhatIsNeeded(profile, address)
     let page: string
     try {
       page = new Reserve(dataDirectory).spend(() => writeStartPage(profile, address))

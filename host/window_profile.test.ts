@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -11,8 +12,10 @@ import { allowWhatIsNeeded, writeStartPage } from './window_profile'
 test('the window may notify, hear, see and notice idleness at every start, whatever its address', async () => {
   const profile = mkdtempSync(join(tmpdir(), 'velwyn-profile-'))
   for (let start = 0; start < 2; start++) {
-    allowWhatIsNeeded(profile)
     const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+    allowWhatIsNeeded(profile, address)
     // the headless mode of the real browser, which has permissions
     const context = await chromium.launchPersistentContext(profile, {
       executablePath: findBrowser(),
@@ -20,7 +23,6 @@ test('the window may notify, hear, see and notice idleness at every start, whate
       args: ['--headless=new', '--no-sandbox'],
     })
     const page = await context.newPage()
-    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
     await page.goto(writeStartPage(profile, address))
     await page.waitForURL(address)
     for (const name of ['notifications', 'microphone', 'camera', 'idle-detection']) {

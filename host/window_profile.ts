@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { readFileIfThere, replaceFile } from './system/files'
 
 interface Preferences {
-  readonly profile?: { readonly default_content_setting_values?: Readonly<Record<string, unknown>> }
+  readonly profile?: { readonly content_settings?: Readonly<Record<string, unknown>> }
 }
 
 /** Browsers that came as snaps may write to a folder of their own only. */
@@ -24,11 +24,11 @@ export const writeStartPage = (profileDirectory: string, address: string) => {
   return pathToFileURL(file).href
 }
 
-/** What the application asks of its window, as the browser's profile calls it; 1 allows it. */
-const permissions = { notifications: 1, media_stream_mic: 1, media_stream_camera: 1, idle_detection: 1 }
+/** What the application asks of its window, as the browser's profile calls it. */
+const permissions = ['notifications', 'media_stream_mic', 'media_stream_camera', 'idle_detection']
 
-/** The page's address is another one at each start, so the permissions are the profile's and not the address's. */
-export const allowWhatIsNeeded = (profileDirectory: string) => {
+/** Allows it to the application alone: links lead to websites in the same browser. Its address is another one at each start. */
+export const allowWhatIsNeeded = (profileDirectory: string, address: string) => {
   const file = join(profileDirectory, 'Default/Preferences')
   let preferences: Preferences = {}
   try {
@@ -37,12 +37,19 @@ export const allowWhatIsNeeded = (profileDirectory: string) => {
     // the browser would start a damaged file anew too
   }
   const { profile } = preferences
-  const before = profile?.default_content_setting_values
+  const allowed = { [`${new URL(address).origin},*`]: { setting: 1 } }
   const changed = {
     ...preferences,
     // a PIN isn't a password for the browser to keep
     credentials_enable_service: false,
-    profile: { ...profile, default_content_setting_values: { ...before, ...permissions } },
+    profile: {
+      ...profile,
+      default_content_setting_values: {},
+      content_settings: {
+        ...profile?.content_settings,
+        exceptions: Object.fromEntries(permissions.map((name) => [name, allowed])),
+      },
+    },
   }
   try {
     replaceFile(file, JSON.stringify(changed))
