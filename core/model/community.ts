@@ -11,12 +11,14 @@ import type { PermsView } from '../../src/core_bridge/core'
 import { type Kind, RowSet } from './kind'
 import { activeDevices, type Device } from './profile'
 import {
+  type Author,
   about,
   type Channel,
   category,
   channel,
   invited,
   type Member,
+  type Message,
   member,
   type Overwrite,
   profile,
@@ -280,6 +282,24 @@ export const mayInChannel = (community: Community, channelId: string, userId: st
 /** Slow mode doesn't hold up whoever manages messages or channels, if only here. */
 export const isSparedSlowMode = (community: Community, channelId: string, userId: string) =>
   managesMessages(community, userId) || mayInChannel(community, channelId, userId, ChannelRight.manageMessages)
+
+/** What somebody is as the author of what they write at this moment. Bots are as free as those who let them in. */
+export const authorNow = (community: Community, channelId: string, userId: string): Author => {
+  const { botKind = '', joinedAt = 0 } = community.get(member, userId) ?? {}
+  return {
+    botKind,
+    isFree: botKind !== '' || isSparedSlowMode(community, channelId, userId),
+    mayCallEverybody: mayInChannel(community, channelId, userId, ChannelRight.mentionEveryone),
+    joinedAt,
+  }
+}
+
+/** What the author of a message was when they wrote it. Of the oldest ones nobody noted it. */
+export const authorThen = (
+  community: Community,
+  channelId: string,
+  { author, authorId }: Pick<Message, 'author' | 'authorId'>,
+): Author => author ?? authorNow(community, channelId, authorId)
 
 const isFor =
   ({ kind, targetId }: Pick<Overwrite, 'kind' | 'targetId'>) =>

@@ -5,12 +5,12 @@
 import type { ProtectionView } from '../../src/core_bridge/core'
 import type { Refusal } from '../../src/core_bridge/native_core'
 import { bool, decode, list, oneOf, text, u32, u64, type Value } from '../../src/core_bridge/wire'
-import { type Community, isSparedSlowMode } from './community'
+import type { Community } from './community'
 import { field, growing } from './growing'
 import { randomId } from './ids'
 import { kind } from './kind'
 import { countMentions } from './mentions'
-import { type Content, member } from './rows'
+import { type Author, type Content, member } from './rows'
 
 const minuteMs = 60_000
 const dayMs = 24 * 60 * minuteMs
@@ -51,10 +51,6 @@ const noFilters: Filters = decode(Filters, new Uint8Array(1))
 export const protectionOf = (community: Community) => community.get(protection, '') ?? noProtection
 export const filtersOf = (community: Community) => community.get(filters, '') ?? noFilters
 
-/** Whoever manages messages or channels isn't held up, and neither are the bots that they let in. */
-export const isLimited = (community: Community, channelId: string, userId: string) =>
-  !isSparedSlowMode(community, channelId, userId) && !community.get(member, userId)?.botKind
-
 /** Minutes that new members wait before they post. */
 export const joinWaitOf = ({ joinWait, raid }: ProtectionView) => (raid ? Math.max(joinWait, 10) : joinWait)
 
@@ -65,9 +61,9 @@ export const raidPauseSeconds = (community: Community, userId: string, now: numb
 }
 
 /** Whether a text names more people at once than the community allows: then it calls none of them. */
-export const mentionsTooMany = (community: Community, channelId: string, userId: string, written: string) => {
+export const mentionsTooMany = (community: Community, { isFree }: Author, written: string) => {
   const { mentionsPerMessage: most } = protectionOf(community)
-  return most > 0 && countMentions(written) > most && isLimited(community, channelId, userId)
+  return most > 0 && !isFree && countMentions(written) > most
 }
 
 const folded = (written: string) => written.normalize('NFKC').toLowerCase().replace(/\s+/g, ' ')
@@ -125,18 +121,17 @@ const textsOf = ({ text, poll }: Pick<Content, 'text' | 'poll'>) =>
   poll ? [text, poll.question, ...poll.options].join('\n') : text
 
 export interface Written {
-  readonly authorId: string
+  readonly author: Author
   readonly content: Pick<Content, 'text' | 'poll'>
   /** When it was written or last changed. */
   readonly at: number
 }
 
-const linkRefusal = (community: Community, { authorId, at }: Written, written: string): Refusal | undefined => {
+const linkRefusal = (community: Community, { author, at }: Written, written: string): Refusal | undefined => {
   const { links, linkDays, blockInvites, linksSince } = filtersOf(community)
   if (at < linksSince) return undefined
   if (links === 'none' && anyLink.test(written)) return "This community doesn't allow links."
-  const { joinedAt = at } = community.get(member, authorId) ?? {}
-  if (links === 'members' && at - joinedAt < linkDays * dayMs && anyLink.test(written)) {
+  if (links === 'members' && at - author.joinedAt < linkDays * dayMs && anyLink.test(written)) {
     return `In this community you can post links after ${linkDays} days.`
   }
   return blockInvites && leadsElsewhere(community, written)
@@ -145,9 +140,9 @@ const linkRefusal = (community: Community, { authorId, at }: Written, written: s
 }
 
 /** What the community's filters say against something that was written there. */
-export const filterRefusal = (community: Community, channelId: string, written: Written) => {
-  const { authorId, content } = written
-  if (!community.get(filters, '') || !isLimited(community, channelId, authorId)) return undefined
+export const filterRefusal = (community: Community, written: Written) => {
+  const { author, content } = written
+  if (!community.get(filters, '') || author.isFree) return undefined
   const all = textsOf(content)
   const refusal = linkRefusal(community, written, all)
   if (refusal) return { refusal, isWord: false }

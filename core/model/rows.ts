@@ -267,6 +267,16 @@ export type Origin = Value<typeof Origin>
 export const followPurpose = 'velwyn follow'
 export const followText = (from: string, into: string) => new TextEncoder().encode(`${from} ${into}`)
 
+/** What somebody was at the moment when they wrote: whoever judges it later goes by this, and not by what they are by then. */
+export const Author = growing({
+  botKind: field(1, MemberKind),
+  /** Neither filters nor limits held them up. */
+  isFree: field(2, bool),
+  mayCallEverybody: field(3, bool),
+  joinedAt: field(4, u64),
+})
+export type Author = Value<typeof Author>
+
 export const Message = growing({
   ...written,
   sentAt: field(6, u64),
@@ -276,6 +286,8 @@ export const Message = growing({
   threadId: field(9, text),
   /** Of an announcement from another community. It stays readable, as it is there. */
   origin: field(10, optional(Origin)),
+  /** The node notes it with the message and with each edit. */
+  author: field(11, optional(Author)),
 })
 export type Message = Value<typeof Message>
 /** A message of the main list, and one in a thread: windows of a channel count only the first. */

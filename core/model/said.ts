@@ -1,9 +1,9 @@
 /** What was written in a channel, opened: the form in which the page holds and stores it. */
-import { bool, bytes, decode, text, u32, u64, type Value } from '../../src/core_bridge/wire'
+import { bool, bytes, decode, optional, text, u32, u64, type Value } from '../../src/core_bridge/wire'
 import type { NewRow } from '../protocol/node_operations'
 import type { Community } from './community'
 import { field, growing } from './growing'
-import { Content, longestText, message, reaction, reply, textContent, vote } from './rows'
+import { Author, Content, longestText, message, reaction, reply, textContent, vote } from './rows'
 import { locked, type Sealing } from './sealing'
 
 const noContent = textContent('')
@@ -24,6 +24,7 @@ export const Said = growing({
   unreadable: field(11, bool),
   /** It was copied from an announcement channel of another community. */
   isCopied: field(12, bool),
+  author: field(13, optional(Author)),
 })
 export type Said = Value<typeof Said>
 
@@ -87,7 +88,7 @@ export const openSaid = async (
 ) => {
   if (!value || (kind !== message.number && kind !== reply.number)) return undefined
   const row = decode(message.codec, value)
-  const { authorId, device, keys, box, signature, edition, sentAt, editedAt, withdrawn, threadId, origin } = row
+  const { authorId, device, keys, box, signature, edition, sentAt, editedAt, withdrawn, threadId, origin, author } = row
   const place = { community, channelId, kind, id, belongsTo: threadId, edition }
   const sealed = { keys, box, signature }
   const open = () =>
@@ -96,7 +97,7 @@ export const openSaid = async (
   const unreadable = opened === locked
   const content = withdrawn || unreadable ? noContent : opened && readContent(opened)
   if (!content) return undefined
-  const about = { id, born, authorId, sentAt, editedAt, withdrawn, threadId, edition }
+  const about = { id, born, authorId, sentAt, editedAt, withdrawn, threadId, edition, author }
   return { ...about, key: keys[0] ?? '', content, unreadable, isCopied: origin !== undefined } satisfies Said
 }
 

@@ -1,5 +1,6 @@
 /** What a community's filter hides from everyone but its author. */
 
+import { authorThen } from '../model/community'
 import { filterRefusal } from '../model/protection'
 import type { Said } from '../model/said'
 import type { ChannelCopy } from './channel_copy'
@@ -9,5 +10,6 @@ export const isHidden = ({ me }: Session, { community, channelId }: ChannelCopy,
   const { authorId, content, sentAt, editedAt, withdrawn, isCopied } = said
   // whoever follows an announcement channel wants what it says
   if (authorId === me || withdrawn || isCopied) return false
-  return filterRefusal(community, channelId, { authorId, content, at: Math.max(sentAt, editedAt) }) !== undefined
+  const author = authorThen(community, channelId, said)
+  return filterRefusal(community, { author, content, at: Math.max(sentAt, editedAt) }) !== undefined
 }

@@ -4,7 +4,7 @@
  */
 
 import { text, u32, u64, type Value } from '../../src/core_bridge/wire'
-import { ChannelRight, mayInChannel } from '../model/community'
+import { authorThen } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { mentionedIn } from '../model/mentions'
@@ -31,16 +31,13 @@ const Tally = growing({
 type Tally = Value<typeof Tally>
 
 /** Whether a message calls the user: by name, with everybody, or as an answer. */
-export const callsMe = (
-  { me }: Session,
-  { community, channelId }: ChannelCopy,
-  { authorId, content, isCopied }: Said,
-) => {
+export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
+  const { authorId, content, isCopied } = said
   // an announcement from elsewhere calls the people there
   if (authorId === me || isCopied) return false
-  const mentioned = mentionsTooMany(community, channelId, authorId, content.text) ? [] : mentionedIn(content.text)
-  const everybody =
-    mentioned.includes('everyone') && mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone)
+  const author = authorThen(community, channelId, said)
+  const mentioned = mentionsTooMany(community, author, content.text) ? [] : mentionedIn(content.text)
+  const everybody = author.mayCallEverybody && mentioned.includes('everyone')
   return everybody || mentioned.includes(me) || content.replyAuthorId === me
 }
 

@@ -6,7 +6,7 @@
 import { LineView, type ReactionView, type ReplyView } from '../../../src/core_bridge/core'
 import { encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
-import { ChannelRight, mayInChannel, mayPin, presentRights } from '../../model/community'
+import { authorThen, ChannelRight, mayPin, presentRights } from '../../model/community'
 import { mentionedIn } from '../../model/mentions'
 import { member, mostNewcomers, textContent } from '../../model/rows'
 import type { Reacted, Said } from '../../model/said'
@@ -72,6 +72,7 @@ class Lines {
     const { authorId, content } = said
     const { community, channelId } = channel
     const replied = channel.get(content.replyTo)
+    const { botKind, mayCallEverybody } = authorThen(community, channelId, said)
     const involved = [
       authorId,
       replied?.authorId ?? content.replyAuthorId,
@@ -81,7 +82,8 @@ class Lines {
     ]
     return [
       mayPin(community, channelId, this.session.me),
-      mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
+      botKind,
+      mayCallEverybody,
       community.get(member, authorId)?.botKind,
       isHidden(this.session, channel, said),
       replied && isHidden(this.session, channel, replied),
@@ -101,7 +103,7 @@ class Lines {
     const rights = presentRights(community, channelId, me, session.now(community.id))
     const mentioned = mentionedIn(content.text)
     const mine = authorId === me
-    const { botKind = '' } = community.get(member, authorId) ?? {}
+    const { botKind, mayCallEverybody } = authorThen(community, channelId, said)
     const manages = (rights & ChannelRight.manageMessages) !== 0
     return {
       authorId,
@@ -114,10 +116,7 @@ class Lines {
       mentions: mentioned.flatMap((userId) =>
         userId === 'everyone' ? [] : { userId, name: nameIn(community, userId) },
       ),
-      mentionsEveryone:
-        !isCopied &&
-        mentioned.includes('everyone') &&
-        mayInChannel(community, channelId, authorId, ChannelRight.mentionEveryone),
+      mentionsEveryone: !isCopied && mayCallEverybody && mentioned.includes('everyone'),
       id,
       sentAt: session.shownTime(community.id, sentAt),
       ...attachedViews({ communityId: community.id, channelId, messageId: id }, content, reactions, me),
@@ -134,8 +133,8 @@ class Lines {
       hidden,
       missedCall: content.missedCall,
       botKind,
-      // only bots offer any, whatever a changed page writes
-      buttons: botKind === '' ? [] : content.buttons.map((label) => ({ id: label, label })),
+      // only a bot that is there offers any, whatever a changed page writes
+      buttons: !community.get(member, authorId)?.botKind ? [] : content.buttons.map((label) => ({ id: label, label })),
       fromFollowedChannel: isCopied,
       newcomers: [
         ...content.newcomers.map((userId) => nameIn(community, userId)),

@@ -4,7 +4,7 @@ import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { encode } from '../../../src/core_bridge/wire'
-import { ChannelRight, mayInChannel } from '../../model/community'
+import { authorNow } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
@@ -23,8 +23,9 @@ import { mostReactions } from './model'
 /** Tells the author what the community's filters would hide from everybody else. */
 export const checkFilters = (session: Session, place: ChannelPlace, content: Written['content']) => {
   const { community, channel } = place
-  const written = { authorId: session.me, content, at: session.now(community.id) }
-  const refused = filterRefusal(community, channel.channelId, written)
+  const author = authorNow(community, channel.channelId, session.me)
+  const written = { author, content, at: session.now(community.id) }
+  const refused = filterRefusal(community, written)
   // where filtered words are hidden they are sent all the same
   if (refused && !(refused.isWord && filtersOf(community).hide)) throw new CoreError(refused.refusal)
 }
@@ -32,13 +33,12 @@ export const checkFilters = (session: Session, place: ChannelPlace, content: Wri
 /** Refuses here what a node can't see in an encrypted channel. */
 export const checkText = (session: Session, place: ChannelPlace, text: string) => {
   const { community, channel } = place
-  const { me } = session
+  const author = authorNow(community, channel.channelId, session.me)
   if (text.length > longestText) throw new CoreError('message too long (at most 4000 characters)')
-  const mayCallAll = mayInChannel(community, channel.channelId, me, ChannelRight.mentionEveryone)
-  if (mentionedIn(text).includes('everyone') && !mayCallAll) {
+  if (mentionedIn(text).includes('everyone') && !author.mayCallEverybody) {
     throw new CoreError('You may not mention @everyone in this community.')
   }
-  if (mentionsTooMany(community, channel.channelId, me, text)) {
+  if (mentionsTooMany(community, author, text)) {
     const { mentionsPerMessage } = protectionOf(community)
     throw new CoreError(`This community allows at most ${mentionsPerMessage} mentions in a message.`)
   }

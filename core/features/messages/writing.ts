@@ -3,7 +3,14 @@ import type { Refusal } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { isAttaching, mostFiles } from '../../model/attached'
-import { ChannelRight, isInTimeout, isSparedSlowMode, mayInChannel, presentRights } from '../../model/community'
+import {
+  authorNow,
+  ChannelRight,
+  isInTimeout,
+  isSparedSlowMode,
+  mayInChannel,
+  presentRights,
+} from '../../model/community'
 import { isId } from '../../model/ids'
 import { sameBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
@@ -65,7 +72,7 @@ export const withdraw = (
 ) => {
   const { rows, files } = node
   const scope = channelScope(communityId, channelId)
-  const { authorId, sentAt, threadId, device, origin } = known.content
+  const { authorId, sentAt, threadId, device, origin, author } = known.content
   for (const { kind, id } of rows.history(scope, known.born, known.born + 1)) {
     if (kind === reaction.number) rows.remove(scope, reaction, id)
     if (kind === vote.number) rows.remove(scope, vote, id)
@@ -73,7 +80,7 @@ export const withdraw = (
   unpin(node, scope, messageId)
   files.detach(communityId, channelId, messageId)
   const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
-  const withdrawn = { authorId, device, sentAt, threadId, origin, withdrawn: true, ...empty }
+  const withdrawn = { authorId, device, sentAt, threadId, origin, author, withdrawn: true, ...empty }
   // who couldn't read it isn't told that it is gone
   rows.put(scope, known.kind, messageId, withdrawn, { born: known.born, sealedWith: known.sealedWith ?? undefined })
 }
@@ -89,18 +96,16 @@ const checkOpen = ({ community, channelId, place }: Seen, { accountId }: SignedI
   if (place.encrypted) return 0
   const content = readOpen(box)
   const { text } = content
+  const author = authorNow(community, channelId, accountId)
   demand(text.length <= longestText, 'message too long (at most 4000 characters)')
-  demand(
-    !text.includes('<@everyone>') || mayInChannel(community, channelId, accountId, ChannelRight.mentionEveryone),
-    'You may not mention @everyone in this community.',
-  )
+  demand(!text.includes('<@everyone>') || author.mayCallEverybody, 'You may not mention @everyone in this community.')
   demand(
     !isAttaching(content) || mayInChannel(community, channelId, accountId, ChannelRight.attach),
     "You can't attach files in this channel.",
   )
   const { mentionsPerMessage } = protectionOf(community)
   demand(
-    !mentionsTooMany(community, channelId, accountId, text),
+    !mentionsTooMany(community, author, text),
     `this community allows at most ${mentionsPerMessage} mentions in a message`,
   )
   return countMentions(text)
@@ -202,7 +207,8 @@ class Writings {
     limitsOf(this.node).demand(seen.community, channelId, who.accountId, id, mentions)
     this.#checkSlowMode(seen, who, id)
     if (!this.#isSealedRight(seen, writing, who)) return false
-    const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo }
+    const author = authorNow(seen.community, channelId, who.accountId)
+    const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo, author }
     rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: sealedWith(writing) })
     const areThere = files.attach(attached, id, who.accountId, communityId, channelId)
     demand(areThere, 'That file is no longer there.')
@@ -219,7 +225,8 @@ class Writings {
     if (sameBytes(writing.signature, known.content.signature)) return true
     if (writing.edition <= known.content.edition) return false
     if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
-    const edited = { ...known.content, ...writtenBy(who, writing), editedAt: Date.now() }
+    const author = authorNow(seen.community, writing.channelId, who.accountId)
+    const edited = { ...known.content, ...writtenBy(who, writing), editedAt: Date.now(), author }
     this.node.rows.put(seen.scope, known.kind, writing.id, edited, {
       born: known.born,
       sealedWith: sealedWith(writing),

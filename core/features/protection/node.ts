@@ -1,9 +1,9 @@
 /** What a node does for a community's protection, in sealed channels too: who comes in, and how often newcomers write. */
 import * as core from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
-import type { Community } from '../../model/community'
+import { authorNow, type Community } from '../../model/community'
 import { officeScope } from '../../model/kind'
-import { filters, filtersOf, isLimited, joinWaitOf, protection, protectionOf } from '../../model/protection'
+import { filters, filtersOf, joinWaitOf, protection, protectionOf } from '../../model/protection'
 import { firstSeen, member } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
@@ -38,9 +38,9 @@ class Limits {
   /** Takes a message's turn; one that comes again keeps it. `mentions` is 0 where the node can't read. */
   demand(community: Community, channelId: string, accountId: string, messageId: string, mentions: number) {
     const known = protectionOf(community)
-    if (!community.get(protection, '') || !isLimited(community, channelId, accountId)) return
+    const { isFree, joinedAt } = authorNow(community, channelId, accountId)
+    if (!community.get(protection, '') || isFree) return
     const now = Date.now()
-    const { joinedAt = now } = community.get(member, accountId) ?? {}
     const joinWait = joinedAt + joinWaitOf(known) * minuteMs - now
     demand(joinWait <= 0, `new members can't post here right away; you can post in ${durationText(joinWait)}`)
     const seenAt = this.node.rows.read(officeScope(accountId), firstSeen, '')?.at ?? 0
