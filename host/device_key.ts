@@ -27,6 +27,14 @@ const keyFile = 'device.key'
 const lockedFile = 'device.key.locked'
 export const keyFiles = [keyFile, lockedFile]
 
+const openCopy = (copy: Buffer, secret: Uint8Array) => {
+  try {
+    return unseal(secret, 'device.key', copy)
+  } catch {
+    return undefined
+  }
+}
+
 export class DeviceKey {
   /** Holds the key, or the name under which the keychain has it. */
   readonly #path: string
@@ -64,19 +72,16 @@ export class DeviceKey {
   }
 
   async keepLockedCopy(secret: Uint8Array) {
-    replaceFile(this.#copyPath, seal(secret, 'device.key', await this.get()))
+    const key = await this.get()
+    const copy = this.#copy
+    const isThere = copy && openCopy(copy, secret)?.equals(key)
+    if (!isThere) replaceFile(this.#copyPath, seal(secret, 'device.key', key))
   }
 
   async unlock(secret: Uint8Array) {
-    const copy = existsSync(this.#copyPath) ? readFileSync(this.#copyPath) : undefined
-    // a disk that was full leaves half of one
-    if (copy?.length !== copyLength) throw new CoreError('there is no locked key copy')
-    let key: Uint8Array
-    try {
-      key = unseal(secret, 'device.key', copy)
-    } catch {
-      throw new CoreError("These words don't unlock the account on this computer.")
-    }
+    if (!this.#copy) throw new CoreError('there is no locked key copy')
+    const key = openCopy(this.#copy, secret)
+    if (!key) throw new CoreError("These words don't unlock the account on this computer.")
     await this.#keep(key)
     this.#key = key
   }
@@ -86,6 +91,12 @@ export class DeviceKey {
     const name = this.#nameInKeychain()
     if (name) this.keychain({ does: 'forget', name })
     for (const path of [this.#path, this.#copyPath]) rmSync(path, { force: true })
+  }
+
+  /** A disk that was full leaves half of one. */
+  get #copy() {
+    const copy = existsSync(this.#copyPath) ? readFileSync(this.#copyPath) : undefined
+    return copy?.length === copyLength ? copy : undefined
   }
 
   #nameInKeychain() {

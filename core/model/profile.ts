@@ -121,4 +121,8 @@ export const goesOn = (before: Profile, after: Profile) =>
     )
   })
 
+/** Of two profiles of one account the newer one counts, whoever tells them. */
+export const newerOf = <T extends { readonly profile: Profile }>(one: T, other: T | undefined) =>
+  other && other.profile.number > one.profile.number ? other : one
+
 export const activeDevices = (profile: Profile) => profile.devices.filter(({ removedAt }) => removedAt === undefined)

@@ -2,7 +2,7 @@
 import type { PermsView } from '../../src/core_bridge/core'
 import { type Community, everyone, permissionBits } from '../model/community'
 import { linksScope, officeScope } from '../model/kind'
-import type { KnownProfile } from '../model/profile'
+import { type KnownProfile, newerOf } from '../model/profile'
 import {
   type About,
   about,
@@ -49,8 +49,7 @@ export class People {
     const own = this.accounts.find(accountId)
     if (!own || rows.find(communityId, member, accountId)?.value) return
     // a removed device comes with a profile from before; whoever asked its person to come may have brought the newer one
-    const told = rows.read(communityId, profile, accountId)
-    const known = told && told.profile.number > own.profile.number ? told : own
+    const known = newerOf(own, rows.read(communityId, profile, accountId))
     const timeout = rows.read(officeScope(communityId), keptTimeout, accountId)
     rows.remove(communityId, invited, accountId)
     rows.put(communityId, profile, accountId, known)

@@ -5,7 +5,15 @@ import { bool, bytes, text, type Value } from '../../src/core_bridge/wire'
 import { deletionOf, deletionPurpose } from '../model/deletion'
 import { field, growing } from '../model/growing'
 import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
-import { accountIdOf, activeDevices, openProfile, type Profile, SignedProfile, signProfile } from '../model/profile'
+import {
+  accountIdOf,
+  activeDevices,
+  newerOf,
+  openProfile,
+  type Profile,
+  SignedProfile,
+  signProfile,
+} from '../model/profile'
 import type { Device } from '../model/sealing'
 import { findProfile, findWordsSecret, keepWordsSecret } from '../protocol/node_operations'
 import { Connections, openLink } from './connections'
@@ -26,6 +34,8 @@ const StoredAccount = growing({
   signSecret: field(6, bytes),
   sealSecret: field(7, bytes),
   profile: field(8, SignedProfile),
+  /** What the recovery words open the copy of the store's key with. It tells nothing about them. */
+  copySecret: field(9, bytes),
 })
 type StoredAccount = Value<typeof StoredAccount>
 
@@ -49,7 +59,7 @@ const findAccount = async (homeServer: string, entropy: Bytes) => {
       `No account with these words on ${homeServer}. Check the words, and that this is your home node.`,
     )
   }
-  return (await openProfile(found)).profile
+  return openProfile(found)
 }
 
 /** An open account: who it is, and its way to the nodes. */
@@ -108,15 +118,26 @@ export class Account {
     return Account.enter(store, homeServer, entropyOf(words), await newDevice())
   }
 
-  /** Adds a device, whose keys others may know already. */
-  static async enter(store: Store, homeServer: string, entropy: Bytes, device: NewDevice): Promise<Account> {
-    const profile = await findAccount(homeServer, entropy)
+  /**
+   * Adds a device, whose keys others may know already. Where another device tells what it knows of the account, the home node
+   * can't bring back an earlier list, with a device on it that was removed since.
+   */
+  static async enter(
+    store: Store,
+    homeServer: string,
+    entropy: Bytes,
+    device: NewDevice,
+    told?: SignedProfile,
+  ): Promise<Account> {
+    const found = await findAccount(homeServer, entropy)
+    const known = told && (await openProfile(told))
+    const { profile } = newerOf(found, known?.id === found.id ? known : undefined)
     try {
       return await Account.#join(store, entropy, profile, device, { wordsShown: true })
     } catch (error) {
       if (!isRefusal(error, 'device not in account document')) throw error
       // another device of the account was quicker: its list has to be read first
-      return Account.enter(store, homeServer, entropy, device)
+      return Account.enter(store, homeServer, entropy, device, told)
     }
   }
 
@@ -134,17 +155,19 @@ export class Account {
       signSecret,
       sealSecret,
       profile: await signProfile(owner, profile),
+      copySecret: await lockedCopySecret(entropy),
     }
     const account = new Account(store, stored, profile, await keysOf(stored))
     try {
       await account.connections.to(stored.homeServer)
       await account.sealWords()
+      // first: an account without it would be erased by its words where they should open it
+      await store.keepLockedCopy(joined(stored.copySecret))
       await account.#save({})
     } catch (error) {
       account.connections.dispose()
       throw error
     }
-    await store.keepLockedCopy(await lockedCopySecret(entropy))
     return account
   }
 
@@ -153,6 +176,8 @@ export class Account {
     const stored = await store.read(accountKey, StoredAccount)
     if (!stored) throw new CoreError('no account document saved')
     const { profile } = await openProfile(stored.profile)
+    // it may have been lost since
+    if (stored.copySecret.length > 0) store.keepLockedCopy(joined(stored.copySecret)).catch(() => {})
     return new Account(store, stored, profile, await keysOf(stored))
   }
 
@@ -221,6 +246,11 @@ export class Account {
   /** What it says about itself. */
   get presented() {
     return this.profile
+  }
+
+  /** The same, as it was signed. */
+  get signed() {
+    return this.stored.profile
   }
 
   /** Changes what the account says about itself, once its home node has taken it. */

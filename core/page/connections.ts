@@ -104,7 +104,12 @@ export class Connections extends Owner {
   ): Promise<R> {
     const link = await this.to(address)
     const silence = setTimeout(() => link.close(), patienceMs)
-    return link.call(operation, args).finally(() => clearTimeout(silence))
+    return this.askOn(link, operation, args).finally(() => clearTimeout(silence))
+  }
+
+  /** Asks on a link. That the device was removed or the account deleted counts only with a proof, whenever a node says it. */
+  askOn<A, R>(link: Link, operation: RemoteOperation<A, R>, args: A): Promise<R> {
+    return link.call(operation, args).catch((error) => this.#refused(link, error))
   }
 
   /** Has a node serve an operation of a feature. A change is made once for its id, however often it is asked for. */
@@ -141,7 +146,7 @@ export class Connections extends Owner {
     const { challenge, version } = await link.call(hello, { version: protocolVersion })
     if (version !== protocolVersion) throw new CoreError(version < protocolVersion ? nodeIsOlder : pageIsOlder)
     const signature = await signer.sign(signInPurpose(address), challenge)
-    const newer = await link.call(signIn, { profile, deviceId, signature }).catch((error) => this.#refused(link, error))
+    const newer = await this.askOn(link, signIn, { profile, deviceId, signature })
     if (newer) await this.identity.onNewerProfile(newer)
   }
 

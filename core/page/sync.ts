@@ -115,7 +115,7 @@ export class Sync {
     const has = isAnew ? { after: 0, copies: [] } : { after: this.copy.latest, copies: this.copy.starts }
     let start: { after: number; copies: readonly CopyStart[] } | undefined = has
     for (let returned = false; ; ) {
-      const answer = await link.call(news, { start })
+      const answer = await this.connections.askOn(link, news, { start })
       start = undefined
       await this.listener.take(answer)
       if (isAnew) this.#isAnew = false

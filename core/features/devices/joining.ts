@@ -10,8 +10,8 @@ import { askToJoin } from './linking'
 
 export const joinByCode = async (store: Store, homeServer: string, code: string, signal: AbortSignal) => {
   const device = await newDevice()
-  const entropy = await askToJoin(homeServer, code, device.listed, signal)
-  return Account.enter(store, homeServer, entropy, device)
+  const { entropy, profile } = await askToJoin(homeServer, code, device.listed, signal)
+  return Account.enter(store, homeServer, entropy, device, profile)
 }
 
 /**
@@ -24,7 +24,8 @@ export const comeBack = async (removed: Session, store: Store, words: string) =>
   // nothing of the former device is at work when the new one comes
   removed.dispose()
   const device = await newDevice()
-  const account = await Account.enter(store, removed.account.view.serverAddress, entropy, device)
+  const { view, signed } = removed.account
+  const account = await Account.enter(store, view.serverAddress, entropy, device, signed)
   for (const { copy } of removed.nodes.values()) {
     // the keys at a node that is away are lacking only for what wasn't copied yet
     await giveKeys(copy, account.connections, device.listed).catch(() => {})

@@ -17,20 +17,15 @@ import { closeLinkBox, findNewcomer, leaveInLinkBox, Newcomer, openLinkBox, Welc
 const agreed = async (key: Bytes, once: Receiver, other: Uint8Array) =>
   derive(joined(key, await once.agree(other)), 'velwyn link words')
 
-/** The new device's side: waits for the account's yes and answers what its recovery words say. */
-export const askToJoin = async (
-  homeServer: string,
-  typedCode: string,
-  device: Device,
-  signal: AbortSignal,
-): Promise<Bytes> => {
+/** The new device's side: waits for the account's yes and answers what its recovery words say, and what it is now. */
+export const askToJoin = async (homeServer: string, typedCode: string, device: Device, signal: AbortSignal) => {
   const { box, key } = await secretsOf(typedCode)
   const once = await Receiver.from(randomBytes(32))
   const newcomer = await seal(key, encode(Newcomer, { device, once: once.publicKey }), 'newcomer')
   const sealed = await waitForWelcome(homeServer, { box, newcomer }, signal)
   try {
     const welcome = decode(Welcome, await unseal(key, sealed, 'welcome'))
-    return await unseal(await agreed(key, once, welcome.once), welcome.words)
+    return { entropy: await unseal(await agreed(key, once, welcome.once), welcome.words), profile: welcome.profile }
   } catch {
     throw new CoreError(mismatch)
   }
@@ -104,7 +99,11 @@ class Linking {
     await prepare(newcomer.device)
     const once = await Receiver.from(randomBytes(32))
     const words = await seal(await agreed(key, once, newcomer.once), entropy)
-    const welcome = await seal(key, encode(Welcome, { once: once.publicKey, words }), 'welcome')
+    const welcome = await seal(
+      key,
+      encode(Welcome, { once: once.publicKey, words, profile: account.signed }),
+      'welcome',
+    )
     await home.ask(welcomeNewcomer, { box, welcome })
     this.#open = undefined
     return newcomer.device

@@ -2,7 +2,7 @@
 import { bytes, list, nothing, oneOf, optional, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
-import { Device } from '../../model/profile'
+import { Device, SignedProfile } from '../../model/profile'
 import { nodeOperation } from '../../protocol/node_operation'
 
 /** How long a code works. */
@@ -15,8 +15,15 @@ export const waitMs = 8000
 /** What a new device leaves in the box, sealed with the code. */
 export const Newcomer = growing({ device: field(1, Device), once: field(2, bytes) })
 
-/** What it gets: the recovery words' entropy, sealed with what both one-time keys agree on as well. */
-export const Welcome = growing({ once: field(1, bytes), words: field(2, bytes) })
+/**
+ * What it gets: the recovery words' entropy, sealed with what both one-time keys agree on as well, and the account as the old
+ * device knows it.
+ */
+export const Welcome = growing({
+  once: field(1, bytes),
+  words: field(2, bytes),
+  profile: field(3, optional(SignedProfile)),
+})
 
 /** Opens a box in the node's memory, by a name that only the code tells. */
 export const openLinkBox = nodeOperation(1302, 'openLinkBox', { box: field(1, text) }, nothing)
