@@ -22,7 +22,8 @@ import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { greet } from './direct'
 import { EventsOut } from './events_out'
-import { botsOf, forgetBot } from './keeping'
+import { forgetBot } from './keeping'
+import { knownBots } from './known_bots'
 import type { BotEvent } from './language/world'
 import { type Bot, bot, botsChanged, botsScope } from './model'
 import { ServerBot } from './server_bot'
@@ -41,9 +42,10 @@ export interface Listener {
 
 class Bots {
   readonly #running = new Map<string, Listener>()
-  readonly #ofCommunity = new Map<string, Set<string>>()
+  readonly #known
 
   constructor(private readonly node: HomeNode) {
+    this.#known = knownBots(node)
     if (!node.settings.hasBots) return
     for (const [id, known] of node.rows.list(botsScope, bot)) this.#begin(id, known)
     node.onCommitted(bot, ({ id, value, former }) => {
@@ -69,22 +71,19 @@ class Bots {
   in(community: Community): readonly Listener[] {
     const ids =
       community.about?.kind === 'community'
-        ? (this.#ofCommunity.get(community.id) ?? [])
+        ? this.#known.idsOf(community.id)
         : [...community.all(member)].flatMap(([id, { botKind }]) => (botKind === '' ? [] : id))
     return [...ids].flatMap((id) => this.#running.get(id) ?? [])
   }
 
   /** Where bots are at work. */
   get communityIds() {
-    return [...this.#ofCommunity.keys()]
+    return [...new Set([...this.#running.values()].map(({ bot }) => bot.known.communityId))]
   }
 
   #begin(id: string, known: Bot, before?: Listener) {
     const listener = this.#listenerOf(new ServerBot(this.node, id, known), before)
-    if (!listener) return
-    this.#running.set(id, listener)
-    const others = this.#ofCommunity.get(known.communityId) ?? new Set()
-    this.#ofCommunity.set(known.communityId, others.add(id))
+    if (listener) this.#running.set(id, listener)
   }
 
   #listenerOf(server: ServerBot, before: Listener | undefined): Listener | undefined {
@@ -96,11 +95,8 @@ class Bots {
 
   #changed(id: string, known: Bot | undefined) {
     const before = this.#running.get(id)
-    if (before) {
-      before.dispose()
-      this.#running.delete(id)
-      this.#ofCommunity.get(before.bot.known.communityId)?.delete(id)
-    }
+    before?.dispose()
+    this.#running.delete(id)
     if (known) this.#begin(id, known, before)
     const account = known ? undefined : this.node.accounts.find(id)
     if (account) this.node.dismissRemoved(id, { ...account.profile, devices: [] })
@@ -200,7 +196,7 @@ class Bots {
     const { rows, changes, communities } = this.node
     changes
       .make(() => {
-        if (isGone) for (const [id] of botsOf(this.node, communityId)) forgetBot(this.node, id)
+        if (isGone) for (const [id] of this.#known.of(communityId)) forgetBot(this.node, id)
         for (const [id, { botKind }] of [...(communities.find(communityId)?.all(member) ?? [])]) {
           if (botKind !== '' && !rows.read(botsScope, bot, id)) rows.remove(communityId, member, id)
         }

@@ -9,10 +9,11 @@ import { isSigned, openProfile } from '../../node/signatures'
 import { newBotAccount, renamed } from './bot_account'
 import { timersId } from './bot_memory'
 import { joinPurpose } from './bot_operations'
+import { knownBots } from './known_bots'
 import { checkRules } from './language/editing'
 import type { Flow } from './language/flow'
 import { readRules } from './language/flow'
-import { type Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, pending } from './model'
+import { type Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostHeld, pending } from './model'
 
 const noBytes = new Uint8Array()
 
@@ -29,10 +30,8 @@ const nothing: Omit<Bot, 'communityId' | 'kind'> = {
   signingSecret: '',
   eventsAddress: '',
   takesMessages: false,
+  holderId: '',
 }
-
-export const botsOf = ({ rows }: HomeNode, communityId: string) =>
-  rows.list(botsScope, bot).filter(([, known]) => known.communityId === communityId)
 
 export const findBot = ({ rows }: HomeNode, { id }: Community, botId: string) => {
   const known = rows.read(botsScope, bot, botId)
@@ -42,41 +41,51 @@ export const findBot = ({ rows }: HomeNode, { id }: Community, botId: string) =>
 
 export const changeBot = (node: HomeNode, community: Community, botId: string, changes: Partial<Bot>) => {
   const known = findBot(node, community, botId)
-  node.rows.put(botsScope, bot, botId, { ...known, ...changes })
+  knownBots(node).put(botId, { ...known, ...changes })
 }
+
+type NewBot = Partial<Bot> & Pick<Bot, 'holderId'>
 
 const join = (
   node: HomeNode,
   community: Community,
   kind: BotKind,
   account: { readonly id: string; readonly known: KnownProfile },
-  known: Partial<Bot>,
+  known: NewBot,
 ) => {
   const { rows, accounts, people, settings } = node
+  const bots = knownBots(node)
   demand(settings.hasBots, "this community's node doesn't have bots yet.")
-  demand(botsOf(node, community.id).length < mostBots, 'too large')
+  const isRoom = bots.of(community.id).length < mostBots && bots.of(known.holderId).length < mostHeld
+  demand(isRoom, "There can't be any more of these. Remove one first.")
   accounts.put(account.id, account.known)
   rows.put(account.id, botAccount, '', { kind, isRevoked: false })
   people.join(community.id, account.id)
-  rows.put(botsScope, bot, account.id, { ...nothing, ...known, communityId: community.id, kind })
+  bots.put(account.id, { ...nothing, ...known, communityId: community.id, kind })
   return account.id
 }
 
 /** A new member whose keys the node has. */
-export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, known: Partial<Bot>) => {
+export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, known: NewBot) => {
   const account = newBotAccount(node.address, name)
   return join(node, community, kind, account, { ...account.secrets, ...known })
 }
 
 /** A new member whose keys only its program has. */
-export const admitProgram = (node: HomeNode, community: Community, profile: SignedProfile, consent: Uint8Array) => {
+export const admitProgram = (
+  node: HomeNode,
+  community: Community,
+  holderId: string,
+  profile: SignedProfile,
+  consent: Uint8Array,
+) => {
   const account = openProfile(profile)
   const [device] = account.known.profile.devices
   const statement = new TextEncoder().encode(community.id)
   demand(device !== undefined && isSigned(device.signKey, joinPurpose, statement, consent), 'bad device key')
   demand(node.accounts.find(account.id) === undefined, 'bad id')
   demand(account.known.profile.name.length <= longestName, 'name too long')
-  return join(node, community, 'external', account, {})
+  return join(node, community, 'external', account, { holderId })
 }
 
 /** With a bot go its secrets, its values and all that it had still to do. */

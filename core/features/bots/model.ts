@@ -32,6 +32,8 @@ export const Bot = growing({
   signingSecret: field(12, text),
   eventsAddress: field(13, text),
   takesMessages: field(14, bool),
+  /** Who made it, or was shown its secret since; empty for bots from before this was kept. */
+  holderId: field(15, text),
 })
 export type Bot = Value<typeof Bot>
 export const bot = kind(110, 'office', Bot)
@@ -59,6 +61,8 @@ export const botsChanged = signalKind(50, nothing, { right: 0 })
 export const pressed = signalKind(51, growing({ messageId: field(1, text), label: field(2, text) }))
 
 export const mostBots = 50
+/** That one account holds, in all communities of a node. */
+export const mostHeld = 100
 export const longestName = 32
 export const mostReminders = 20
 export const mostButtons = 5

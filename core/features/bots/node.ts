@@ -12,7 +12,8 @@ import { BlocksBot } from './blocks_bot'
 import { admitBot, openApiBot, openWebhook } from './bot_operations'
 import { bots } from './bots'
 import { EventsOut } from './events_out'
-import { addBot, admitProgram, botsOf, changeBot, findBot, forgetBot, saveRules } from './keeping'
+import { addBot, admitProgram, changeBot, findBot, forgetBot, saveRules } from './keeping'
+import { knownBots } from './known_bots'
 import { readRules } from './language/flow'
 import { longestName } from './model'
 
@@ -36,28 +37,33 @@ export const serveBots = (node: HomeNode) => {
 
   node.answer(core.bots, ({ communityId }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')
-    return botsOf(node, communityId).map(([id, known]) => ({
-      id,
-      name: community.get(profile, id)?.profile.name ?? '',
-      kind: known.kind,
-      running: known.isOn,
-      error: known.error,
-      connected: known.kind === 'api' || atWork.find(id) !== undefined,
-      rules: known.rules,
-      webhookChannel: community.get(channel, known.channelId)?.name ?? '',
-      readableChannels: encryptedChannels(community).flatMap(([, place]) =>
-        place.serverReaders.includes(id) ? place.name : [],
-      ),
-      apiEvents: known.eventsAddress,
-      apiError: errorOf(id),
-      dmsAllowed: known.takesMessages,
-    }))
+    return knownBots(node)
+      .of(communityId)
+      .map(([id, known]) => ({
+        id,
+        name: community.get(profile, id)?.profile.name ?? '',
+        kind: known.kind,
+        running: known.isOn,
+        error: known.error,
+        connected: known.kind === 'api' || atWork.find(id) !== undefined,
+        rules: known.rules,
+        webhookChannel: community.get(channel, known.channelId)?.name ?? '',
+        readableChannels: encryptedChannels(community).flatMap(([, place]) =>
+          place.serverReaders.includes(id) ? place.name : [],
+        ),
+        apiEvents: known.eventsAddress,
+        apiError: errorOf(id),
+        dmsAllowed: known.takesMessages,
+      }))
   })
 
   node.change(core.createNodeBot, ({ communityId, rules }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')
     demand(rules.length <= longestRules, 'too large')
-    return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), { rules })
+    return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), {
+      rules,
+      holderId: who.accountId,
+    })
   })
 
   node.answer(core.apiBotsAvailable, ({ communityId }, who) => {
@@ -70,8 +76,8 @@ export const serveBots = (node: HomeNode) => {
   node.change(openApiBot, ({ communityId, botId, name, secretDigest, signingSecret }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')
     demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
-    const id = botId || addBot(node, community, 'api', botName(name), {})
-    changeBot(node, community, id, { secretDigest, signingSecret })
+    const id = botId || addBot(node, community, 'api', botName(name), { holderId: who.accountId })
+    changeBot(node, community, id, { secretDigest, signingSecret, holderId: who.accountId })
     return id
   })
 
@@ -88,19 +94,19 @@ export const serveBots = (node: HomeNode) => {
   })
 
   node.change(admitBot, ({ communityId, profile: signed, consent }, who) =>
-    admitProgram(node, managed(communities, communityId, who, 'manageBots'), signed, consent),
+    admitProgram(node, managed(communities, communityId, who, 'manageBots'), who.accountId, signed, consent),
   )
 
   node.change(openWebhook, ({ communityId, botId, name, secretDigest, channelId }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')
     demand(secretDigest.length === digestBytes, 'bad key')
     if (botId !== '') {
-      changeBot(node, community, botId, { secretDigest })
+      changeBot(node, community, botId, { secretDigest, holderId: who.accountId })
       return botId
     }
     const place = community.get(channel, channelId)
     demand(place !== undefined && !place.encrypted && !place.isVoice, 'That channel no longer exists.')
-    return addBot(node, community, 'webhook', botName(name), { channelId, secretDigest })
+    return addBot(node, community, 'webhook', botName(name), { channelId, secretDigest, holderId: who.accountId })
   })
 
   node.change(core.saveBot, ({ communityId, botId, rules, running }, who) => {
