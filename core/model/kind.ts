@@ -69,6 +69,10 @@ export const channelScope = (communityId: string, channelId: string) => `${commu
 /** Rows of a community that only its node reads: bans, the log, present keys. */
 export const officeScope = (communityId: string) => `office/${communityId}`
 
+/** Whether a scope is a community's: its own, its office, or that of a channel. */
+export const isScopeOf = (communityId: string, scope: string) =>
+  placeOf(scope).communityId === communityId || scope === officeScope(communityId)
+
 /** All invite links of a node. */
 export const linksScope = 'links'
 

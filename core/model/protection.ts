@@ -105,15 +105,14 @@ export const newLinkCode = (communityId: string) => {
   const mark = markOf(communityId)
   return randomId().slice(mark.length) + mark
 }
+export const isCodeOf = (communityId: string, code: string) => code.endsWith(markOf(communityId))
 
 const leadsElsewhere = (community: Community, written: string) => {
   const { shortLinks } = filtersOf(community)
   return addressesIn(written).some(({ origin, pathname, hash }) => {
     const [, code] = (pathname.endsWith('/join') && /^#([a-z2-7]{26})/.exec(hash)) || []
     const [short] = /^\/join\/[\w-]+/.exec(pathname) ?? []
-    return code
-      ? !code.endsWith(markOf(community.id))
-      : short && !shortLinks.includes(`${origin}${short}`.toLowerCase())
+    return code ? !isCodeOf(community.id, code) : short && !shortLinks.includes(`${origin}${short}`.toLowerCase())
   })
 }
 

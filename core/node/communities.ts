@@ -1,16 +1,18 @@
 /** The communities and conversations of the node in memory, as their rows are: loaded when first needed. */
 
 import { Community } from '../model/community'
-import { placeOf } from '../model/kind'
+import { isScopeOf, placeOf } from '../model/kind'
 import { about } from '../model/rows'
+import { hasMoved } from '../protocol/moving_operations'
 import type { Rows, Written } from './rows'
+import { demand } from './rules'
 
 /** Enough to carry what came last. */
 const heldMs = 10_000
 
 export class Communities {
   readonly #loaded = new Map<string, Community>()
-  /** Those that are moving away at this moment, and until when nobody changes anything there. */
+  /** Those that are moving away at this moment, and until when nobody changes anything there. Reading goes on. */
   readonly #held = new Map<string, number>()
 
   constructor(private readonly rows: Rows) {}
@@ -40,15 +42,18 @@ export class Communities {
     this.#held.delete(communityId)
   }
 
-  isHeld(communityId: string) {
-    const until = this.#held.get(communityId)
-    if (until === undefined) return false
-    const isHeld = until > Date.now() && until - Date.now() <= heldMs
-    if (!isHeld) this.#held.delete(communityId)
-    return isHeld
+  #demandFree(scope: string) {
+    for (const [communityId, until] of this.#held) {
+      if (!isScopeOf(communityId, scope)) continue
+      const isHeld = until > Date.now() && until - Date.now() <= heldMs
+      demand(!isHeld, hasMoved)
+      this.#held.delete(communityId)
+    }
   }
 
+  /** Refuses what would be left behind. */
   written({ scope, kind, id, value }: Written) {
+    this.#demandFree(scope)
     this.#loaded.get(placeOf(scope).communityId)?.take(kind, id, value)
   }
 

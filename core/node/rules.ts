@@ -19,14 +19,13 @@ export const demand = (allowed: boolean, otherwise: Refusal = noPermission) => {
 
 interface Known {
   find(communityId: string): Community | undefined
-  isHeld(communityId: string): boolean
 }
 
 /** A community that the person is in, and that this node keeps. */
 export const ownCommunity = (communities: Known, communityId: string, { accountId }: Pick<SignedIn, 'accountId'>) => {
   const community = communities.find(communityId)
   if (!community?.get(member, accountId)) throw new CoreError('unknown community')
-  demand(!community.about?.keptBy && !communities.isHeld(communityId), hasMoved)
+  demand(!community.about?.keptBy, hasMoved)
   return community
 }
 

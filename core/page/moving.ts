@@ -1,14 +1,15 @@
 /** Carries a community to another node, and comes after those that moved. */
 
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import type { Community } from '../model/community'
 import { placeOf } from '../model/kind'
 import { founderOf, profile, readMark } from '../model/rows'
-import { readPiece } from '../protocol/file_operations'
+import { noFile, readPiece } from '../protocol/file_operations'
 import {
   bringFile,
   bringLinks,
   bringRows,
+  type CarriedFile,
   comeAfter,
   expectCommunity,
   leaveBehind,
@@ -37,7 +38,30 @@ const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, 
   }
 }
 
+const carryFile = async (from: NodeClient, to: NodeClient, communityId: string, file: CarriedFile) => {
+  try {
+    for (let at = 0; at < file.size; ) {
+      const { piece } = await from.ask(readPiece, { communityId, fileId: file.id, from: at, messageId: '' })
+      await to.call(bringFile, { communityId, file, from: at, piece })
+      at += piece.length
+    }
+  } catch (error) {
+    // somebody has just deleted it
+    if (!isRefusal(error, noFile)) throw error
+  }
+}
+
+/** Whoever writes there waits no longer than the last round takes, also when it fails. */
 export const move = async (from: NodeClient, to: NodeClient, community: Community) => {
+  try {
+    await carryAll(from, to, community)
+  } catch (error) {
+    await from.ask(listBelongings, { communityId: community.id, hold: false }).catch(() => {})
+    throw error
+  }
+}
+
+const carryAll = async (from: NodeClient, to: NodeClient, community: Community) => {
   const { id: communityId, about } = community
   if (!about) throw new CoreError('unknown community')
   const owners = [founderOf(about), ...about.handovers.map(({ to }) => to)]
@@ -48,12 +72,7 @@ export const move = async (from: NodeClient, to: NodeClient, community: Communit
   for (let round = 0; round < mostRounds; round++) {
     const { scopes, files, latest } = await from.ask(listBelongings, { communityId, hold: round >= quietAfter })
     for (const file of files) {
-      if (carriedFiles.has(file.id)) continue
-      for (let at = 0; at < file.size; ) {
-        const { piece } = await from.ask(readPiece, { communityId, fileId: file.id, from: at, messageId: '' })
-        await to.call(bringFile, { communityId, file, from: at, piece })
-        at += piece.length
-      }
+      if (!carriedFiles.has(file.id)) await carryFile(from, to, communityId, file)
       carriedFiles.add(file.id)
     }
     for (const scope of scopes) {

@@ -27,6 +27,8 @@ export const storePiece = nodeOperation(
   u32,
 )
 
+export const noFile = 'That file is no longer there.'
+
 export const Piece = growing({ size: field(1, u32), piece: field(2, bytes) })
 
 /**

@@ -34,6 +34,7 @@ const CarriedFile = growing({
   belongsTo: field(4, text),
   size: field(5, u32),
 })
+export type CarriedFile = Value<typeof CarriedFile>
 
 /** Makes another member the owner. */
 export const handOver = nodeOperation(

@@ -9,7 +9,7 @@ import { nowAndAgain } from '../../node/now_and_again'
 import { dayMs, minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import { beginUpload } from '../../node/upload'
-import { pieceLength, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
+import { noFile, pieceLength, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
 import { findMessage } from '../messages/writing'
 
 const largestFile = mostFileBytes + sealLength
@@ -68,7 +68,7 @@ export const serveTransfers = (node: HomeNode) => {
       const mayRead = !file?.channelId || mayInChannel(community, file.channelId, accountId, ChannelRight.view)
       demand(mayRead, 'images are for members')
     }
-    if (!file || (messageId !== '' && !cameWith(file, messageId))) return refuse('That file is no longer there.')
+    if (!file || (messageId !== '' && !cameWith(file, messageId))) return refuse(noFile)
     return { size: file.size, piece: files.read(file, from, pieceLength) }
   })
 

@@ -93,9 +93,11 @@ class Copying {
 
   async #copyNew(followId: string) {
     const { changes, rows } = this.node
+    const asked = new Set<string>()
     for (let isAll = false; !isAll; ) {
       const known = this.#sources.get(followId)
       if (!known) return
+      asked.add(known.address)
       const news = await this.#ask(followId, known)
       if (!news) {
         await changes.make(() => this.end(followId))
@@ -105,7 +107,9 @@ class Copying {
         // changes are numbered anew there; what is here already isn't copied again
         const moved = { ...known, address: news.movedTo, after: 0 }
         await changes.make(() => rows.put(sourcesScope, source, followId, moved))
-        return
+        // where two nodes name each other, it is still on its way
+        if (asked.has(news.movedTo)) return
+        continue
       }
       if (news.posts.length === 0 && news.isAll) return
       const files = await this.#fetchFiles(followId, known, news.posts)

@@ -1,3 +1,5 @@
+import { randomBytes } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -6,8 +8,10 @@ import { decode, encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
-import { about } from '../../model/rows'
-import { bringRows, expectCommunity } from '../../protocol/moving_operations'
+import { randomId } from '../../model/ids'
+import { about, noAbout } from '../../model/rows'
+import { communityIdOf } from '../../node/signatures'
+import { bringLinks, bringRows, expectCommunity } from '../../protocol/moving_operations'
 
 let node: TestNode
 let far: TestNode
@@ -167,4 +171,51 @@ test('an invite link made before a move leads to where the community is', async 
   expect(await ben.ask(core.joinLink, { joinAddress })).toBe(room.communityId)
   await room.say(anna, 'Welcome')
   expect(await room.texts(ben)).toEqual(['Welcome'])
+})
+
+test('files that are posted while a community moves are there afterwards', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const posted = new Map<string, Uint8Array>()
+  let isOver = false
+  const posting = (async () => {
+    while (!isOver) {
+      const content = randomBytes(300_000)
+      const files = [{ name: 'plan.txt', type: '', bytes: content }]
+      posted.set(await ben.ask(core.queueMessage, { ...room, text: 'look', files, fallbackText: '' }), content)
+      await ben.ask(core.flushOutbox)
+    }
+  })()
+  await expect.poll(() => posted.size).toBeGreaterThan(3)
+  await move(anna, room, far)
+  isOver = true
+  await posting
+  await expect.poll(async () => (await room.texts(anna)).length, { timeout: 10_000 }).toBe(posted.size)
+  for (const [messageId, content] of posted) {
+    const path = await anna.ask(core.saveFile, { ...room, messageId, fileIndex: 0, directory: anna.folder })
+    expect(readFileSync(path).equals(content)).toBe(true)
+  }
+})
+
+test('whoever has seen an invite link can’t keep its community from moving', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  const joinAddress = await anna.ask(core.createInvite, { communityId: room.communityId, validDays: 7 })
+  const eve = await Stranger.to(far.address)
+  const own = {
+    ...noAbout,
+    kind: 'community',
+    seed: `${eve.id} ${randomId()}`,
+    ownerId: eve.id,
+    keptBy: node.address,
+  } as const
+  const communityId = communityIdOf(own)
+  await eve.links.ask(far.address, expectCommunity, { about: own, profiles: [] })
+  const link = { communityId, by: eve.id, until: 2 ** 50, movedTo: '', isPublic: false }
+  const taken = { communityId, links: [{ code: joinAddress.split('#')[1] ?? '', link }] }
+  await expect(eve.links.ask(far.address, bringLinks, taken)).rejects.toThrow('bad community')
+  await eve.links.leave(far.address)
+  await move(anna, room, far)
+  expect(await ben.ask(core.joinLink, { joinAddress })).toBe(room.communityId)
 })

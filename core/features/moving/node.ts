@@ -2,7 +2,8 @@
 
 import { decode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
-import { checkRow, kindOf, linksScope, officeScope, placeOf } from '../../model/kind'
+import { checkRow, isScopeOf, kindOf, linksScope, officeScope, placeOf } from '../../model/kind'
+import { isCodeOf } from '../../model/protection'
 import { about, inviteLink, Message, member, membership, message, profile, readMark, reply } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
@@ -44,9 +45,6 @@ export const serveMoving = (node: HomeNode) => {
 
   const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
 
-  const isOf = (communityId: string, scope: string) =>
-    placeOf(scope).communityId === communityId || scope === officeScope(communityId)
-
   const linksTo = (communityId: string) =>
     rows
       .list(linksScope, inviteLink)
@@ -77,14 +75,17 @@ export const serveMoving = (node: HomeNode) => {
   node.answer(listBelongings, ({ communityId, hold }, who) => {
     demandOwned(communityId, who)
     if (hold) communities.hold(communityId)
-    return { scopes: ownScopes(communityId), files: files.list(communityId), latest: rows.latest }
+    else communities.release(communityId)
+    // a file without its message is brought again to wherever that goes
+    const carried = files.list(communityId).filter(({ channelId, belongsTo }) => channelId === '' || belongsTo !== '')
+    return { scopes: ownScopes(communityId), files: carried, latest: rows.latest }
   })
 
   node.answer(takeRows, ({ communityId, scope, after }, who) => {
     const isOwn = scope === who.accountId
     if (!isOwn) {
       demandOwned(communityId, who)
-      demand(isOf(communityId, scope))
+      demand(isScopeOf(communityId, scope))
     }
     const { rows: taken, upTo } = rows.changedAfter(scope, after, bytesAtOnce)
     const carried = taken.map(({ kind, id, value, sealedWith, born }) => {
@@ -101,9 +102,8 @@ export const serveMoving = (node: HomeNode) => {
     const known = demandOwned(communityId, who)
     if (known.keptBy === address) return true
     if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
-    rows.put(communityId, about, communityId, { ...known, keptBy: address })
-    // it may come back
     communities.release(communityId)
+    rows.put(communityId, about, communityId, { ...known, keptBy: address })
     for (const { code, link } of linksTo(communityId))
       rows.put(linksScope, inviteLink, code, { ...link, movedTo: address })
     return true
@@ -120,10 +120,11 @@ export const serveMoving = (node: HomeNode) => {
     expected(communityId, who)
     demand(links.length <= mostLinks, 'too large')
     for (const { code, link } of links) {
+      // whoever has seen a code can't have it lead into something of their own
+      demand(isId(code) && isCodeOf(communityId, code), 'bad community')
       const known = rows.read(linksScope, inviteLink, code)
-      // nobody takes over a link to somewhere else
-      demand(isId(code) && (known?.communityId ?? communityId) === communityId, 'bad community')
-      rows.put(linksScope, inviteLink, code, { ...link, communityId, movedTo: '' })
+      if ((known?.communityId ?? communityId) === communityId)
+        rows.put(linksScope, inviteLink, code, { ...link, communityId, movedTo: '' })
     }
   })
 
@@ -167,7 +168,7 @@ export const serveMoving = (node: HomeNode) => {
     const isOver = isOwn && !communities.find(communityId)?.get(member, who.accountId)
     for (const row of carried) {
       const { kind, id, value, born } = row
-      const belongsHere = isOwn ? goesAlong(communityId, row) : isOf(communityId, scope)
+      const belongsHere = isOwn ? goesAlong(communityId, row) : isScopeOf(communityId, scope)
       demand(belongsHere && born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
       checkRow(kind, value)
       if (isOver || (isOwn && isReadFurther(scope, row))) continue
