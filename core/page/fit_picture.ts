@@ -172,7 +172,7 @@ export const fitPicture = async (content: Uint8Array, needs: PictureNeeds): Prom
 /** The first picture of one that moves. */
 export const stillOf = async (content: Uint8Array) => {
   const header = readPictureHeader(content)
-  if (!header?.mayMove) return content
+  if (!header?.mayMove || !canBeDecoded(header)) return content
   const bitmap = await createImageBitmap(new Blob([new Uint8Array(content)]))
   try {
     return await draw(bitmap, bitmap, bitmap, undefined, stillQuality)

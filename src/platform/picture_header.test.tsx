@@ -12,6 +12,17 @@ test('a GIF may move', () => {
   expect(readPictureHeader(blinkingGif())).toEqual({ kind: 'gif', width: 1, height: 1, mayMove: true })
 })
 
+test('a small file doesn’t hide how large its picture is', () => {
+  const huge = [0x20, 0x4e, 0x20, 0x4e] // 20,000 twice
+  // the GIF's beginning speaks of one pixel, its picture of more
+  const gif = blinkingGif()
+  gif.set(huge, gif.indexOf(0x2c) + 5)
+  // between two marks, where browsers look for the next one, stands a picture that is small
+  const frame = (size: readonly number[]) => [0xff, 0xc0, 0, 11, 8, ...size, 1, 1, 0x11, 0]
+  const jpeg = new Uint8Array([0xff, 0xd8, 0, ...frame([0, 1, 0, 1]).slice(1), ...frame([0x4e, 0x20, 0x4e, 0x20])])
+  for (const bytes of [gif, jpeg]) expect(isHarmlessPicture(bytes)).toBe(false)
+})
+
 test('what claims a size that fills the memory, is cut off or is no picture at all is refused', async () => {
   const huge = await drawPicture(10, 10)
   new DataView(huge.buffer).setUint32(16, 60_000)

@@ -24,12 +24,28 @@ const readPng = (data: DataView): PictureHeader => {
   return { kind: 'png', width: data.getUint32(16), height: data.getUint32(20), mayMove }
 }
 
-const readGif = (data: DataView): PictureHeader => ({
-  kind: 'gif',
-  width: data.getUint16(6, true),
-  height: data.getUint16(8, true),
-  mayMove: true,
-})
+/** What isn't as it should be is read in one way here and in another one by who decodes it. */
+const odd = () => new RangeError('an odd picture')
+
+/** Browsers make room for the largest of its pictures, whatever its beginning says. */
+const readGif = (data: DataView): PictureHeader => {
+  const colours = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
+  let [width, height] = [data.getUint16(6, true), data.getUint16(8, true)]
+  let at = 13 + colours(data.getUint8(10))
+  while (at < data.byteLength && data.getUint8(at) !== 0x3b) {
+    const block = data.getUint8(at)
+    if (block === 0x2c) {
+      width = Math.max(width, data.getUint16(at + 1, true) + data.getUint16(at + 5, true))
+      height = Math.max(height, data.getUint16(at + 3, true) + data.getUint16(at + 7, true))
+      at += 11 + colours(data.getUint8(at + 9))
+    } else if (block === 0x21) at += 2
+    else throw odd()
+    // its parts, each after its length, up to an empty one
+    while (data.getUint8(at) > 0) at += 1 + data.getUint8(at)
+    at++
+  }
+  return { kind: 'gif', width, height, mayMove: true }
+}
 
 const readWebp = (data: DataView): PictureHeader => {
   const uint24 = (at: number) => data.getUint16(at, true) | (data.getUint8(at + 2) << 16)
@@ -42,20 +58,26 @@ const readWebp = (data: DataView): PictureHeader => {
     const sizes = data.getUint32(21, true)
     return { ...still, width: (sizes & 0x3fff) + 1, height: ((sizes >>> 14) & 0x3fff) + 1 }
   }
+  if (!startsWith(data, 12, 'VP8 ')) throw odd()
   return { ...still, width: data.getUint16(26, true) & 0x3fff, height: data.getUint16(28, true) & 0x3fff }
 }
 
-/** The markers of a JPEG that begin a frame; three of the row mean something else. */
-const beginsFrame = (marker: number) =>
-  marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc
+/** Of the markers of a JPEG: those that begin its picture, and those with something to skip before it. */
+const beginsFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && !isSkipped(marker)
+const isSkipped = (marker: number) => [0xc4, 0xcc, 0xdb, 0xdd, 0xfe].includes(marker) || (marker & 0xf0) === 0xe0
 
 const readJpeg = (data: DataView): PictureHeader => {
-  let at = 2
-  while (!beginsFrame(data.getUint8(at + 1))) {
-    const isFiller = data.getUint8(at + 1) === 0xff
-    at += isFiller ? 1 : data.getUint16(at + 2) + 2
+  for (let at = 2; ; ) {
+    const marker = data.getUint8(at + 1)
+    if (data.getUint8(at) !== 0xff) throw odd()
+    if (beginsFrame(marker)) {
+      return { kind: 'jpeg', width: data.getUint16(at + 7), height: data.getUint16(at + 5), mayMove: false }
+    }
+    // any number of these may stand before a marker
+    if (marker === 0xff) at++
+    else if (isSkipped(marker)) at += 2 + data.getUint16(at + 2)
+    else throw odd()
   }
-  return { kind: 'jpeg', width: data.getUint16(at + 7), height: data.getUint16(at + 5), mayMove: false }
 }
 
 /** Its height is negative where its first line is the upper one. */

@@ -3,7 +3,7 @@ import { EmojiKind } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, text, type Value } from '../../../src/core_bridge/wire'
 import { readPictureHeader } from '../../../src/platform/picture_header'
-import { soundLengthMs } from '../../../src/platform/sound_length'
+import { longestSoundMs, soundLengthMs } from '../../../src/platform/sound_length'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
 
@@ -28,7 +28,6 @@ const forms: Readonly<Record<EmojiKind, Form>> = {
   sticker: { side: 320, mostBytes: 512 * 1024 },
   sound: { mostBytes: 1024 * 1024 },
 }
-const longestSoundMs = 5000
 
 /** How many a community may have of each kind; emoji that move are counted apart. */
 export const mostOfAKind = 50

@@ -1,5 +1,6 @@
 /** Where everything is heard that people say and play: one way out for all, at one volume, on the device they chose. */
 import { CoreError } from '../../../src/core_bridge/native_core'
+import { longestSoundMs, soundLengthMs } from '../../../src/platform/sound_length'
 
 declare global {
   interface AudioContext {
@@ -45,9 +46,11 @@ export class Speakers {
     if (deviceId || this.context.sinkId) await this.#play(deviceId).catch(() => this.#goOnUnheard())
   }
 
-  /** Plays a short sound once. */
+  /** Plays a short sound once. A longer one would fill the memory, however small its file is. */
   async play(content: Uint8Array, volume = 1) {
-    const buffer = await this.context.decodeAudioData(new Uint8Array(content).buffer).catch(() => {
+    const isShort = (soundLengthMs(content) ?? Number.POSITIVE_INFINITY) <= longestSoundMs
+    const decoding = isShort ? this.context.decodeAudioData(new Uint8Array(content).buffer) : Promise.reject()
+    const buffer = await decoding.catch(() => {
       throw new CoreError("This sound file can't be played here.")
     })
     const source = new AudioBufferSourceNode(this.context, { buffer })

@@ -4,7 +4,7 @@
  */
 import { observer } from 'mobx-react-lite'
 import { type CSSProperties, useEffect, useRef } from 'react'
-import { canBeDecoded, readPictureHeader } from '../../platform/picture_header'
+import { canBeDecoded, isHarmlessPicture, readPictureHeader } from '../../platform/picture_header'
 import { motionReduced } from '../../toolkit/motion'
 
 interface SizedPictureProps {
@@ -20,8 +20,15 @@ interface SizedPictureProps {
   readonly onBroken?: () => void
 }
 
-/** Without a type the browser goes by the bytes, and never takes them for a drawing with scripts and links. */
-const blobOf = (bytes: Uint8Array) => new Blob([new Uint8Array(bytes)])
+/** The person's own photos may be larger than what others send. */
+const measured = new WeakSet<Uint8Array>()
+
+/**
+ * All that is decoded here comes through this: nothing does that would fill the memory. Without a type the browser goes by
+ * the bytes, and never takes them for a drawing with scripts and links.
+ */
+const blobOf = (bytes: Uint8Array) =>
+  new Blob(measured.has(bytes) || isHarmlessPicture(bytes) ? [new Uint8Array(bytes)] : [])
 
 const addresses = new WeakMap<Uint8Array, string>()
 const forgotten = new FinalizationRegistry<string>((address) => URL.revokeObjectURL(address))
@@ -46,6 +53,7 @@ export interface MeasuredPicture {
 export const measurePicture = async (bytes: Uint8Array): Promise<MeasuredPicture> => {
   const header = readPictureHeader(bytes)
   if (!header || !canBeDecoded(header)) throw new Error('not a picture that can be shown')
+  measured.add(bytes)
   const image = new Image()
   image.src = addressOf(bytes)
   await image.decode()
