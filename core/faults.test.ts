@@ -5,11 +5,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
-import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
+import { questionOf } from './page/connections'
 import { hurry, news, passOn } from './protocol/node_operations'
 
 let node: TestNode
@@ -133,11 +133,11 @@ test('a connection that breaks while it begins is made again', async () => {
 test('a page that begins to follow while it changes something waits for the news of it', async () => {
   const { id, links } = await Stranger.to(node.address)
   const link = await links.to(node.address)
-  const args = encode(core.createCommunity.args, { name: 'Garden' })
+  const args = questionOf(core.createCommunity, { name: 'Garden' })
   // behind others, both arrive together
   for (let i = 0; i < 20; i++) link.call(hurry, { wanted: [] })
   const change = link.call(passOn, { id: randomId(), operation: core.createCommunity.number, args })
-  const told = await link.call(news, { start: { after: 0, copies: [] } })
+  const told = await link.call(news, { start: { after: 0, copies: [], isAnew: true } })
   const hasIt = told.scopes.some(({ scope }) => scope !== id)
   expect((await change).answer).toBe(hasIt ? 0 : 2)
 })

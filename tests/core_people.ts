@@ -117,6 +117,26 @@ export class TestNode {
     await gone
   }
 
+  /** Keeps a copy of the folder as it is now. */
+  async backUp() {
+    await this.kill()
+    rmSync(this.#backup, { recursive: true, force: true })
+    cpSync(this.folder, this.#backup, { recursive: true })
+    await this.start()
+  }
+
+  /** Goes on from the copy: whatever came since is lost to the node. */
+  async restore() {
+    await this.kill()
+    rmSync(this.folder, { recursive: true })
+    cpSync(this.#backup, this.folder, { recursive: true })
+    await this.start()
+  }
+
+  get #backup() {
+    return `${this.folder}-backup`
+  }
+
   /** What somebody who runs the node does to its rows. */
   async alter<T>(change: (rows: Rows) => T) {
     await this.kill()
@@ -148,7 +168,8 @@ export class TestNode {
 
   async end() {
     await this.kill()
-    for (const folder of [this.folder, this.peopleFolder]) rmSync(folder, { recursive: true, force: true })
+    for (const folder of [this.folder, this.#backup, this.peopleFolder])
+      rmSync(folder, { recursive: true, force: true })
     if (!this.isLent) rmSync(this.program, { recursive: true, force: true })
   }
 }

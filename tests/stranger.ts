@@ -11,6 +11,7 @@ import { NodeCopy } from '../core/page/node_copy'
 import { firstSignalKind, SealedSignal } from '../core/page/signals'
 import { Store } from '../core/page/store'
 import {
+  type Copied,
   joinByCode,
   type NewKey,
   news,
@@ -101,7 +102,8 @@ export class Stranger {
 
   /** Copies everything anew. */
   async look() {
-    let start: { after: number; copies: readonly [] } | undefined = { after: 0, copies: [] }
+    this.copy.beginAnew()
+    let start: Copied | undefined = this.copy.copied
     for (let complete = false; !complete; start = undefined) {
       const told = await this.links.call(this.node, news, { start })
       this.largestAnswer = Math.max(this.largestAnswer, encode(news.result, told).length)

@@ -339,6 +339,9 @@ export const wordsSecret = kind(120, 'office', growing({ secret: field(1, bytes)
 /** When the node first met an account, which may say anything of its own age; the row lies in its office, under an empty id. */
 export const firstSeen = kind(121, 'office', growing({ at: field(1, u64) }))
 
+/** That the node was started; the row is born with the number from which that start counts. */
+export const nodeStart = kind(122, 'office', growing({}))
+
 /** A key of a large channel, sealed to the groups of its readers. The row is named after the key. */
 export const groupedKey = kind(85, 'office', growing(key))
 

@@ -81,7 +81,7 @@ test.runIf(disk)('a node whose disk is full starts again, and takes small change
   const start = () => {
     database.close()
     database = reserve.spend(() => openDatabase(onDisk))
-    node = new HomeNode(database, 'http://127.0.0.1:1')
+    node = reserve.spend(() => new HomeNode(database, 'http://127.0.0.1:1'))
   }
   start()
   await node.changes.make(() => found('old'))

@@ -9,7 +9,7 @@ import { type Kind, officeScope } from '../model/kind'
 import { activeDevices, type Profile } from '../model/profile'
 import { about, type LogEntry, logEntry } from '../model/rows'
 import { betweenVersions } from '../protocol/node_operation'
-import { hurry, news, passOn } from '../protocol/node_operations'
+import { hurry, news, noNews, passOn } from '../protocol/node_operations'
 import { Accounts } from './accounts'
 import { Changes } from './changes'
 import { Communities } from './communities'
@@ -20,6 +20,7 @@ import { GroupedKeys } from './grouped_keys'
 import { MediaRelay } from './media_relay'
 import { News } from './news'
 import { nowAndAgain } from './now_and_again'
+import { NodePast } from './past'
 import { People } from './people'
 import { PictureRelay } from './picture_relay'
 import { Presence } from './presence'
@@ -78,6 +79,7 @@ export class HomeNode {
   readonly pictures = new PictureRelay()
   /** Where the node keeps everything. */
   readonly folder: string
+  readonly #past: NodePast
   readonly #presence: Presence
   readonly #changing = new OperationTable<SignedIn>()
   readonly #answering = new OperationTable<SignedIn>()
@@ -91,6 +93,7 @@ export class HomeNode {
     this.folder = dirname(database.name)
     this.rates = new Rates(settings.limitsPace)
     this.rows = new Rows(database)
+    this.#past = new NodePast(database, this.rows)
     this.files = new Files(database, settings.storageBytes)
     this.accounts = new Accounts(database)
     this.communities = new Communities(this.rows)
@@ -199,16 +202,19 @@ export class HomeNode {
   }
 
   #serveNews() {
-    this.serve(news, ({ start }, connection, who) => {
+    this.serve(news, async ({ start }, connection, who) => {
       if (start) {
         this.rates.demand(`${who.accountId} starts`, startsAMinute, minuteMs, 'too many requests; slow down')
+        const partedAt = start.isAnew ? undefined : this.#past.partedAt(start.past)
+        if (partedAt !== undefined) return { ...noNews, partedAt }
         this.#stopReading(connection)
         connection.feed = this.news.feed(who)
-        connection.feed.begin(start.after, start.copies)
+        connection.feed.begin(start)
         this.#presence.came(connection.feed)
       }
       if (!connection.feed) throw new CoreError('say hello first')
-      return connection.feed.next()
+      const told = await connection.feed.next()
+      return start ? { ...told, starts: this.#past.latestStarts } : told
     })
 
     this.serve(hurry, ({ wanted }, connection) => {

@@ -61,7 +61,7 @@ await runProgram(async () => {
   const address = settings.publicAddress || `http://127.0.0.1:${port}`
   reserve.watch()
   const database = reserve.spend(() => openDatabase(directory))
-  const node = new HomeNode(database, address, settings)
+  const node = reserve.spend(() => new HomeNode(database, address, settings))
   serveFeatures(node)
   node.media.voicePort = voicePort
   server.serve(node, httpPaths)

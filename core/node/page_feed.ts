@@ -8,7 +8,7 @@ import { type Community, channelRights } from '../model/community'
 import { channelScope, isHistory, placeOf } from '../model/kind'
 import { channel, member, membership, readMark, sealedKey } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
-import type { CopyStart, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
+import type { Copied, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
 import type { GroupedKeys } from './grouped_keys'
@@ -79,9 +79,10 @@ export class PageFeed {
   }
 
   /** Takes over from what the page has; a page from the future had another node's rows under this address. */
-  begin(after: number, copies: readonly CopyStart[]) {
+  begin({ after, copies, isAnew }: Copied) {
     const { accountId } = this.who
-    const known = new Map(after > this.rows.latest ? [] : copies.map((copy) => [copy.scope, copy.from]))
+    const goesOn = !isAnew && after <= this.rows.latest
+    const known = new Map(goesOn ? copies.map((copy) => [copy.scope, copy.from]) : [])
     for (const row of this.rows.stored(accountId, sealedKey)) this.#holdKey(row)
     this.#open(accountId, after, known)
     for (const { id } of this.rows.stored(accountId, membership)) this.review(id, after, known)
@@ -260,7 +261,7 @@ export class PageFeed {
     this.#hurried = false
     this.#answers++
     const complete = this.#due.size === 0
-    return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys }
+    return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
   }
 
   /** A new copy has no history yet, and wants what wasn't read. */

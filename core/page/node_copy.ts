@@ -3,14 +3,15 @@
  * of it but old messages; the device's store has everything, for the next start and for when the node is away.
  */
 
-import { bytes, decode, u64 } from '../../src/core_bridge/wire'
+import { bytes, decode, emptyOf, u64 } from '../../src/core_bridge/wire'
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
 import { isHistory, kindOf, placeOf, RowSet } from '../model/kind'
+import { Past, type Start, Starts } from '../model/past'
 import { channel, member, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
-import type { NewRow, News } from '../protocol/node_operations'
+import type { Copied, NewRow, News } from '../protocol/node_operations'
 import { ChannelCopy, Run } from './channel_copy'
 import { put, remove, type Store, under } from './store'
 
@@ -57,6 +58,11 @@ export class NodeCopy {
   readonly sealing: Sealing
   /** The number of the latest change that the copy has. */
   latest = 0
+  /** It keeps its former past until it was made anew to the end: broken off in between, it begins anew again. */
+  #past: Past = emptyOf(Past)
+  #isAnew = true
+  /** The starts that the node named on the present connection. */
+  #starts: readonly Start[] = []
   readonly #folder: string
   /** After a write that failed the store's number stays: the next start asks for everything since. */
   #storeIsWhole = true
@@ -73,11 +79,22 @@ export class NodeCopy {
     this.sealing = new Sealing(device, this.own, office)
   }
 
-  /** Where the copy of each channel begins, for the node; other scopes are always copied whole. */
-  get starts() {
-    const communities = [...this.communities.keys()].map((scope) => ({ scope, from: 0 }))
+  /** What the node has to know to go on from here; all scopes but channels are always copied whole. */
+  get copied(): Copied {
+    const whole = [this.device.accountId, ...this.communities.keys()].map((scope) => ({ scope, from: 0 }))
     const channels = [...this.channels].map(([scope, { run }]) => ({ scope, from: run.from }))
-    return this.latest === 0 ? [] : [{ scope: this.device.accountId, from: 0 }, ...communities, ...channels]
+    return { after: this.latest, copies: [...whole, ...channels], past: this.#past, isAnew: this.#isAnew }
+  }
+
+  /** Has everything told as to a page that has nothing; `sharedUpTo` is the last number that still means the same to the node. */
+  beginAnew(sharedUpTo = this.latest) {
+    this.#isAnew = true
+    this.latest = Math.min(this.latest, sharedUpTo)
+  }
+
+  /** This device, as keys are given to it. */
+  get deviceKeys() {
+    return { id: this.device.deviceId, sealKey: this.device.receiver.publicKey }
   }
 
   /** The birth up to which the person has read a channel; what was said before they came counts as read. */
@@ -123,6 +140,9 @@ export class NodeCopy {
       this.store.range(under(`${this.#folder}mark/`), u64),
       this.store.read(`${this.#folder}latest`, u64),
     ])
+    const starts = (await this.store.read(`${this.#folder}starts`, Starts)) ?? []
+    const heard = (await this.store.read(`${this.#folder}heard`, u64)) ?? 0
+    this.#past = { starts, heard }
     const runOf = new Map(runs.map(({ key, value }) => [key.slice(`${this.#folder}run/`.length), value]))
     for (const { key, value } of rows) {
       const [name = '', kind, ...id] = key.slice(`${this.#folder}row/`.length).split('/')
@@ -132,9 +152,10 @@ export class NodeCopy {
     this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(key.lastIndexOf('/') + 1), key: value })))
     for (const { key, value } of marks) this.mark(key.slice(`${this.#folder}mark/`.length), value)
     this.latest = latest ?? 0
+    this.#isAnew = this.latest === 0
   }
 
-  async take({ closed, scopes, latest, complete, keys }: News): Promise<Effect> {
+  async take({ closed, scopes, latest, complete, keys, starts }: News): Promise<Effect> {
     const stored: StoredChange[] = keys.map(({ id, key }) =>
       put(`${this.#folder}key/${key.communityId}/${id}`, SealedKey, key),
     )
@@ -177,9 +198,22 @@ export class NodeCopy {
       }
       if (scope !== this.device.accountId) communities.add(communityId)
     }
-    if (complete) this.latest = latest
+    if (complete) {
+      this.latest = latest
+      this.#isAnew = false
+    }
+    if (starts.length > 0) this.#starts = starts
+    if (!this.#isAnew) stored.push(...this.#hear(latest))
     this.#keep(stored, erased, complete)
     return { changed, communities, arrived, newer }
+  }
+
+  /** The copy's numbers are those of the present connection. */
+  #hear(heard: number): readonly StoredChange[] {
+    const starts = this.#starts
+    const isKnown = starts === this.#past.starts
+    this.#past = { starts, heard }
+    return [put(`${this.#folder}heard`, u64, heard), ...(isKnown ? [] : [put(`${this.#folder}starts`, Starts, starts)])]
   }
 
   /** Nobody waits for the disk: the node has everything that is lost with it. */

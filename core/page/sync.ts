@@ -1,16 +1,12 @@
 /** Keeps the copy of one node up to date: asks for news again and again, and comes back by itself after a lost connection. */
 import type { Link } from '../../src/core_bridge/link'
-import { type CopyStart, hurry, type News, news, type Wanted } from '../protocol/node_operations'
+import { type Copied, hurry, type News, news, type Wanted } from '../protocol/node_operations'
 import type { Connections } from './connections'
+import { giveKeys } from './giving_keys'
+import type { NodeCopy } from './node_copy'
 
 const firstPauseMs = 200
 const longestPauseMs = 10_000
-
-interface Copy {
-  readonly address: string
-  readonly latest: number
-  readonly starts: readonly CopyStart[]
-}
 
 interface Listener {
   take(news: News): Promise<void>
@@ -39,10 +35,9 @@ export class Sync {
   #wake = () => {}
   /** What this connection tells; over once all that it told is taken. */
   #following: Promise<void> = Promise.resolve()
-  #isAnew = false
 
   constructor(
-    private readonly copy: Copy,
+    private readonly copy: NodeCopy,
     private readonly connections: Connections,
     private readonly listener: Listener,
   ) {}
@@ -79,7 +74,7 @@ export class Sync {
 
   /** Has everything told again, as to a page that has nothing. */
   async beginAnew() {
-    this.#isAnew = true
+    this.copy.beginAnew()
     await this.reconnect()
   }
 
@@ -111,14 +106,16 @@ export class Sync {
   async #follow(link: Link) {
     this.#taken = 0
     this.#complete = false
-    const isAnew = this.#isAnew
-    const has = isAnew ? { after: 0, copies: [] } : { after: this.copy.latest, copies: this.copy.starts }
-    let start: { after: number; copies: readonly CopyStart[] } | undefined = has
-    for (let returned = false; ; ) {
-      const answer = await this.connections.askOn(link, news, { start })
-      start = undefined
+    const ask = (start?: Copied) => this.connections.askOn(link, news, { start })
+    let answer = await ask(this.copy.copied)
+    if (answer.partedAt !== undefined) {
+      this.copy.beginAnew(answer.partedAt)
+      // the node leaves out what it has no key for, and may have lost those that this device was given
+      await giveKeys(this.copy, this.connections, this.copy.deviceKeys)
+      answer = await ask(this.copy.copied)
+    }
+    for (let returned = false; ; answer = await ask()) {
       await this.listener.take(answer)
-      if (isAnew) this.#isAnew = false
       this.#taken++
       this.#pause = firstPauseMs
       this.#complete = answer.complete

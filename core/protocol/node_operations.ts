@@ -3,6 +3,7 @@ import { CommunityKind } from '../../src/core_bridge/core'
 import {
   bool,
   bytes,
+  emptyOf,
   list,
   nothing,
   oneOf,
@@ -15,6 +16,7 @@ import {
   type Value,
 } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
+import { Past, Starts } from '../model/past'
 import { SignedProfile } from '../model/profile'
 import { KeyBox, SealedKey } from '../model/rows'
 import { nodeOperation } from './node_operation'
@@ -120,19 +122,30 @@ const News = growing({
   statuses: field(7, list(growing({ userId: field(1, text), status: field(2, ShownStatus) }))),
   /** Keys of large channels that rows in this answer were written under, with the boxes that the device can open. */
   keys: field(8, list(NamedKey)),
+  /** The first answer on a connection names the node's latest starts. */
+  starts: field(9, Starts),
+  /** The copy is of another past since this number: the page has to begin it anew, and is told nothing else. */
+  partedAt: field(10, optional(u64)),
 })
 export type News = Value<typeof News>
+export const noNews = emptyOf(News)
+
+/** What a page has of a node. */
+const Copied = growing({
+  /** Everything up to this change. */
+  after: field(1, u64),
+  copies: field(2, list(CopyStart)),
+  past: field(3, optional(Past)),
+  /** Everything is to be told as to a page that has nothing. */
+  isAnew: field(4, bool),
+})
+export type Copied = Value<typeof Copied>
 
 /**
  * What changed since the last answer. The question stays open until there is something. The first one on a connection
  * tells what the page has.
  */
-export const news = nodeOperation(
-  1004,
-  'news',
-  { start: field(1, optional(growing({ after: field(1, u64), copies: field(2, list(CopyStart)) }))) },
-  News,
-)
+export const news = nodeOperation(1004, 'news', { start: field(1, optional(Copied)) }, News)
 
 /**
  * The number of the answer to `news` on this connection that has everything up to now. Pages wait for it after a change of

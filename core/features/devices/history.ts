@@ -10,10 +10,10 @@ import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
 import { placeOf } from '../../model/kind'
 import type { Device } from '../../model/profile'
+import { giveKeys } from '../../page/giving_keys'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { put, remove, under } from '../../page/store'
-import { giveKeys } from './keys'
 import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
 
 /** So many messages at a time: a large community doesn't keep others from being told. */

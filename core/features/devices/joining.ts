@@ -1,11 +1,11 @@
 /** The ways by which this device comes to an account that has others: with a link code, or back after it was removed. */
 
 import { Account } from '../../page/account'
+import { giveKeys } from '../../page/giving_keys'
 import { newDevice } from '../../page/own_device'
 import { entropyOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
 import type { Store } from '../../page/store'
-import { giveKeys } from './keys'
 import { askToJoin } from './linking'
 
 export const joinByCode = async (store: Store, homeServer: string, code: string, signal: AbortSignal) => {

@@ -1,13 +1,13 @@
-/** Gives every key of messages that this device can open to another one of the account. */
+/** Gives every key of messages that this device can open to a device of the account. */
 
-import type { Device } from '../../model/profile'
-import type { Connections } from '../../page/connections'
-import type { NodeCopy } from '../../page/node_copy'
-import { passKeysOn } from '../../protocol/node_operations'
+import type { Device } from '../model/profile'
+import { passKeysOn } from '../protocol/node_operations'
+import type { Connections } from './connections'
+import type { NodeCopy } from './node_copy'
 
 const keysAtOnce = 500
 
-/** Before the other one's first copy: messages that it can't open then aren't told again. */
+/** Before the device's first copy: messages that it can't open then aren't told again. */
 export const giveKeys = async (
   { address, communities, sealing }: NodeCopy,
   connections: Connections,
