@@ -5,7 +5,8 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Reserve } from '../../host/system/reserve'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { openDisk } from '../../tests/machine'
-import { about, noAbout } from '../model/rows'
+import { linksScope } from '../model/kind'
+import { about, inviteLink, noAbout } from '../model/rows'
 import { type NodeDatabase, openDatabase } from './database'
 import { HomeNode } from './home_node'
 
@@ -56,6 +57,24 @@ test('a change that is refused half-way leaves no trace, and those beside it sta
   expect(['old', 'first', 'second', 'third'].map(nameOf)).toEqual(['old', 'first', undefined, 'third'])
   expect(told).toEqual(['old', 'first', 'third'])
   expect(node.rows.latest).toBe(before + 2)
+})
+
+test('what belongs to a community is found there, whatever was taken back meanwhile', async () => {
+  const { rows, people, changes } = node
+  const link = { by: '', until: 0, movedTo: '', isPublic: false }
+  const put = (code: string, communityId: string) => rows.put(linksScope, inviteLink, code, { ...link, communityId })
+  await changes.make(() => put('first', 'garden'))
+  const refused = changes.make(() => {
+    put('first', 'kitchen')
+    put('second', 'garden')
+    rows.remove(linksScope, inviteLink, 'first')
+    throw new CoreError('no such message')
+  })
+  await expect(refused).rejects.toThrow()
+  const codes = () => ['garden', 'kitchen'].map((id) => people.links.of(id).map(([code]) => code))
+  expect(codes()).toEqual([['first'], []])
+  await changes.make(() => put('first', 'kitchen'))
+  expect(codes()).toEqual([[], ['first']])
 })
 
 test('on a full disk nothing is half there, and the node goes on when there is room again', async () => {

@@ -109,7 +109,7 @@ export class Changes {
     const undone = this.#written.splice(written)
     if (undone.length === 0) return
     this.rows.latest = latest
-    this.rows.reset()
+    this.rows.reset(undone)
     this.listener.undone(undone)
   }
 }

@@ -25,11 +25,16 @@ import { demand } from './rules'
 import { communityIdOf } from './signatures'
 
 export class People {
+  /** The invite links of each community. */
+  readonly links
+
   constructor(
     private readonly rows: Rows,
     private readonly accounts: Accounts,
     private readonly communities: Communities,
-  ) {}
+  ) {
+    this.links = rows.index(linksScope, inviteLink, ({ communityId }) => [communityId])
+  }
 
   /** Begins a community or conversation with its owner in it. */
   begin(known: Pick<About, 'kind' | 'seed' | 'name' | 'ownerId'>, everyoneMay: Partial<PermsView>) {
@@ -103,8 +108,8 @@ export class People {
 
   /** Whoever is removed comes back when others want it: the links that they made themselves end. */
   remove(community: Community, accountId: string) {
-    for (const [code, { communityId, by }] of this.rows.list(linksScope, inviteLink)) {
-      if (communityId === community.id && by === accountId) this.rows.remove(linksScope, inviteLink, code)
+    for (const [code, { by }] of this.links.of(community.id)) {
+      if (by === accountId) this.rows.remove(linksScope, inviteLink, code)
     }
     // whom they asked in comes by somebody else's word
     for (const [userId, { by }] of this.rows.list(community.id, invited)) {

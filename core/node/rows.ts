@@ -5,6 +5,7 @@ import { type Kind, kindOf, linksScope, officeScope } from '../model/kind'
 import { message } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
 import type { NodeDatabase } from './database'
+import { RowIndex } from './row_index'
 
 export interface Written {
   readonly scope: string
@@ -59,6 +60,8 @@ export class Rows {
   /** The numbers of kinds whose former values are told too. */
   readonly tellsFormer = new Set<number>()
 
+  /** Told of each row that is written, by the number of its kind. */
+  readonly #indexes = new Map<number, (id: string) => void>()
   readonly #scopes = new Map<string, number>()
   /** What pages were told of the latest change: hundreds ask the same at once. */
   readonly #answered = new Map<string, Changed>()
@@ -146,6 +149,14 @@ export class Rows {
     return this.stored(scope, kind).flatMap(({ id, value }) =>
       value ? [[id, decode(kind.codec, value)] as const] : [],
     )
+  }
+
+  /** Finds the rows of a kind by what they belong to, from now on. All of them lie in this scope. */
+  index<T>(scope: string, kind: Kind<T>, ownersOf: (value: T) => readonly string[]) {
+    const index = new RowIndex((id) => this.read(scope, kind, id), ownersOf)
+    for (const [id, value] of this.list(scope, kind)) index.note(id, value)
+    this.#indexes.set(kind.number, (id) => index.note(id))
+    return index
   }
 
   /** The next rows of a kind after an id, for lists that are read piece by piece. */
@@ -263,8 +274,9 @@ export class Rows {
   }
 
   /** Forgets what it learnt from changes that were undone. */
-  reset() {
+  reset(undone: readonly Written[]) {
     this.#scopes.clear()
+    for (const { kind, id } of undone) this.#indexes.get(kind)?.(id)
   }
 
   #write(scope: string, kind: number, id: string, value: Uint8Array | undefined, extra: Extra = {}) {
@@ -274,6 +286,7 @@ export class Rows {
     const isCompared = this.tellsFormer.has(kind) || kindOf(kind)?.decidesWhoReads
     const former = isCompared ? this.#find.get(number, kind, id)?.value : undefined
     this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
+    this.#indexes.get(kind)?.(id)
     this.onWrite({ scope, kind, id, value, former: former ?? undefined })
   }
 

@@ -1,5 +1,6 @@
 /** How bots come into a community, are changed there, and go. Every function here belongs into a change of the node. */
 import type { BotKind } from '../../../src/core_bridge/core'
+import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import type { KnownProfile, SignedProfile } from '../../model/profile'
 import { botAccount, channel, membership, profile } from '../../model/rows'
@@ -9,7 +10,6 @@ import { isSigned, openProfile } from '../../node/signatures'
 import { newBotAccount, renamed } from './bot_account'
 import { timersId } from './bot_memory'
 import { joinPurpose } from './bot_operations'
-import { knownBots } from './known_bots'
 import { checkRules } from './language/editing'
 import type { Flow } from './language/flow'
 import { readRules } from './language/flow'
@@ -33,6 +33,11 @@ const nothing: Omit<Bot, 'communityId' | 'kind'> = {
   holderId: '',
 }
 
+/** Bots by their community, and by whoever holds them. */
+export const knownBots = part(({ rows }: HomeNode) =>
+  rows.index(botsScope, bot, ({ communityId, holderId }) => [communityId, holderId]),
+)
+
 export const findBot = ({ rows }: HomeNode, { id }: Community, botId: string) => {
   const known = rows.read(botsScope, bot, botId)
   if (known?.communityId !== id) return refuse("the bot's account isn't on its node (was it removed?)")
@@ -41,7 +46,7 @@ export const findBot = ({ rows }: HomeNode, { id }: Community, botId: string) =>
 
 export const changeBot = (node: HomeNode, community: Community, botId: string, changes: Partial<Bot>) => {
   const known = findBot(node, community, botId)
-  knownBots(node).put(botId, { ...known, ...changes })
+  node.rows.put(botsScope, bot, botId, { ...known, ...changes })
 }
 
 type NewBot = Partial<Bot> & Pick<Bot, 'holderId'>
@@ -61,7 +66,7 @@ const join = (
   accounts.put(account.id, account.known)
   rows.put(account.id, botAccount, '', { kind, isRevoked: false })
   people.join(community.id, account.id)
-  bots.put(account.id, { ...nothing, ...known, communityId: community.id, kind })
+  rows.put(botsScope, bot, account.id, { ...nothing, ...known, communityId: community.id, kind })
   return account.id
 }
 

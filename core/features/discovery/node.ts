@@ -49,7 +49,7 @@ const fits = ({ name, description, tags, language }: Listing, wanted: Search) =>
 }
 
 export const serveDiscovery = (node: HomeNode) => {
-  const { rows, communities, rates, changes } = node
+  const { rows, communities, people, rates, changes } = node
 
   const owned = (communityId: string, who: SignedIn, otherwise: Parameters<typeof demand>[1]): Community => {
     const community = ownCommunity(communities, communityId, who)
@@ -59,8 +59,7 @@ export const serveDiscovery = (node: HomeNode) => {
 
   /** The same one each time, so that it leads on from wherever the community has been. */
   const publicLink = (communityId: string) => {
-    const links = rows.list(linksScope, inviteLink)
-    const known = links.find(([, link]) => link.communityId === communityId && link.isPublic)
+    const known = people.links.of(communityId).find(([, link]) => link.isPublic)
     if (known) return known[0]
     const code = newLinkCode(communityId)
     rows.put(linksScope, inviteLink, code, { communityId, by: '', until: noEnd, movedTo: '', isPublic: true })

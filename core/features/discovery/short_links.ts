@@ -1,4 +1,5 @@
 /** Where the names of short links lead. */
+import { part } from '../../../src/platform/part'
 import { linksScope } from '../../model/kind'
 import { inviteLink } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
@@ -6,11 +7,13 @@ import { linkName, listing } from './model'
 
 export const shortLink = ({ address }: HomeNode, name: string) => `${address}/join/${name}`
 
+const linkNames = part(({ rows }: HomeNode) => rows.index(linksScope, linkName, ({ communityId }) => [communityId]))
+
 /** Those that lead to a community, and those that did. */
 export const shortLinksOf = (node: HomeNode, communityId: string) =>
-  node.rows
-    .list(linksScope, linkName)
-    .flatMap(([name, known]) => (known.communityId === communityId ? shortLink(node, name) : []))
+  linkNames(node)
+    .idsOf(communityId)
+    .map((name) => shortLink(node, name))
 
 /** A community that can be found here now: neither deleted nor on another node. */
 export const listedHere = ({ rows, communities }: HomeNode, communityId: string) => {

@@ -45,10 +45,7 @@ export const serveMoving = (node: HomeNode) => {
 
   const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
 
-  const linksTo = (communityId: string) =>
-    rows
-      .list(linksScope, inviteLink)
-      .flatMap(([code, link]) => (link.communityId === communityId ? { code, link } : []))
+  const linksTo = (communityId: string) => people.links.of(communityId).map(([code, link]) => ({ code, link }))
 
   const demandOwned = (communityId: string, { accountId }: SignedIn) => {
     const community = communities.find(communityId)
