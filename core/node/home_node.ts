@@ -67,6 +67,7 @@ export class HomeNode {
   /** Who is signed in. */
   readonly present = new Set<Connection>()
   readonly rows: Rows
+  readonly past: NodePast
   readonly files: Files
   readonly accounts: Accounts
   readonly communities: Communities
@@ -79,7 +80,6 @@ export class HomeNode {
   readonly pictures = new PictureRelay()
   /** Where the node keeps everything. */
   readonly folder: string
-  readonly #past: NodePast
   readonly #presence: Presence
   readonly #changing = new OperationTable<SignedIn>()
   readonly #answering = new OperationTable<SignedIn>()
@@ -93,7 +93,7 @@ export class HomeNode {
     this.folder = dirname(database.name)
     this.rates = new Rates(settings.limitsPace)
     this.rows = new Rows(database)
-    this.#past = new NodePast(database, this.rows)
+    this.past = new NodePast(database, this.rows)
     this.files = new Files(database, settings.storageBytes)
     this.accounts = new Accounts(database)
     this.communities = new Communities(this.rows)
@@ -205,7 +205,7 @@ export class HomeNode {
     this.serve(news, async ({ start }, connection, who) => {
       if (start) {
         this.rates.demand(`${who.accountId} starts`, startsAMinute, minuteMs, 'too many requests; slow down')
-        const partedAt = start.isAnew ? undefined : this.#past.partedAt(start.past)
+        const partedAt = start.isAnew ? undefined : this.past.partedAt(start.past)
         if (partedAt !== undefined) return { ...noNews, partedAt }
         this.#stopReading(connection)
         connection.feed = this.news.feed(who)
@@ -214,7 +214,7 @@ export class HomeNode {
       }
       if (!connection.feed) throw new CoreError('say hello first')
       const told = await connection.feed.next()
-      return start ? { ...told, starts: this.#past.latestStarts } : told
+      return start ? { ...told, starts: this.past.latestStarts } : told
     })
 
     this.serve(hurry, ({ wanted }, connection) => {

@@ -13,7 +13,7 @@ import type { HomeNode } from '../../node/home_node'
 import { minuteMs } from '../../node/rates'
 import { digestId, openProfile } from '../../node/signatures'
 import { findMessage, withdraw } from '../messages/writing'
-import { lentFile, postsAfter } from './lending'
+import { copiedText, lentFile, postsAfter } from './lending'
 import { follow, follower, Posts, type Source, source, sourcesScope } from './model'
 
 const patienceMs = 20_000
@@ -61,13 +61,21 @@ class Copying {
     return done
   }
 
+  /** Within a change: what the source gives out no more, people find as ended. */
+  #markEnded(followId: string, { communityId, channelId }: Source) {
+    const { rows } = this.node
+    const scope = channelScope(communityId, channelId)
+    const known = rows.read(scope, follow, followId)
+    rows.remove(sourcesScope, source, followId)
+    if (known) rows.put(scope, follow, followId, { ...known, hasEnded: true })
+  }
+
   /** Within a change. */
   end(followId: string) {
     const { rows } = this.node
     const known = this.#sources.get(followId)
     if (!known) return
     rows.remove(sourcesScope, source, followId)
-    rows.remove(channelScope(known.communityId, known.channelId), follow, followId)
     if (known.address === this.node.address) {
       rows.remove(officeScope(known.origin.communityId), follower, followId)
       return
@@ -100,12 +108,12 @@ class Copying {
       asked.add(known.address)
       const news = await this.#ask(followId, known)
       if (!news) {
-        await changes.make(() => this.end(followId))
+        await changes.make(() => this.#markEnded(followId, known))
         return
       }
       if (news.movedTo !== '') {
         // changes are numbered anew there; what is here already isn't copied again
-        const moved = { ...known, address: news.movedTo, after: 0 }
+        const moved = { ...known, address: news.movedTo, after: 0, starts: [] }
         await changes.make(() => rows.put(sourcesScope, source, followId, moved))
         // where two nodes name each other, it is still on its way
         if (asked.has(news.movedTo)) return
@@ -119,10 +127,10 @@ class Copying {
   }
 
   async #ask(followId: string, known: Source) {
-    const { origin, secret, after, address } = known
+    const { origin, secret, address } = known
     const asked = { communityId: origin.communityId, followId, secret }
-    if (address === this.node.address) return postsAfter(this.node, asked, after)
-    const answer = await this.#fetch(`${this.#addressOf(followId, known)}?after=${after}`, mostBytes)
+    if (address === this.node.address) return postsAfter(this.node, asked, known)
+    const answer = await this.#fetch(`${this.#addressOf(followId, known)}?${copiedText(known)}`, mostBytes)
     if (answer.status === 410) return undefined
     if (!answer.ok || !answer.isWhole) throw new Error(`${address} answered ${answer.status}`)
     return decode(Posts, new Uint8Array(answer.content))
@@ -148,7 +156,7 @@ class Copying {
     return fetched
   }
 
-  #take(followId: string, known: Source, { posts, profiles, upTo }: Posts, files: FetchedFiles) {
+  #take(followId: string, known: Source, { posts, profiles, upTo, starts }: Posts, files: FetchedFiles) {
     const { rows, communities } = this.node
     const community = communities.find(known.communityId)
     const isThere = community?.get(channel, known.channelId) && community.about?.keptBy === ''
@@ -163,7 +171,7 @@ class Copying {
       if (isNewer) rows.put(community.id, profile, id, theirs)
     }
     for (const post of posts) this.#put(followId, known, post, files)
-    rows.put(sourcesScope, source, followId, { ...known, after: upTo })
+    rows.put(sourcesScope, source, followId, { ...known, after: upTo, starts })
   }
 
   #put(followId: string, { communityId, channelId, origin }: Source, post: Post, files: FetchedFiles) {

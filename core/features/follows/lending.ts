@@ -11,10 +11,24 @@ import type { HttpPath } from '../../node/http'
 import { minuteMs } from '../../node/rates'
 import { digestId } from '../../node/signatures'
 import { findMessage } from '../messages/writing'
-import { follower, movedSource, Posts, sourcesScope } from './model'
+import { follower, movedSource, Posts, type Source, sourcesScope } from './model'
 
 const bytesAtOnce = 1024 ** 2
 const asksAMinute = 120
+
+export type Copied = Pick<Source, 'after' | 'starts'>
+
+/** What a follower has, as it asks for more over http. */
+export const copiedText = ({ after, starts }: Copied) =>
+  `after=${after}&starts=${starts.map(({ id, from }) => `${id}.${from}`).join()}`
+
+const copiedIn = (query: URLSearchParams): Copied => {
+  const starts = (query.get('starts') || undefined)?.split(',') ?? []
+  return {
+    after: Number(query.get('after')) || 0,
+    starts: starts.map((start) => ({ id: start.split('.')[0] ?? '', from: Number(start.split('.')[1]) || 0 })),
+  }
+}
 
 export interface Asked {
   readonly communityId: string
@@ -47,10 +61,12 @@ export const rememberMoves = (node: HomeNode) => {
   })
 }
 
-/** What was announced and changed since; nothing where the follow has ended. */
-export const postsAfter = (node: HomeNode, asked: Asked, after: number): Posts | undefined => {
+/** What was announced and changed since the follower's last number; nothing where the follow has ended. */
+export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts }: Copied): Posts | undefined => {
   const { rows } = node
-  const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '' }
+  // restored from a backup, the node has given some numbers anew
+  const after = Math.min(heard, node.past.partedAt({ starts, heard }) ?? heard)
+  const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '', starts: node.past.latestStarts }
   const movedTo = rows.read(sourcesScope, movedSource, asked.communityId)?.address
   if (movedTo) return { ...nothing, movedTo }
   const from = lent(node, asked)
@@ -94,7 +110,8 @@ export const followPaths: readonly HttpPath[] = [
     answer({ rest, query }, node) {
       const { more, ...asked } = askedIn(rest)
       // nothing is remembered of what somebody made up
-      if (!node.rows.find(officeScope(asked.communityId), follower, asked.followId)) return gone
+      const isKnown = node.rows.find(officeScope(asked.communityId), follower, asked.followId)
+      if (!isKnown && !node.rows.read(sourcesScope, movedSource, asked.communityId)) return gone
       try {
         node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
       } catch {
@@ -105,7 +122,7 @@ export const followPaths: readonly HttpPath[] = [
         const file = lentFile(node, asked, messageId, fileId)
         return file ? { body: file } : { status: 404 }
       }
-      const posts = postsAfter(node, asked, Number(query.get('after')) || 0)
+      const posts = postsAfter(node, asked, copiedIn(query))
       return posts ? { body: encode(Posts, posts) } : gone
     },
   },

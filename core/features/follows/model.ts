@@ -5,12 +5,19 @@
 import { bool, bytes, list, nothing, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind, officeScope } from '../../model/kind'
+import { Starts } from '../../model/past'
 import { SignedProfile } from '../../model/profile'
 import { Origin } from '../../model/rows'
 import { nodeOperation } from '../../protocol/node_operation'
 
 /** In the channel that receives: what it follows, and by whose choice. */
-export const follow = kind(48, 'channel', growing({ title: field(1, text), by: field(2, text) }), { staysBehind: true })
+const Follow = growing({
+  title: field(1, text),
+  by: field(2, text),
+  /** The source gives nothing out any more. The row stays, so that people learn of it. */
+  hasEnded: field(3, bool),
+})
+export const follow = kind(48, 'channel', Follow, { staysBehind: true })
 
 /** All that a node follows, in the rows of `follow` by their ids. */
 export const sourcesScope = officeScope('follows')
@@ -26,6 +33,8 @@ export const Source = growing({
   secret: field(5, text),
   /** The source's latest change that was copied. */
   after: field(6, u64),
+  /** The latest starts of the source's node then. */
+  starts: field(7, Starts),
 })
 export type Source = Value<typeof Source>
 export const source = kind(130, 'office', Source)
@@ -61,6 +70,8 @@ export const Posts = growing({
   profiles: field(4, list(SignedProfile)),
   /** The community lives at another node. */
   movedTo: field(5, text),
+  /** By these its node knows again whose number the follower has. */
+  starts: field(6, Starts),
 })
 export type Posts = Value<typeof Posts>
 

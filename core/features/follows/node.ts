@@ -56,8 +56,9 @@ export const serveFollows = (node: HomeNode) => {
     demand(isTheirs && signed === true, 'a follow must be signed by this device')
     demand(isId(followId) && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
     const others = rows.list(sourcesScope, source).filter(([, known]) => known.communityId === communityId)
-    demand(others.length < mostFollows, 'a community can follow at most 50 channels')
-    rows.put(scope, follow, followId, { title, by: origin.followedBy })
+    const isFree = Math.max(others.length, rows.list(scope, follow).length) < mostFollows
+    demand(isFree, 'a community can follow at most 50 channels')
+    rows.put(scope, follow, followId, { title, by: origin.followedBy, hasEnded: false })
     rows.put(sourcesScope, source, followId, { ...wanted, address: new URL(wanted.address).origin })
   })
 
@@ -65,6 +66,7 @@ export const serveFollows = (node: HomeNode) => {
     const { community, scope } = seenChannel(node, communityId, channelId, who)
     demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
     demand(rows.read(scope, follow, followId) !== undefined, "this channel doesn't follow that one")
+    rows.remove(scope, follow, followId)
     copying.end(followId)
   })
 

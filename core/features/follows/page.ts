@@ -52,6 +52,7 @@ export const serveFollows = (table: OperationTable<Session>) => {
         origin: { communityId, channelId, messageId: '', followedBy: accountId, device: deviceId, signature },
         secret,
         after,
+        starts: [],
       },
     })
   })
@@ -60,12 +61,13 @@ export const serveFollows = (table: OperationTable<Session>) => {
     const { node, community } = session.community(communityId)
     const following = channelsInOrder(community).flatMap(([channelId, { name }]) => {
       const copy = node.copy.channels.get(channelScope(communityId, channelId))
-      return [...(copy?.rows.all(follow) ?? [])].map(([id, { title, by }]) => ({
+      return [...(copy?.rows.all(follow) ?? [])].map(([id, { title, by, hasEnded }]) => ({
         id,
         channelId,
         channelName: name,
         title,
         followedBy: nameIn(community, by),
+        hasEnded,
       }))
     })
     const counts = await node.ask(countFollowers, { communityId })

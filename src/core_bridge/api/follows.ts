@@ -1,6 +1,6 @@
 /** Announcement channels that other communities follow. */
 import { asyncOperation } from '../operations'
-import { list, nothing, record, text, u32, type Value } from '../wire'
+import { bool, list, nothing, record, text, u32, type Value } from '../wire'
 
 export const FollowTargetView = record('FollowTargetView', {
   communityId: text, // community that can receive the announcements
@@ -22,6 +22,7 @@ export const FollowingView = record('FollowingView', {
   channelName: text, // that channel's name
   title: text, // name of the followed channel; may be empty
   followedBy: text, // name of who set up the follow
+  hasEnded: bool, // the followed channel gives out nothing more
 })
 export type FollowingView = Value<typeof FollowingView>
 

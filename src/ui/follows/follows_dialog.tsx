@@ -54,6 +54,7 @@ const FollowsDialog = observer(({ community }: { readonly community: core.Commun
                     <span className={dialog.note}>
                       {l.followsInto({ channel: follow.channelName, name: follow.followedBy })}
                     </span>
+                    {follow.hasEnded && <span className={dialog.note}>{l.followsEnded}</span>}
                   </span>
                   {community.canManage && (
                     <Button data-key={`unfollow-${follow.id}`} onClick={() => state.unfollow(follow)}>
