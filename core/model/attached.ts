@@ -2,18 +2,22 @@
  * What a message can hold besides its text. Files and pictures lie sealed on the node; the keys that open them are in here,
  * inside of the message.
  */
-import { bool, bytes, list, optional, text, u32, type Value } from '../../src/core_bridge/wire'
-import { field, growing } from './growing'
+import { bool, bytes, optional, text, u32, type Value } from '../../src/core_bridge/wire'
+import { field, growing, listUpTo, textUpTo } from './growing'
 
 /** How many files can go with one message, and how large each may be. */
 export const mostFiles = 5
 export const mostFileBytes = 5 * 1024 ** 2
+/** Of a poll. */
+export const mostOptions = 10
+const longestName = 300
+export const longestInLink = { address: 2000, title: 300, description: 1000, siteName: 100 } as const
 
 const sealed = { fileId: field(1, text), key: field(2, bytes) }
 export const SealedFile = growing(sealed)
 export type SealedFile = Value<typeof SealedFile>
 
-export const AttachedFile = growing({ ...sealed, name: field(3, text), size: field(4, u32) })
+export const AttachedFile = growing({ ...sealed, name: field(3, textUpTo(longestName)), size: field(4, u32) })
 export type AttachedFile = Value<typeof AttachedFile>
 
 export const AttachedPicture = growing({ ...sealed, width: field(3, u32), height: field(4, u32) })
@@ -24,7 +28,7 @@ export const AttachedVoice = growing({
   durationMs: field(3, u32),
   levels: field(4, bytes),
   /** Its sender's words for it, where it can't be played. */
-  label: field(5, text),
+  label: field(5, textUpTo(longestName)),
 })
 export type AttachedVoice = Value<typeof AttachedVoice>
 
@@ -33,32 +37,32 @@ export const Gif = growing({
   ...sealed,
   width: field(3, u32),
   height: field(4, u32),
-  title: field(5, text),
+  title: field(5, textUpTo(longestName)),
 })
 export type Gif = Value<typeof Gif>
 
 export const Poll = growing({
   question: field(1, text),
-  options: field(2, list(text)),
+  options: field(2, listUpTo(mostOptions, text)),
   multiple: field(3, bool),
 })
 export type Poll = Value<typeof Poll>
 
 export const LinkCard = growing({
-  address: field(1, text),
-  title: field(2, text),
-  description: field(3, text),
-  siteName: field(4, text),
+  address: field(1, textUpTo(longestInLink.address)),
+  title: field(2, textUpTo(longestInLink.title)),
+  description: field(3, textUpTo(longestInLink.description)),
+  siteName: field(4, textUpTo(longestInLink.siteName)),
   picture: field(5, optional(AttachedPicture)),
 })
 export type LinkCard = Value<typeof LinkCard>
 
-const AttachedSticker = growing({ id: field(1, text), name: field(2, text) })
+const AttachedSticker = growing({ id: field(1, text), name: field(2, textUpTo(longestName)) })
 
 /** The fields that a message's content has for all this. */
 export const attached = {
   picture: field(6, optional(AttachedPicture)),
-  files: field(7, list(AttachedFile)),
+  files: field(7, listUpTo(mostFiles, AttachedFile)),
   gif: field(8, optional(Gif)),
   poll: field(9, optional(Poll)),
   link: field(10, optional(LinkCard)),

@@ -2,7 +2,7 @@
  * Records that are kept for years, or that pages and nodes of different versions tell each other. Each field is written with
  * its number, unless it is empty: every version reads what the others wrote. A number is never given to another field.
  */
-import { emptyOf, isAbsent, type Lasting } from '../../src/core_bridge/wire'
+import { emptyOf, isAbsent, type Lasting, list, text } from '../../src/core_bridge/wire'
 
 export interface Field<T> {
   readonly number: number
@@ -26,6 +26,13 @@ type MayBeAbsent<D extends GrowingFields> = { [K in keyof D]: undefined extends 
 export type GrowingValues<D extends GrowingFields> = {
   readonly [K in Exclude<keyof D, MayBeAbsent<D>>]: FieldValue<D[K]>
 } & { readonly [K in MayBeAbsent<D>]?: FieldValue<D[K]> }
+
+/** What others write where no node looks has no end by itself: more than people can send isn't read. */
+export const textUpTo = (most: number): Lasting<string> => ({ ...text, read: (from) => text.read(from).slice(0, most) })
+export const listUpTo = <T>(most: number, inner: Lasting<T>): Lasting<readonly T[]> => {
+  const all = list(inner)
+  return { ...all, read: (from) => all.read(from).slice(0, most) }
+}
 
 export const growing = <D extends GrowingFields>(declared: D): Lasting<GrowingValues<D>> => {
   const entries = Object.entries(declared)

@@ -5,12 +5,13 @@
 import type { ProtectionView } from '../../src/core_bridge/core'
 import type { Refusal } from '../../src/core_bridge/native_core'
 import { bool, decode, list, oneOf, text, u32, u64, type Value } from '../../src/core_bridge/wire'
+import type { LinkCard, Poll } from './attached'
 import type { Community } from './community'
 import { field, growing } from './growing'
 import { randomId } from './ids'
 import { kind } from './kind'
 import { countMentions } from './mentions'
-import { type Author, type Content, member } from './rows'
+import { type Author, member } from './rows'
 
 const minuteMs = 60_000
 const dayMs = 24 * 60 * minuteMs
@@ -116,12 +117,33 @@ const leadsElsewhere = (community: Community, written: string) => {
   })
 }
 
-const textsOf = ({ text, poll }: Pick<Content, 'text' | 'poll'>) =>
-  poll ? [text, poll.question, ...poll.options].join('\n') : text
+/** What can be read of a message, however it stands there. */
+export interface Readable {
+  readonly text: string
+  readonly poll?: Poll | undefined
+  readonly link?: Omit<LinkCard, 'picture'> | undefined
+  readonly files?: readonly { readonly name: string }[]
+  readonly gif?: { readonly title: string } | undefined
+  readonly sticker?: { readonly name: string } | undefined
+  readonly voice?: { readonly label: string } | undefined
+  readonly buttons?: readonly string[]
+}
+
+const textsOf = ({ text, poll, link, files = [], gif, sticker, voice, buttons = [] }: Readable) =>
+  [
+    text,
+    ...(poll ? [poll.question, ...poll.options] : []),
+    ...(link ? [link.address, link.title, link.description, link.siteName] : []),
+    ...files.map(({ name }) => name),
+    gif?.title ?? '',
+    sticker?.name ?? '',
+    voice?.label ?? '',
+    ...buttons,
+  ].join('\n')
 
 export interface Written {
   readonly author: Author
-  readonly content: Pick<Content, 'text' | 'poll'>
+  readonly content: Readable
   /** When it was written or last changed. */
   readonly at: number
 }

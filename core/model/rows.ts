@@ -14,7 +14,7 @@ import {
   type Value,
 } from '../../src/core_bridge/wire'
 import { attached } from './attached'
-import { field, growing } from './growing'
+import { field, growing, listUpTo, textUpTo } from './growing'
 import { idFromBytes, isOpenId } from './ids'
 import { digest } from './keys'
 import { type Kind, kind, placeOf } from './kind'
@@ -309,6 +309,9 @@ export const longestText = 4000
 /** A message names no more people who came before it was sent: thousands may have. */
 export const mostNewcomers = 50
 
+export const mostButtons = 5
+export const longestButton = 40
+
 /** What the box of a message holds. */
 export const Content = growing({
   text: field(1, text),
@@ -319,9 +322,9 @@ export const Content = growing({
   missedCall: field(5, bool),
   ...attached,
   /** What a bot offers to press, by their labels. */
-  buttons: field(20, list(text)),
+  buttons: field(20, listUpTo(mostButtons, textUpTo(longestButton))),
   /** Who came to read between writing and sending. */
-  newcomers: field(13, list(text)),
+  newcomers: field(13, listUpTo(mostNewcomers, text)),
   /** Of a forum's post, whose title is the first line. */
   tags: field(21, list(u32)),
 })

@@ -1,6 +1,7 @@
 /** What was written in a channel, opened: the form in which the page holds and stores it. */
 import { bool, bytes, decode, optional, text, u32, u64, type Value } from '../../src/core_bridge/wire'
 import type { NewRow } from '../protocol/node_operations'
+import type { Poll } from './attached'
 import type { Community } from './community'
 import { field, growing } from './growing'
 import { Author, Content, longestText, message, reaction, reply, textContent, vote } from './rows'
@@ -67,11 +68,22 @@ const emojiForm = /^(\p{RGI_Emoji}|\p{Extended_Pictographic}\uFE0F?|:[A-Za-z0-9_
 
 export const isEmoji = (text: string) => emojiForm.test(text)
 
+/** Question and answers together are as long as a text, as where they are sent. */
+const readPoll = (poll: Poll | undefined) => {
+  let room = longestText
+  const cut = (written: string) => {
+    const kept = written.slice(0, room)
+    room -= kept.length
+    return kept
+  }
+  return poll && { ...poll, question: cut(poll.question), options: poll.options.map(cut) }
+}
+
 /** Only pages see inside: what a changed one wrote may be anything. */
 const readContent = (opened: Uint8Array): Content | undefined => {
   try {
     const content = decode(Content, opened)
-    return { ...content, text: content.text.slice(0, longestText) }
+    return { ...content, text: content.text.slice(0, longestText), poll: readPoll(content.poll) }
   } catch {
     return undefined
   }

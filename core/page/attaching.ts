@@ -8,6 +8,7 @@ import {
   type AttachedVoice,
   type Gif,
   type LinkCard,
+  longestInLink,
   mostFileBytes,
   mostFiles,
 } from '../model/attached'
@@ -17,7 +18,6 @@ import { gifOf } from './gifs'
 import type { ChannelPlace, Session } from './session'
 
 const mostLinkBytes = 256 * 1024
-const mostLinkText = 2000
 const longestVoiceMs = 5 * 60_000
 const mostLevels = 1000
 
@@ -49,8 +49,8 @@ export const attachedGif = async (session: Session, { address, width, height, ti
 
 const linkCard = (session: Session, { picture, ...link }: LinkPreviewView): LinkCard => {
   const { address, title, description, siteName } = link
-  const isLong = [address, title, description, siteName].some((text) => text.length > mostLinkText)
-  if (isLong || picture.length > mostLinkBytes) throw new CoreError('The link preview is too big.')
+  if (address.length > longestInLink.address || picture.length > mostLinkBytes)
+    throw new CoreError('The link preview is too big.')
   const header = readPictureHeader(picture)
   const shown = header && { ...session.files.add(picture), width: header.width, height: header.height }
   return { address, title, description, siteName, picture: shown }

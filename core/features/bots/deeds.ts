@@ -10,13 +10,21 @@ import {
   type Permission,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
-import { type Content, channel, longestText, member, role, textContent } from '../../model/rows'
+import {
+  type Content,
+  channel,
+  longestButton,
+  longestText,
+  member,
+  mostButtons,
+  role,
+  textContent,
+} from '../../model/rows'
 import { minuteMs } from '../../node/rates'
 import { giveRole, timeOut } from '../members/actions'
 import { findMessage, writings } from '../messages/writing'
 import { tellDirectly } from './direct'
 import type { BotEvent, Deed } from './language/world'
-import { longestButton, mostButtons } from './model'
 import type { ServerBot } from './server_bot'
 
 const sendsAMinute = 60

@@ -65,5 +65,3 @@ export const mostBots = 50
 export const mostHeld = 100
 export const longestName = 32
 export const mostReminders = 20
-export const mostButtons = 5
-export const longestButton = 40

@@ -12,6 +12,7 @@ import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 import { fetchOwn } from '../files/own'
 import { post } from '../files/page'
+import { checkFilters } from '../messages/page'
 import { equipmentOf } from '../voice/equipment'
 import {
   type Emoji,
@@ -107,6 +108,7 @@ export const serveEmoji = (table: OperationTable<Session>) => {
     const item = place.community.get(emoji, stickerId)
     if (item?.kind !== 'sticker') throw new CoreError('That sticker was removed.')
     const sticker = { id: stickerId, name: item.name }
+    checkFilters(session, place, { text: '', sticker })
     await post(session, place, `sticker ${stickerId}`, { ...textContent(''), sticker })
   })
 

@@ -5,6 +5,7 @@
 import type { LinkPreviewView } from '../../../src/core_bridge/core'
 import { fetchPublic } from '../../../src/platform/host_operations'
 import { isHarmlessPicture } from '../../../src/platform/picture_header'
+import { longestInLink } from '../../model/attached'
 import { fitPicture, type PictureNeeds } from '../../page/fit_picture'
 import type { CallHost } from '../../page/store'
 
@@ -67,9 +68,12 @@ const readHead = (html: string) => {
     return ''
   }
   return {
-    title: (meta('og:title', 'twitter:title') || (page.querySelector('title')?.textContent ?? '').trim()).slice(0, 300),
-    description: meta('og:description', 'twitter:description', 'description').slice(0, 1000),
-    siteName: meta('og:site_name').slice(0, 100),
+    title: (meta('og:title', 'twitter:title') || (page.querySelector('title')?.textContent ?? '').trim()).slice(
+      0,
+      longestInLink.title,
+    ),
+    description: meta('og:description', 'twitter:description', 'description').slice(0, longestInLink.description),
+    siteName: meta('og:site_name').slice(0, longestInLink.siteName),
     picture: meta('og:image', 'twitter:image'),
   }
 }

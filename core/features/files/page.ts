@@ -4,13 +4,12 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { encode, text } from '../../../src/core_bridge/wire'
 import { openHarmlessFile, saveNewFile } from '../../../src/platform/host_operations'
-import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
+import { filesIn, mostFileBytes, mostFiles, mostOptions } from '../../model/attached'
 import { Content, longestText, message, reply, textContent, vote, voteId } from '../../model/rows'
 import { voteContent } from '../../model/said'
 import { attachedGif, attachedPicture, demandAttaching } from '../../page/attaching'
 import { fileKindOf } from '../../page/file_kinds'
 import { fingerprint } from '../../page/fingerprint'
-import { mostOptions } from '../../page/records/attached'
 import type { ChannelPlace, Session } from '../../page/session'
 import { answerIn, checkFilters, checkText, findMessage } from '../messages/page'
 import { findLink, previewLink } from './link_preview'
@@ -41,7 +40,7 @@ const contentOf = (place: ChannelPlace, messageId: string) => findMessage(place,
 export const serveAttachments = (table: OperationTable<Session>) => {
   table.serve(core.sendImage, async ({ communityId, channelId, picture, text, threadId }, session) => {
     const place = session.channel(communityId, channelId)
-    checkText(session, place, text)
+    checkText(session, place, { text })
     demandAttaching(session, place, "You can't post pictures in this channel.")
     const attached = await attachedPicture(session, picture)
     const asked = `picture ${fingerprint(picture)}`
@@ -50,7 +49,7 @@ export const serveAttachments = (table: OperationTable<Session>) => {
 
   table.serve(core.sendGif, async ({ communityId, channelId, gif, text, threadId }, session) => {
     const place = session.channel(communityId, channelId)
-    checkText(session, place, text)
+    checkText(session, place, { text, gif })
     demandAttaching(session, place, "You can't post pictures in this channel.")
     await post(
       session,

@@ -101,7 +101,7 @@ export const serveForums = (table: OperationTable<Session>) => {
     const heading = oneLine(title)
     if (heading === '' || heading.length > longestTitle) throw new CoreError("A post's title is 1 to 100 characters.")
     const whole = `${heading}\n${text.trim()}`.trim()
-    checkText(session, place, whole)
+    checkText(session, place, { text: whole })
     const tags = [...new Set(tagIds)].filter((id) => place.channel.rows.get(forumTag, String(id)))
     const content = encode(Content, { ...textContent(whole), tags })
     const post = { community: place.community, channelId, belongsTo: '', kind: message.number, content }

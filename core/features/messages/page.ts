@@ -8,7 +8,7 @@ import { authorNow } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
-import { filterRefusal, filtersOf, mentionsTooMany, protectionOf, type Written } from '../../model/protection'
+import { filterRefusal, filtersOf, mentionsTooMany, protectionOf, type Readable } from '../../model/protection'
 import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { isEmoji, reactionContent } from '../../model/said'
 import { attachAll, attachVoice } from '../../page/attaching'
@@ -21,7 +21,7 @@ import { typing } from '../../protocol/signals'
 import { mostReactions } from './model'
 
 /** Tells the author what the community's filters would hide from everybody else. */
-export const checkFilters = (session: Session, place: ChannelPlace, content: Written['content']) => {
+export const checkFilters = (session: Session, place: ChannelPlace, content: Readable) => {
   const { community, channel } = place
   const author = authorNow(community, channel.channelId, session.me)
   const written = { author, content, at: session.now(community.id) }
@@ -31,7 +31,8 @@ export const checkFilters = (session: Session, place: ChannelPlace, content: Wri
 }
 
 /** Refuses here what a node can't see in an encrypted channel. */
-export const checkText = (session: Session, place: ChannelPlace, text: string) => {
+export const checkText = (session: Session, place: ChannelPlace, content: Readable) => {
+  const { text } = content
   const { community, channel } = place
   const author = authorNow(community, channel.channelId, session.me)
   if (text.length > longestText) throw new CoreError('message too long (at most 4000 characters)')
@@ -42,7 +43,7 @@ export const checkText = (session: Session, place: ChannelPlace, text: string) =
     const { mentionsPerMessage } = protectionOf(community)
     throw new CoreError(`This community allows at most ${mentionsPerMessage} mentions in a message.`)
   }
-  checkFilters(session, place, { text, poll: undefined })
+  checkFilters(session, place, content)
 }
 
 export const findMessage = ({ channel }: ChannelPlace, messageId: string) => {
@@ -85,7 +86,7 @@ export const serveSending = (table: OperationTable<Session>) => {
 
   table.serve(core.queueMessage, async (args, session) => {
     const place = session.channel(args.communityId, args.channelId)
-    checkText(session, place, args.text)
+    checkText(session, place, { ...args, link: args.linkPreview })
     const content = { ...textContent(args.text), ...(await attachAll(session, place, args)) }
     return queue(session, place, content, args.replyMessageId)
   })
@@ -120,7 +121,7 @@ export const serveSending = (table: OperationTable<Session>) => {
 
   table.serve(core.sendReply, async ({ communityId, channelId, threadId, text }, session) => {
     const place = session.channel(communityId, channelId)
-    checkText(session, place, text)
+    checkText(session, place, { text })
     const content = encode(Content, { ...textContent(text), ...answerIn(place, threadId) })
     const about = { community: place.community, channelId, belongsTo: threadId, kind: reply.number, content }
     await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
@@ -134,17 +135,18 @@ export const serveSending = (table: OperationTable<Session>) => {
 
   table.serve(core.editMessage, async ({ communityId, channelId, messageId, text }, session) => {
     const place = session.channel(communityId, channelId)
-    checkText(session, place, text)
-    const { threadId, content, key } = findMessage(place, messageId)
+    const { threadId, content: before, key } = findMessage(place, messageId)
     // the preview of a page goes with the link to it
-    const link = content.link && text.includes(content.link.address) ? content.link : undefined
+    const link = before.link && text.includes(before.link.address) ? before.link : undefined
+    const content = { ...before, text, link }
+    checkText(session, place, content)
     await place.node.write({
       community: place.community,
       channelId,
       id: messageId,
       belongsTo: threadId,
       kind: (threadId === '' ? message : reply).number,
-      content: encode(Content, { ...content, text, link }),
+      content: encode(Content, content),
       edits: true,
       edition: () => (place.channel.get(messageId)?.edition ?? 0) + 1,
       messageKey: key || undefined,

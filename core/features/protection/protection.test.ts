@@ -1,7 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
-import { make } from '../../../src/core_bridge/wire'
+import { encode, make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
+import { longestInLink } from '../../model/attached'
+import { randomId } from '../../model/ids'
+import { Content, longestText, textContent } from '../../model/rows'
 
 let node: TestNode
 beforeAll(async () => {
@@ -43,6 +47,37 @@ test('what a changed program writes in a sealed channel stays hidden and calls n
   await expect(room.say(eve, texts[1] ?? '')).rejects.toThrow('at most 1 mentions')
   await room.say(anna, 'No gold coins here')
   expect((await room.lines(ben)).at(-1)).toMatchObject({ hidden: false })
+})
+
+test('what a changed program puts beside the text is filtered like it, and no longer', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  await filter(anna, room, { words: ['gold'], links: 'none' })
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await eve.look()
+  const file = { fileId: randomId(), key: new Uint8Array(32) }
+  const long = 'x\n'.repeat(1000)
+  const link = { address: 'https://example.com', title: long, description: long, siteName: long }
+  const poll = { question: long, options: Array.from({ length: 30 }, () => long), multiple: false }
+  const hidden: readonly Partial<Content>[] = [
+    { link },
+    { files: [{ ...file, name: 'gold.txt', size: 1 }] },
+    { gif: { ...file, width: 1, height: 1, title: 'Gold' } },
+    { sticker: { id: randomId(), name: 'gold' } },
+    { voice: { ...file, durationMs: 1, levels: new Uint8Array(), label: 'https://example.com' } },
+  ]
+  for (const content of [...hidden, { poll }]) {
+    await eve.write(await eve.seal(room, encode(Content, { ...textContent(''), ...content })))
+  }
+  const lines = await room.lines(anna)
+  expect(lines.map((line) => line.hidden)).toEqual([...hidden.map(() => true), false])
+  const { question = '', options = [] } = lines.at(-1)?.poll ?? {}
+  expect([question, ...options.map(({ text }) => text)].join('')).toHaveLength(longestText)
+
+  await filter(anna, room, {})
+  const [card] = await room.lines(anna)
+  expect(card?.linkCard?.title).toHaveLength(longestInLink.title)
 })
 
 test('links are for whom the community wants; its own invitations always work', async () => {

@@ -1,16 +1,14 @@
 /** What goes with a message besides its text, as the application shows it. Others wrote it: nothing is taken on trust. */
 import type { FileView, LineView, PollView } from '../../../src/core_bridge/core'
 import { safeFileName } from '../../../src/platform/file_name'
-import { type Attached, mostFiles, type Poll } from '../../model/attached'
+import type { Attached, Poll } from '../../model/attached'
 import type { Content } from '../../model/rows'
 import type { Reacted } from '../../model/said'
 import { fileKindOf } from '../file_kinds'
 import type { MessagePlace } from '../sealed_files'
 
-export const mostOptions = 10
-
 const pollView = ({ question, multiple, options }: Poll, answers: readonly Reacted[], me: string): PollView => {
-  const chosenBy = options.slice(0, mostOptions).map(() => new Set<string>())
+  const chosenBy = options.map(() => new Set<string>())
   for (const { authorId, choices } of answers) {
     for (const choice of multiple ? choices : choices.slice(0, 1)) chosenBy[choice]?.add(authorId)
   }
@@ -23,7 +21,7 @@ const pollView = ({ question, multiple, options }: Poll, answers: readonly React
 }
 
 export const fileViews = ({ files }: Attached): readonly FileView[] =>
-  files.slice(0, mostFiles).map(({ name, size }) => ({
+  files.map(({ name, size }) => ({
     name: safeFileName(name),
     size,
     kind: fileKindOf(name),
