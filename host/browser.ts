@@ -4,7 +4,7 @@ import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { ownWindowMark } from './playing_programs'
 import { Reserve } from './system/reserve'
-import { allowWhatIsNeeded, windowProfile, writeStartPage } from './window_profile'
+import { allowWhatIsNeeded, forgetSession, windowProfile, writeStartPage } from './window_profile'
 
 const names = [
   'chromium',
@@ -75,6 +75,7 @@ export const showWindow = (address: string, dataDirectory: string) =>
     const browser = findBrowser()
     if (!browser) return resolve('no browser')
     const profile = windowProfile(browser, dataDirectory)
+    forgetSession(profile)
     allowWhatIsNeeded(profile, address)
     let page: string
     try {
@@ -89,5 +90,8 @@ export const showWindow = (address: string, dataDirectory: string) =>
     })
     const started = Date.now()
     window.on('error', () => resolve('failed'))
-    window.on('exit', (code) => resolve(code !== 0 && Date.now() - started < 5000 ? 'failed' : 'closed'))
+    window.on('exit', (code) => {
+      forgetSession(profile)
+      resolve(code !== 0 && Date.now() - started < 5000 ? 'failed' : 'closed')
+    })
   })

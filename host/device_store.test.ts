@@ -131,6 +131,23 @@ test('a prompt that nobody answers holds no new account up; its answer counts wh
   expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
 })
 
+test('what the account’s entry said before is in no file any more', async () => {
+  const sealed = () => {
+    const database = new Database(join(folder, 'store.db'), { readonly: true })
+    const value = database.prepare("SELECT value FROM entries WHERE key = 'account'").pluck().get() as Buffer
+    database.close()
+    return value.toString('latin1')
+  }
+  const files = () => readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'))
+  await store.write([put('account', 'words'.repeat(1000))], [])
+  store.close()
+  const before = sealed()
+  store = new DeviceStore(folder)
+  expect(files().join()).toContain(before.slice(0, 50))
+  await store.write([put('account', 'sealed')], [])
+  expect(files().filter((file) => file.includes(before.slice(0, 50)))).toEqual([])
+})
+
 test('data of an earlier form is set aside whole, and the start says where', async () => {
   await store.write([put('account', 'Anna')], [])
   store.close()

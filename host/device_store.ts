@@ -4,12 +4,13 @@
  */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
 import { CoreError } from '../src/core_bridge/native_core'
 import { diskFull, type KeyRange, type StoredChange, type StoredValue } from '../src/platform/host_operations'
 import { DeviceKey, keyFiles } from './device_key'
 import { type Keychain, noKeychain } from './keychain'
 import { seal, unseal } from './seal'
+import { openPrivately } from './system/private_database'
 import { isDiskFull, Reserve } from './system/reserve'
 import { databaseFiles, setAside } from './system/set_aside'
 
@@ -29,6 +30,7 @@ const open = (deviceKey: Uint8Array, key: string, sealed: Buffer) => {
 }
 
 const storeFile = 'store.db'
+const accountKey = 'account'
 
 export class DeviceStore {
   /** Where data of an earlier form went at this start. */
@@ -49,7 +51,7 @@ export class DeviceStore {
   }
 
   get hasAccount() {
-    return this.#database.prepare('SELECT 1 FROM entries WHERE key = ?').get('account') !== undefined
+    return this.#database.prepare('SELECT 1 FROM entries WHERE key = ?').get(accountKey) !== undefined
   }
 
   /** The key of everything in it, which can be lost and brought back. */
@@ -105,12 +107,26 @@ export class DeviceStore {
         else remove.run(key)
       }
     })
+    const isOfAccount = changes.some(({ key }) => key === accountKey)
+    // its former entry, where the recovery words may have lain open, doesn't stay in free pages; for all else it takes too much room
+    this.#database.pragma(`secure_delete = ${isOfAccount ? 'ON' : 'OFF'}`)
     const makesRoom = erased.length > 0 || changes.some(({ value }) => !value)
     try {
       if (makesRoom) this.#reserve.spend(change)
       else change()
     } catch (error) {
       throw isDiskFull(error) ? new CoreError(diskFull) : error
+    }
+    if (isOfAccount) this.#emptyLog()
+  }
+
+  /** The former entry is there too. */
+  #emptyLog() {
+    try {
+      this.#database.pragma('wal_checkpoint(TRUNCATE)')
+    } catch (error) {
+      // it is emptied once there is room
+      if (!isDiskFull(error)) throw error
     }
   }
 
@@ -147,7 +163,7 @@ export class DeviceStore {
   }
 
   #openDatabase(): Database.Database {
-    const database = new Database(join(this.#directory, storeFile))
+    const database = openPrivately(join(this.#directory, storeFile))
     // one host a directory, also when two start at the same moment
     database.pragma('locking_mode = EXCLUSIVE')
     const version = database.pragma('user_version', { simple: true }) as number

@@ -9,7 +9,7 @@ import { systemKeychain } from './keychain'
 import { handOverLink, isLink, linkMailbox } from './opened_links'
 import { hostOperations } from './operations'
 import { PageServer } from './page_server'
-import { announceServing, dataDirectory, whoAnswers } from './system/data_directory'
+import { announceServing, dataDirectory, takeDirectory, whoServes } from './system/data_directory'
 import { readFileIfThere } from './system/files'
 import { findHomeNode, keepHomeNode } from './system/node_process'
 import { Reserve } from './system/reserve'
@@ -36,7 +36,7 @@ const portFromEnvironment = () => {
 
 /** Shows a link, or another window, of the program that already has this data, if there is one. */
 const showRunning = async (directory: string) => {
-  const running = await whoAnswers(directory)
+  const running = whoServes(directory)
   if (!running) return false
   if (link && (await handOverLink(running.address, link))) return true
   console.log(`Velwyn is already running with this data folder: ${running.address}`)
@@ -47,7 +47,10 @@ const showRunning = async (directory: string) => {
 await runProgram(async () => {
   showCalls(process.env.VELWYN_LOG)
   const directory = dataDirectory()
+  const reserve = new Reserve(directory)
   if (await showRunning(directory)) return
+  // somebody pressed twice, and the other start was a moment earlier
+  while (!reserve.spend(() => takeDirectory(directory))) if (await showRunning(directory)) return
 
   const nodeProgram = join(built, 'node/main.js')
   const homeNode = await findHomeNode(nodeProgram)
@@ -55,8 +58,6 @@ await runProgram(async () => {
   try {
     store = new DeviceStore(directory, systemKeychain(join(programs, 'keychain.js')))
   } catch (error) {
-    // somebody pressed twice, and the other start was a moment earlier
-    if (await showRunning(directory)) return
     throw new StartProblem(`The data in ${directory} can't be opened: ${messageOf(error)}`)
   }
   // the keychain takes its time, and so does the window; the page hears what went wrong
@@ -87,7 +88,6 @@ await runProgram(async () => {
     }),
   })
   await server.start()
-  const reserve = new Reserve(directory)
   reserve.spend(() => announceServing(directory, server.address, server.port))
   reserve.watch()
   keepHomeNode(nodeProgram)
@@ -97,8 +97,8 @@ await runProgram(async () => {
     store.close()
     process.exit(0)
   }
-  process.on('SIGINT', stop)
-  process.on('SIGTERM', stop)
+  // the last is a terminal that was closed
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
   console.log(`Velwyn is at ${server.address}`)
   const end = await showWindow(server.address, directory)

@@ -1,4 +1,5 @@
 /** The browser profile that belongs to the application's window. */
+import { rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -23,6 +24,10 @@ export const writeStartPage = (profileDirectory: string, address: string) => {
   replaceFile(file, `<!doctype html><title>Velwyn</title><script>location.replace(${JSON.stringify(address)})</script>`)
   return pathToFileURL(file).href
 }
+
+/** The browser writes down where it was, what stood in text fields too. Nobody goes on from there. */
+export const forgetSession = (profileDirectory: string) =>
+  rmSync(join(profileDirectory, 'Default/Sessions'), { recursive: true, force: true })
 
 /** What the application asks of its window, as the browser's profile calls it. */
 const permissions = ['notifications', 'media_stream_mic', 'media_stream_camera', 'idle_detection']

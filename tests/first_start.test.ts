@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { once } from 'node:events'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
+import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBrowser, windowSwitches } from '../host/browser'
 import { People } from './people'
 
 let people: People
@@ -99,15 +102,52 @@ test('a start that can not go on says why in one sentence', async () => {
 
 test('a second start with the same data points to the first; a crash and damaged settings keep nobody out', async () => {
   const bob = people.person('Bob')
-  mkdirSync(bob.folder)
-  writeFileSync(join(bob.folder, 'appearance.json'), '{"theme":"lig')
-  // the number of the crashed program belongs to another one now
-  writeFileSync(join(bob.folder, 'serving.json'), JSON.stringify({ pid: process.pid, address: 'gone', port: 1 }))
+  mkdirSync(bob.folder, { mode: 0o755 })
+  writeFileSync(join(bob.folder, 'appearance.json'), '{"theme":"lig', { mode: 0o600 })
+  // the number of the crashed program belongs to another one now, and somebody else listens at its port
+  const fake = createServer().listen(0, '127.0.0.1')
+  await once(fake, 'listening')
+  const { port } = fake.address() as AddressInfo
+  const crashed = { pid: process.pid, address: `http://127.0.0.1:${port}/`, port }
+  writeFileSync(join(bob.folder, 'serving.json'), JSON.stringify(crashed))
   await bob.open()
+  fake.close()
   await bob.field('display-name').waitFor()
   const second = await startAndEnd({ VELWYN_DATA_DIR: bob.folder })
   expect(second).toEqual({ code: 0, said: `Velwyn is already running with this data folder: ${bob.page.url()}` })
+  const readable = [bob.folder, people.nodeFolder].flatMap((folder) =>
+    readdirSync(folder).filter((name) => statSync(join(folder, name)).mode & 0o077),
+  )
+  expect(readable).toEqual([])
   expect(bob.faults).toEqual([])
+})
+
+test('what somebody types is in no file of the browser', async () => {
+  const ivy = people.person('Ivy')
+  await ivy.open()
+  const profile = join(ivy.folder, 'browser')
+  const context = await chromium.launchPersistentContext(profile, {
+    executablePath: findBrowser(),
+    headless: false,
+    args: ['--headless=new', '--no-sandbox', ...windowSwitches],
+  })
+  const page = await context.newPage()
+  await page.goto(ivy.page.url())
+  await page.locator('[data-key="display-name"] input').fill('Quittengelee')
+  // what the browser keeps of any other field
+  await page.evaluate(() => {
+    const other = document.body.appendChild(document.createElement('textarea'))
+    other.value = 'Gartenzwerg'
+    other.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  const kept = () =>
+    readdirSync(join(profile, 'Default/Sessions'))
+      .map((name) => readFileSync(join(profile, 'Default/Sessions', name), 'latin1'))
+      .join()
+      .replaceAll('\0', '')
+  await expect.poll(kept).toContain('Gartenzwerg')
+  expect(kept()).not.toContain('Quittengelee')
+  await context.close()
 })
 
 test('a link that is opened with Velwyn shows in the running one, once somebody is signed in', async () => {

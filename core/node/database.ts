@@ -1,6 +1,7 @@
 /** The home node's SQLite file. What is committed is on the disk. */
 import { join } from 'node:path'
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
+import { openPrivately } from '../../host/system/private_database'
 import { databaseFiles, setAside } from '../../host/system/set_aside'
 
 /** What brings a file from each version of its schema to the next; the first makes an empty one. */
@@ -47,23 +48,10 @@ const firstVersion = 200
 
 export type NodeDatabase = Database.Database
 
-/** The directory is this process's until it ends; false when another one has it. */
-export const takeDirectory = (directory: string) => {
-  const lock = new Database(join(directory, 'lock'), { timeout: 1000 })
-  try {
-    lock.exec('BEGIN EXCLUSIVE')
-  } catch (error) {
-    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false
-    throw error
-  }
-  process.on('exit', () => lock.close())
-  return true
-}
-
 const databaseFile = 'node.db'
 
 export const openDatabase = (directory: string): NodeDatabase => {
-  const database = new Database(join(directory, databaseFile))
+  const database = openPrivately(join(directory, databaseFile))
   const version = database.pragma('user_version', { simple: true }) as number
   if (version > 0 && version < firstVersion) {
     database.close()

@@ -5,7 +5,7 @@
 import { randomInt } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { announceServing, whoAnswers } from '../../host/system/data_directory'
+import { announceServing, takeDirectory, whoServes } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
 import { nodeDirectory } from '../../host/system/node_process'
 import { Reserve } from '../../host/system/reserve'
@@ -13,7 +13,7 @@ import { runProgram, StartProblem } from '../../host/system/start_problem'
 import { showCalls } from '../../src/core_bridge/trace'
 import { serveFeatures } from '../features/on_node'
 import { httpPaths } from '../features/over_http'
-import { openDatabase, takeDirectory } from './database'
+import { openDatabase } from './database'
 import { HomeNode } from './home_node'
 import { tellNode } from './operator'
 import { NodeServer } from './server'
@@ -33,7 +33,7 @@ await runProgram(async () => {
   const told = process.argv.slice(3)
   if (told.length > 0 && !stays) return console.log(await tellNode(directory, told))
   const reserve = new Reserve(directory)
-  const running = await whoAnswers(directory)
+  const running = whoServes(directory)
   if (running && stays) {
     const { address, pid } = running
     throw new StartProblem(`A home node is already running at ${address}: close Velwyn and end process ${pid} first.`)

@@ -4,7 +4,7 @@
  */
 import { timingSafeEqual } from 'node:crypto'
 import { join } from 'node:path'
-import { whoAnswers } from '../../host/system/data_directory'
+import { whoServes } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
 import { StartProblem } from '../../host/system/start_problem'
 import { randomId } from '../model/ids'
@@ -36,7 +36,7 @@ export const operatorCommand = (name: string, act: (subject: string, node: HomeN
 
 /** Hands a command to the running node and answers what it says. */
 export const tellNode = async (folder: string, [command = '', ...subject]: readonly string[]) => {
-  const running = await whoAnswers(folder)
+  const running = whoServes(folder)
   if (!running) throw new StartProblem(`No node is running in ${folder}.`)
   const key = readFileIfThere(keyFile(folder)) ?? randomId()
   replaceFile(keyFile(folder), key)

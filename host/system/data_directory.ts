@@ -1,10 +1,11 @@
 /** Where this person's data lies, and who serves it: one host a directory. */
-import { accessSync, constants, mkdirSync, rmSync } from 'node:fs'
-import { connect } from 'node:net'
+import { accessSync, constants, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { messageOf } from '../../src/core_bridge/native_core'
 import { readFileIfThere, replaceFile } from './files'
+import { openPrivately } from './private_database'
 import { StartProblem } from './start_problem'
 
 /** The folder in which the operating system wants applications to keep what they need. */
@@ -29,6 +30,41 @@ export const prepareDirectory = (path: string) => {
 
 export const dataDirectory = () => prepareDirectory(process.env.VELWYN_DATA_DIR || join(applicationSupport(), 'velwyn'))
 
+const lockFile = (directory: string) => join(directory, 'lock')
+const servingFile = (directory: string) => join(directory, 'serving.json')
+
+/** The directory is this process's until it ends; false when another one has it. */
+export const takeDirectory = (directory: string) => {
+  const lock = openPrivately(lockFile(directory), { timeout: 1000 })
+  try {
+    lock.exec('BEGIN EXCLUSIVE')
+  } catch (error) {
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false
+    throw error
+  }
+  // a process that crashed left its own
+  const forget = () => rmSync(servingFile(directory), { force: true })
+  forget()
+  process.on('exit', () => {
+    forget()
+    lock.close()
+  })
+  return true
+}
+
+const isTaken = (directory: string) => {
+  if (!existsSync(lockFile(directory))) return false
+  const lock = new Database(lockFile(directory), { readonly: true, timeout: 0 })
+  try {
+    lock.prepare('SELECT 1 FROM sqlite_master').get()
+    return false
+  } catch {
+    return true
+  } finally {
+    lock.close()
+  }
+}
+
 /** Who serves a directory, written beside its data while they run. */
 interface Serving {
   readonly pid: number
@@ -37,46 +73,11 @@ interface Serving {
   readonly port: number
 }
 
-const runs = (pid: number) => {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    // a process of somebody else can't be signalled but is there
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
-}
-
-const servingFile = (directory: string) => join(directory, 'serving.json')
-
-export const whoServes = (directory: string): Serving | undefined => {
-  try {
-    const serving = JSON.parse(readFileIfThere(servingFile(directory)) ?? 'null') as Serving | null
-    return serving && runs(serving.pid) ? serving : undefined
-  } catch {
-    return undefined // a half-written file was left by a process that is gone
-  }
-}
-
-const answers = (port: number) =>
-  new Promise<boolean>((resolve) => {
-    const call = connect(port, '127.0.0.1', () => {
-      call.destroy()
-      resolve(true)
-    })
-    call.on('error', () => resolve(false))
-  })
-
-/** The same, but not a program that got the number of one that crashed. */
-export const whoAnswers = async (directory: string) => {
-  const serving = whoServes(directory)
-  return serving && (await answers(serving.port)) ? serving : undefined
-}
+/** Only whoever has the directory counts: anybody on this machine may listen at the port of one that crashed. */
+export const whoServes = (directory: string): Serving | undefined =>
+  isTaken(directory) ? (JSON.parse(readFileIfThere(servingFile(directory)) ?? 'null') ?? undefined) : undefined
 
 export const announceServing = (directory: string, address: string, port: number) => {
   const serving: Serving = { pid: process.pid, address, port }
   replaceFile(servingFile(directory), JSON.stringify(serving))
-  process.on('exit', () => {
-    if (whoServes(directory)?.pid === process.pid) rmSync(servingFile(directory), { force: true })
-  })
 }

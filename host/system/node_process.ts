@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { closeSync, openSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { applicationSupport, prepareDirectory, whoAnswers, whoServes } from './data_directory'
+import { applicationSupport, prepareDirectory, whoServes } from './data_directory'
 import { readFileIfThere } from './files'
 import { StartProblem } from './start_problem'
 
@@ -25,7 +25,7 @@ const openLog = (path: string) => {
 
 export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
-  const running = await whoAnswers(directory)
+  const running = whoServes(directory)
   if (running) return running.address
   const log = join(directory, 'node.log')
   const output = openLog(log)
@@ -38,7 +38,7 @@ export const findHomeNode = async (program: string) => {
   })
   for (const end = Date.now() + patienceMs; Date.now() < end; await wait(20)) {
     // another host may have started one at the same moment, which then took this one's port: whichever serves is it
-    const serving = await whoAnswers(directory)
+    const serving = whoServes(directory)
     if (serving) return serving.address
     if (failedAt !== undefined && Date.now() - failedAt > 1000) break
   }

@@ -49,7 +49,8 @@ export const theme = createTheme({
     },
     MuiIconButton: { styleOverrides: { root: focusBorder('var(--accent)') } },
     MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
-    MuiTextField: { defaultProps: { fullWidth: true } },
+    // the browser writes down what stands in other fields: its files are no place for recovery words and messages
+    MuiTextField: { defaultProps: { fullWidth: true, autoComplete: 'off' } },
     MuiOutlinedInput: {
       styleOverrides: {
         root: {

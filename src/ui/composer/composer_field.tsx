@@ -99,6 +99,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           <textarea
             ref={field}
             rows={1}
+            autoComplete="off"
             data-key={dataKey}
             className={style.field}
             aria-label={hint}

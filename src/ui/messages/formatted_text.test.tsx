@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import { FormattedText } from './formatted_text'
@@ -40,6 +40,19 @@ test('a link that can not be opened says so and leaves the application where it 
   draw(<FormattedText text="See https://velwyn.example/a." ownId={me} />)
   await page.getByRole('link', { name: 'https://velwyn.example/a' }).click()
   await expect.element(page.getByText("Couldn't open the link: The browser couldn't be opened.")).toBeVisible()
+})
+
+test('a link has a menu of its own: that of the browser would open it inside of Velwyn', async () => {
+  const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  const browsersMenu = vi.fn()
+  const note = ({ defaultPrevented }: Event) => defaultPrevented || browsersMenu()
+  addEventListener('contextmenu', note)
+  draw(<FormattedText text="https://velwyn.example/a" ownId={me} />)
+  await page.getByRole('link').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Copy link' }).click()
+  expect(writeText).toHaveBeenCalledWith('https://velwyn.example/a')
+  expect(browsersMenu).not.toHaveBeenCalled()
+  removeEventListener('contextmenu', note)
 })
 
 test('a preview whose address is no web address is no link', async () => {

@@ -68,9 +68,8 @@ const cornerOf = (row: Element) => {
   return { x: right - 40, y: top + 24 }
 }
 
-/** Selected text and links keep the browser's own menu, which copies them. */
-const isBrowsersMenu = ({ target }: MouseEvent) =>
-  getSelection()?.isCollapsed === false || (target instanceof Element && target.closest('a') !== null)
+/** Selected text keeps the browser's own menu, which copies it. */
+const isTextSelected = () => getSelection()?.isCollapsed === false
 
 export const MessageRow = memo((props: MessageRowProps) => {
   const { line, context, startsDay, continues, highlighted, avatarSize, outgoing } = props
@@ -93,7 +92,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
     // on its way from a quote to the bar the focus stays in the row, and so does the bar
     onBlur: ({ currentTarget, relatedTarget }: FocusEvent) => setFocused(currentTarget.contains(relatedTarget)),
     onContextMenu: (event: MouseEvent) => {
-      if (!isBrowsersMenu(event)) openMenu(event, pointOf(event))
+      if (!isTextSelected()) openMenu(event, pointOf(event))
     },
     onKeyDown: (event: KeyboardEvent) => {
       if (asksForMenu(event)) openMenu(event, cornerOf(event.currentTarget))

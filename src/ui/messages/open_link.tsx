@@ -1,8 +1,11 @@
 /** Opens web addresses from messages in the person's browser. They come from others, so only http and https open. */
+import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import type { MouseEvent } from 'react'
 import { tr } from '../../l10n/locales'
 import { openAddress } from '../../platform/host'
 import { attempt } from '../../toolkit/attempt'
+import { showMenu } from '../../toolkit/menu'
+import { atPointer, type Point } from '../../toolkit/point'
 
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address)
 
@@ -14,7 +17,25 @@ const openExternalUrl = (address: string) =>
 
 const middleButton = 1
 
-/** What makes an `<a>` open an address outside of the application, however it is clicked. */
+/** The address stands above, since a text may show another one. */
+const showLinkMenu = (address: string, at: Point) =>
+  showMenu(
+    at,
+    [
+      {
+        key: 'copy-link',
+        label: tr.listingCopyLink,
+        icon: <CopyIcon />,
+        run: () => attempt(() => navigator.clipboard.writeText(address)),
+      },
+    ],
+    address,
+  )
+
+/**
+ * What makes an `<a>` open an address outside of the application, however it is clicked or dragged. The browser's own menu
+ * would open it within the application's browser.
+ */
 export const webLink = (address: string) => {
   const open = (event: MouseEvent) => {
     event.preventDefault()
@@ -22,9 +43,14 @@ export const webLink = (address: string) => {
   }
   return {
     href: address,
+    draggable: false,
     onClick: open,
     onAuxClick: (event: MouseEvent) => {
       if (event.button === middleButton) open(event)
+    },
+    onContextMenu: (event: MouseEvent) => {
+      event.stopPropagation()
+      atPointer((at) => showLinkMenu(address, at))(event)
     },
   }
 }
