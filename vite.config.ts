@@ -22,6 +22,7 @@ export default defineConfig(({ mode }) =>
               'host/keychain': 'host/keychain_process.ts',
               'host/global_keys': 'host/global_keys_process.ts',
               'node/main': 'core/node/main.ts',
+              'node/relay': 'core/relay/main.ts',
               'bot_library/index': 'bot_library/index.ts',
             },
             output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name].js' },

@@ -39,7 +39,14 @@ const buildNode = async (changed = (source: string) => source) => {
     root,
     plugins: [{ name: 'changed', enforce: 'pre', transform: changed }],
     ssr: { noExternal: ['ws', '@scure/bip39', '@scure/base', '@noble/hashes'], external: ['better-sqlite3'] },
-    build: { ssr: 'core/node/main.ts', outDir, emptyOutDir: false, target: 'node20', minify: false },
+    build: {
+      ssr: true,
+      outDir,
+      emptyOutDir: false,
+      target: 'node20',
+      minify: false,
+      rolldownOptions: { input: { main: 'core/node/main.ts', relay: 'core/relay/main.ts' } },
+    },
   })
   return outDir
 }

@@ -17,14 +17,13 @@ import type { Connection, SignedIn } from './connection'
 import type { NodeDatabase } from './database'
 import { Files } from './files'
 import { GroupedKeys } from './grouped_keys'
-import { MediaRelay } from './media_relay'
 import { News } from './news'
 import { nowAndAgain } from './now_and_again'
 import { NodePast } from './past'
 import { People } from './people'
-import { PictureRelay } from './picture_relay'
 import { Presence } from './presence'
 import { dayMs, hourMs, minuteMs, Rates } from './rates'
+import { Relay } from './relay'
 import { Rows, type Written } from './rows'
 import { demand } from './rules'
 import { settingsFrom } from './settings'
@@ -76,8 +75,7 @@ export class HomeNode {
   readonly news: News
   readonly changes: Changes
   readonly rates: Rates
-  readonly media = new MediaRelay()
-  readonly pictures = new PictureRelay()
+  readonly relay = new Relay()
   /** Where the node keeps everything. */
   readonly folder: string
   readonly #presence: Presence

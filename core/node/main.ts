@@ -18,7 +18,6 @@ import { HomeNode } from './home_node'
 import { tellNode } from './operator'
 import { NodeServer } from './server'
 import { settingsFrom } from './settings'
-import { VoicePort } from './voice_port'
 
 const lingerMs = 5 * 60_000
 /** Systems give higher ones to connections, which would then hold the node's port while it is away. */
@@ -41,7 +40,6 @@ await runProgram(async () => {
   // two hosts may have started one each at the same moment
   if (running || !reserve.spend(() => takeDirectory(directory))) return
   const settings = settingsFrom(process.env)
-  const voicePort = settings.voicePort ? await VoicePort.open(settings.voicePort) : undefined
   const server = new NodeServer()
 
   // accounts and invitations name this address, so it is kept from the first start on
@@ -63,11 +61,10 @@ await runProgram(async () => {
   const database = reserve.spend(() => openDatabase(directory))
   const node = reserve.spend(() => new HomeNode(database, address, settings))
   serveFeatures(node)
-  node.media.voicePort = voicePort
   server.serve(node, httpPaths)
   reserve.spend(() => announceServing(directory, address, port))
   if (stays) console.log(`The home node is at ${address}`)
-  if (stays && voicePort) console.log(`Open UDP port ${voicePort.number} for voice on bad lines`)
+  node.relay.start(join(import.meta.dirname, 'relay.js'), settings.voicePort)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))
   if (stays) return

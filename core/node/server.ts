@@ -1,5 +1,6 @@
 /** Takes the pages' connections and hands their questions to the node. */
 import { createServer, type IncomingMessage } from 'node:http'
+import type { Socket } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink } from '../../src/core_bridge/serve'
 import { mediaPath, picturesPath } from '../protocol/media'
@@ -91,13 +92,14 @@ export class NodeServer {
         response.destroy()
       })
     })
-    const verifyClient = ({ origin }: { origin?: string }) => isPage(origin)
-    const sockets = new WebSocketServer({ server: this.#server, maxPayload: largestMessage, verifyClient })
-    sockets.on('connection', (socket, request) => {
-      const { url = '' } = request
-      if (url.startsWith(mediaPath)) node.media.connect(socket, url.slice(mediaPath.length))
-      else if (url.startsWith(picturesPath)) node.pictures.connect(socket, url.slice(picturesPath.length))
-      else this.#greet(node, socket, request)
+    const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
+    this.#server.on('upgrade', (request: IncomingMessage, socket: Socket, head) => {
+      const { url = '', headers } = request
+      const media = [mediaPath, picturesPath].find((path) => url.startsWith(path))
+      socket.on('error', () => socket.destroy())
+      if (!isPage(headers.origin)) socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+      else if (media) node.relay.take(socket, request, url.slice(media.length))
+      else sockets.handleUpgrade(request, socket, head, (opened) => this.#greet(node, opened, request))
     })
   }
 

@@ -19,8 +19,4 @@ export class Tickets<T> {
     this.#holders.delete(ticket)
     return holder
   }
-
-  withdraw(holder: T) {
-    for (const [ticket, one] of this.#holders) if (one === holder) this.#holders.delete(ticket)
-  }
 }

@@ -4,8 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { WebSocket, WebSocketServer } from 'ws'
-import { type Onlooker, PictureRelay } from '../../core/node/picture_relay'
 import { packetBytes, Stream } from '../../core/protocol/media'
+import { Audience } from '../../core/relay/audience'
+import { PictureRelay } from '../../core/relay/picture_relay'
 import { windowSwitches } from '../../host/browser'
 import { processTimeOf } from './browser/process_time'
 import { serve } from './browser/serve'
@@ -23,17 +24,12 @@ const forOne = await costOfFilming(1)
 console.log(`  filming for 20 watchers: ${((await costOfFilming(20)) / forOne).toFixed(1)} times one`)
 await close()
 
-const person = (number: number, watchers: readonly Onlooker[]): Onlooker => ({
-  number,
-  watchersOf: (stream) => (stream === Stream.screen ? watchers : []),
-  watched: [],
-  came() {},
-  went() {},
-})
-
 /** Milliseconds that the node needs to pass on a thousand pictures. */
 const costOfPassing = async (count: number) => {
-  const relay = new PictureRelay()
+  const watchers = Array.from({ length: count }, (_, i) => i + 2)
+  const audience = new Audience()
+  audience.take({ room: 'cinema', seats: [1, ...watchers], flows: [{ from: 1, stream: Stream.screen, to: watchers }] })
+  const relay = new PictureRelay(audience, () => {})
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   let busy = 0
   let since = 0
@@ -41,18 +37,17 @@ const costOfPassing = async (count: number) => {
     socket.on('message', () => {
       since = performance.now()
     })
-    relay.connect(socket, url?.slice(1) ?? '')
+    relay.connect(socket, Number(url?.slice(1)))
     socket.on('message', () => {
       busy += performance.now() - since
     })
   })
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
-  const addressOf = (onlooker: Onlooker) => `ws://127.0.0.1:${port}/${relay.ticketFor(onlooker)}`
-  const watchers = Array.from({ length: count }, (_, i) => person(i + 2, []))
+  const addressOf = (seat: number) => `ws://127.0.0.1:${port}/${seat}`
   const readers = new Worker(join(import.meta.dirname, 'readers/read.mjs'), { workerData: watchers.map(addressOf) })
   await once(readers, 'message')
-  const socket = new WebSocket(addressOf(person(1, watchers)))
+  const socket = new WebSocket(addressOf(1))
   await once(socket, 'open')
   for (let number = 1; number <= 1000; number++) {
     socket.send(packetBytes({ stream: Stream.screen, number, isKey: number === 1, box: new Uint8Array(10_000) }))

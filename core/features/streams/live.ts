@@ -19,7 +19,7 @@ import { Speaking } from '../../page/media/speaking'
 import { VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
 import { equipmentOf } from '../voice/equipment'
-import { silenced } from '../voice/model'
+import { mayBeHeardIn } from '../voice/model'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
 import { mayShareIn } from './model'
@@ -180,8 +180,7 @@ class OwnStream {
       notice: live?.shown.problem || filming?.problem || this.#notice,
       audio: this.#choice.present.audio,
       withMicrophone: this.#choice.present.withMicrophone,
-      // whom a moderator muted is heard in no other way either
-      soundPassedOn: place?.community.get(silenced, session.me)?.muted !== true,
+      soundPassedOn: !place || mayBeHeardIn(place.community, place.channel.channelId, session.me),
     }
   }
 

@@ -1,10 +1,11 @@
 /** Who is in which voice channel, and what pages and nodes tell each other about it. */
 import { bool, bytes, list, text, u32, type Value } from '../../../src/core_bridge/wire'
-import { ChannelRight } from '../../model/community'
+import { ChannelRight, type Community, presentRights } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
 import { nodeOperation } from '../../protocol/node_operation'
 import { signalKind } from '../../protocol/signals'
+import { isAwayChannel } from '../away/model'
 
 const Guest = growing({
   userId: field(1, text),
@@ -65,6 +66,12 @@ export const callSignal = signalKind(14, growing({ what: field(1, text), callId:
 
 /** What moderators took from somebody in all voice channels of a community. */
 export const silenced = kind(36, 'community', growing({ muted: field(1, bool), deafened: field(2, bool) }))
+
+/** Whether anything that somebody says or plays may be heard there at this moment. */
+export const mayBeHeardIn = (community: Community, channelId: string, userId: string) =>
+  !isAwayChannel(community, channelId) &&
+  community.get(silenced, userId)?.muted !== true &&
+  (presentRights(community, channelId, userId, Date.now()) & ChannelRight.speak) !== 0
 
 const place = { communityId: field(1, text), channelId: field(2, text) }
 const own = { muted: field(3, bool), deafened: field(4, bool) }

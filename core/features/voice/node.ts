@@ -2,74 +2,46 @@
 import * as core from '../../../src/core_bridge/core'
 import type { Refusal } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
-import { Owner } from '../../../src/platform/owner'
 import { part } from '../../../src/platform/part'
-import { ChannelRight, type Community, mayActOn, mayInChannel, presentRights } from '../../model/community'
+import { ChannelRight, type Community, isInTimeout, mayActOn, mayInChannel } from '../../model/community'
 import { channelScope, placeOf } from '../../model/kind'
 import { about, channel, member, profile, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import type { Seat } from '../../node/media_relay'
 import type { PageFeed } from '../../node/page_feed'
 import { minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
-import { Stream } from '../../protocol/media'
+import type { Stream } from '../../protocol/media'
 import type { SignalKind } from '../../protocol/signals'
-import { isAwayChannel } from '../away/model'
+import { away } from '../away/model'
+import { flowsAmong, type Present } from './audience'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
 
 const mostInRoom = 50
 /** Everybody who sees the channel hears of each. */
 const changesAMinute = 120
-/** A lost connection is back within this time, or the others see that its person has gone. */
-const awayMs = 10_000
+const lookEveryMs = 1000
 
 /** Somebody in a voice channel, with one of their devices. */
-export class Talker extends Owner implements Seat {
+export class Talker implements Present {
   muted = false
   deafened = false
-  #away: NodeJS.Timeout | undefined
+  readonly watchers = new Map<Stream, Set<Talker>>()
 
   constructor(
     readonly who: SignedIn,
     readonly room: string,
-    readonly number: number,
-    private readonly rooms: VoiceRooms,
-  ) {
-    super()
-    this.went(false)
+    /** By this the others tell whose packets they get. */
+    readonly seat: number,
+  ) {}
+
+  get userId() {
+    return this.who.accountId
   }
 
   get guest(): Guest {
-    const { who, number: seat, muted, deafened } = this
+    const { who, seat, muted, deafened } = this
     return { userId: who.accountId, device: who.deviceId, seat, muted, deafened }
-  }
-
-  /** A moderator took their voice. */
-  get isSilenced() {
-    return this.rooms.communityOf(this.room)?.get(silenced, this.who.accountId)?.muted === true
-  }
-
-  maySend(stream: number) {
-    if (stream !== Stream.voice) return false
-    const { channelId = '' } = placeOf(this.room)
-    const community = this.rooms.communityOf(this.room)
-    if (this.muted || !community || isAwayChannel(community, channelId)) return false
-    if (this.isSilenced) return false
-    return (presentRights(community, channelId, this.who.accountId, Date.now()) & ChannelRight.speak) !== 0
-  }
-
-  mayHear() {
-    return !this.deafened && !this.rooms.communityOf(this.room)?.get(silenced, this.who.accountId)?.deafened
-  }
-
-  came() {
-    clearTimeout(this.#away)
-  }
-
-  went(forGood: boolean) {
-    clearTimeout(this.#away)
-    this.#away = setTimeout(() => this.rooms.leave(this), forGood ? 0 : awayMs).unref()
   }
 }
 
@@ -77,12 +49,22 @@ export class VoiceRooms {
   readonly #rooms = new Map<string, Set<Talker>>()
   /** By account: everybody is in one place at a time. */
   readonly #talkers = new Map<string, Talker>()
+  /** At which of their versions communities were reviewed. */
+  readonly #reviewed = new WeakMap<Community, number>()
+  /** Rooms with somebody in a timeout, which ends without any change. */
+  readonly #waiting = new Set<string>()
+  readonly #leavers: ((talker: Talker) => void)[] = []
   #seats = 0
 
-  constructor(private readonly node: HomeNode) {}
+  constructor(private readonly node: HomeNode) {
+    setInterval(() => {
+      for (const room of this.#waiting) this.tellRelay(room)
+    }, lookEveryMs).unref()
+  }
 
-  communityOf(room: string) {
-    return this.node.communities.find(placeOf(room).communityId)
+  /** Acts when somebody has left, however that came. */
+  onLeft(act: (talker: Talker) => void) {
+    this.#leavers.push(act)
   }
 
   talkerOf(accountId: string) {
@@ -92,11 +74,11 @@ export class VoiceRooms {
   enter(who: SignedIn, room: string) {
     const known = this.#talkers.get(who.accountId)
     if (known?.room === room && known.who.deviceId === who.deviceId) return known
-    const others = [...(this.#rooms.get(room) ?? [])].filter((talker) => talker !== known)
+    const others = this.#in(room).filter((talker) => talker !== known)
     demand(others.length < mostInRoom, 'the voice channel is full')
     if (known && known.who.deviceId !== who.deviceId) this.end(known)
     else if (known) this.leave(known)
-    const talker = new Talker(who, room, ++this.#seats, this)
+    const talker = new Talker(who, room, ++this.#seats)
     this.#talkers.set(who.accountId, talker)
     this.#rooms.set(room, new Set([...others, talker]))
     return talker
@@ -107,9 +89,13 @@ export class VoiceRooms {
     if (!talkers?.delete(talker)) return
     if (talkers.size === 0) this.#rooms.delete(talker.room)
     this.#talkers.delete(talker.who.accountId)
-    this.node.media.leave(talker)
-    talker.dispose()
+    for (const act of this.#leavers) act(talker)
     this.tell(talker.room)
+  }
+
+  /** For the socket by which they talk: without it they aren't there for long. */
+  ticketFor(talker: Talker) {
+    return this.node.relay.ticketFor('sound', talker.seat, () => this.leave(talker))
   }
 
   /** Has somebody leave, and tells their page why. */
@@ -126,20 +112,39 @@ export class VoiceRooms {
   /** Whoever may no longer be there has to go, people and removed devices; all go on where the community has moved. */
   review(communityId: string) {
     const community = this.node.communities.find(communityId)
-    for (const talker of [...this.#talkers.values()]) {
-      const { communityId: there, channelId = '' } = placeOf(talker.room)
+    // one commit may have changed a hundred channels
+    if (community && this.#reviewed.get(community) === community.version) return
+    if (community) this.#reviewed.set(community, community.version)
+    for (const room of [...this.#rooms.keys()]) {
+      const { communityId: there, channelId = '' } = placeOf(room)
       if (there !== communityId) continue
-      const { accountId, deviceId } = talker.who
-      const may =
-        community?.readers(channelId).some(({ device }) => device.id === deviceId) &&
-        mayInChannel(community, channelId, accountId, ChannelRight.connect)
-      if (!may) this.end(talker, { reason: "you can't join this voice channel" })
-      else if (community?.about?.keptBy) this.end(talker, { movedTo: channelId })
+      const readers = new Set(community?.readers(channelId).map(({ device }) => device.id))
+      for (const talker of this.#in(room)) {
+        const { accountId, deviceId } = talker.who
+        const may =
+          community && readers.has(deviceId) && mayInChannel(community, channelId, accountId, ChannelRight.connect)
+        if (!may) this.end(talker, { reason: "you can't join this voice channel" })
+        else if (community.about?.keptBy) this.end(talker, { movedTo: channelId })
+      }
+      this.tellRelay(room)
     }
   }
 
+  /** Tells people who is there, and the relay who gets what from whom. */
   tell(room: string) {
     this.#signal(voiceRoom, room, this.#shown(room))
+    this.tellRelay(room)
+  }
+
+  tellRelay(room: string) {
+    const { communityId, channelId = '' } = placeOf(room)
+    const community = this.node.communities.find(communityId)
+    const talkers = this.#in(room)
+    const flows = community ? flowsAmong(community, channelId, talkers) : []
+    const now = Date.now()
+    if (community && talkers.some(({ userId }) => isInTimeout(community, userId, now))) this.#waiting.add(room)
+    else this.#waiting.delete(room)
+    this.node.relay.tell({ room, seats: talkers.map(({ seat }) => seat), flows })
   }
 
   /** A page that opens a channel learns who is there; also that nobody is, since it may remember others. */
@@ -152,7 +157,11 @@ export class VoiceRooms {
   }
 
   #shown(room: string) {
-    return { guests: [...(this.#rooms.get(room) ?? [])].map(({ guest }) => guest) }
+    return { guests: this.#in(room).map(({ guest }) => guest) }
+  }
+
+  #in(room: string) {
+    return [...(this.#rooms.get(room) ?? [])]
   }
 
   #signal<T>({ number, codec }: SignalKind<T>, scope: string, value: T, to?: string) {
@@ -174,7 +183,7 @@ const demandVoice = (community: Community, channelId: string, accountId: string,
 export const serveVoice = (node: HomeNode) => {
   const rooms = voiceRoomsOf(node)
   node.news.onOpened((feed, scope) => rooms.tellWhoOpens(feed, scope))
-  for (const kind of [about, member, role, channel, profile]) {
+  for (const kind of [about, member, role, channel, profile, silenced, away]) {
     node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(placeOf(scope).communityId))
   }
 
@@ -185,7 +194,7 @@ export const serveVoice = (node: HomeNode) => {
     const talker = rooms.enter(who, channelScope(communityId, channelId))
     Object.assign(talker, { muted, deafened })
     rooms.tell(talker.room)
-    return { ticket: node.media.ticketFor(talker), seat: talker.number }
+    return { ticket: rooms.ticketFor(talker), seat: talker.seat }
   })
 
   const ownTalker = ({ accountId, deviceId }: SignedIn) => {

@@ -6,8 +6,10 @@ import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
-import { MediaRelay, type Seat } from '../../../core/node/media_relay'
-import { VoicePort } from '../../../core/node/voice_port'
+import { Stream } from '../../../core/protocol/media'
+import { Audience } from '../../../core/relay/audience'
+import { SoundRelay } from '../../../core/relay/sound_relay'
+import { VoicePort } from '../../../core/relay/voice_port'
 import { serve } from '../browser/serve'
 
 const seconds = 40
@@ -21,25 +23,18 @@ const startLine = async (number: number) => {
   return line
 }
 
-const seatOf = (number: number): Seat => ({
-  room: 'train',
-  number,
-  maySend: () => true,
-  mayHear: () => true,
-  came: () => {},
-  went: () => {},
-})
-
 spawnSync('ip', ['link', 'set', 'lo', 'up'])
 const lines = await Promise.all([1, 2, 3, 4].map(startLine))
 const { open, close } = await serve('bad_line_page', 'talk')
 
 /** Lines take whatever has the lower port for the node. */
 const measure = async (port: number, people: readonly number[], voicePort?: VoicePort) => {
-  const relay = new MediaRelay()
-  relay.voicePort = voicePort
+  const audience = new Audience()
+  const flows = people.map((from) => ({ from, stream: Stream.voice, to: people.filter((other) => other !== from) }))
+  audience.take({ room: 'train', seats: people, flows })
+  const relay = new SoundRelay(audience, () => {}, voicePort)
   const server = new WebSocketServer({ port })
-  server.on('connection', (socket, { url }) => relay.connect(socket, relay.ticketFor(seatOf(Number(url?.slice(1))))))
+  server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
   await once(server, 'listening')
   const { page, close } = await open()
   const late = await page.evaluate(([port, people, seconds]) => talk(port, people, seconds), [

@@ -3,49 +3,51 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
-import { type Onlooker, PictureRelay, type Watched } from './picture_relay'
+import { Audience } from './audience'
+import { PictureRelay } from './picture_relay'
 
+let audience: Audience
 let relay: PictureRelay
+let people: Person[]
 let server: WebSocketServer
 
 beforeAll(async () => {
   server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
-  server.on('connection', (socket, { url }) => relay.connect(socket, url?.slice(1) ?? ''))
+  server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
   await once(server, 'listening')
 })
 beforeEach(() => {
-  relay = new PictureRelay()
+  people = []
+  audience = new Audience()
+  relay = new PictureRelay(audience, () => {})
 })
 afterAll(() => {
   for (const socket of server.clients) socket.terminate()
   server.close()
 })
 
-class Person implements Onlooker {
-  readonly watchers: Person[] = []
-  watched: Watched[] = []
+class Person {
+  readonly watchers: number[] = []
   readonly got: PassedPacket[] = []
   socket!: WebSocket
-  came() {}
-  went() {}
 
-  constructor(readonly number: number) {}
-
-  watchersOf = (stream: number) => (stream === Stream.screen ? this.watchers : [])
+  constructor(readonly number: number) {
+    people.push(this)
+  }
 
   async come() {
     const { port } = server.address() as AddressInfo
-    this.socket = new WebSocket(`ws://127.0.0.1:${port}/${relay.ticketFor(this)}`)
+    this.socket = new WebSocket(`ws://127.0.0.1:${port}/${this.number}`)
     this.socket.on('message', (message: Buffer) => this.got.push(...readPassed(message)))
     await once(this.socket, 'open')
     return this
   }
 
   watch(from: Person) {
-    const watched = { from, stream: Stream.screen }
-    this.watched.push(watched)
-    from.watchers.push(this)
-    relay.begin(this, watched)
+    from.watchers.push(this.number)
+    const flows = people.map(({ number, watchers }) => ({ from: number, stream: Stream.screen, to: watchers }))
+    audience.take({ room: 'kitchen', seats: people.map(({ number }) => number), flows })
+    relay.watch(this.number, { from: from.number, stream: Stream.screen })
   }
 
   show(number: number, isKey = false, length = 3) {

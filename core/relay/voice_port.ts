@@ -2,8 +2,8 @@
  * The UDP port on which pages reach the node with a data channel for voice. One port serves all; who comes there without the
  * password that a voice socket was told gets no answer.
  */
+import { setTimeout as wait } from 'node:timers/promises'
 import type { DataChannel, IceUdpMuxListener, PeerConnection } from 'node-datachannel'
-import { StartProblem } from '../../host/system/start_problem'
 import type { Bytes } from '../model/keys'
 import { describeEnd, endOf, mostInMessage } from '../protocol/line_session'
 import { fromNode, type Packet, passedBytes, readPassed, Stream } from '../protocol/media'
@@ -14,6 +14,8 @@ type Library = typeof import('node-datachannel')
 
 /** Pages ask far more often. */
 const patienceMs = 500
+/** A relay that is just ending has the port until then. */
+const takenMs = 2000
 /** The latest packet and the one before it. */
 const mostAtOnce = 2
 
@@ -88,20 +90,25 @@ export class VoicePort {
     readonly holder: IceUdpMuxListener,
   ) {}
 
-  /** Nothing where the library has no program for this machine: voice then goes by sockets alone. */
+  /** Nothing where it can't be opened: voice then goes by sockets alone. */
   static async open(number: number) {
     const library = await import('node-datachannel').catch(() => undefined)
     if (!library) {
       console.log('VELWYN_VOICE_PORT has no effect: the optional package node-datachannel is missing for this machine.')
       return undefined
     }
-    try {
-      return new VoicePort(library, number, new library.IceUdpMuxListener(number))
-    } catch {
-      // the library doesn't say which
-      const why = 'another program uses it, or the system keeps it for others'
-      throw new StartProblem(`UDP port ${number}, which VELWYN_VOICE_PORT names, can't be opened: ${why}.`)
+    for (const end = performance.now() + takenMs; performance.now() < end; await wait(50)) {
+      try {
+        const port = new VoicePort(library, number, new library.IceUdpMuxListener(number))
+        console.log(`Open UDP port ${number} for voice on bad lines`)
+        return port
+      } catch {
+        // the library doesn't say why
+      }
     }
+    const why = 'another program uses it, or the system keeps it for others'
+    console.error(`UDP port ${number}, which VELWYN_VOICE_PORT names, can't be opened: ${why}.`)
+    return undefined
   }
 
   /** Opens the node's end for a page's offer, and answers what the page has to know of it. */

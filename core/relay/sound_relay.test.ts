@@ -3,47 +3,51 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
-import { MediaRelay, type Seat } from './media_relay'
+import { Audience } from './audience'
+import { SoundRelay } from './sound_relay'
+import type { SocketState } from './told'
 
-let relay: MediaRelay
+let audience: Audience
+let relay: SoundRelay
 let server: WebSocketServer
+let guests: Guest[]
 
 beforeAll(async () => {
   server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
-  server.on('connection', (socket, { url }) => relay.connect(socket, url?.slice(1) ?? ''))
+  server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
   await once(server, 'listening')
 })
 beforeEach(() => {
-  relay = new MediaRelay()
+  guests = []
+  audience = new Audience()
+  relay = new SoundRelay(audience, (seat, state) => guests.find((guest) => guest.number === seat)?.states.push(state))
 })
 afterAll(() => {
   for (const socket of server.clients) socket.terminate()
   server.close()
 })
 
-class Guest implements Seat {
-  readonly room = 'kitchen'
-  muted = false
-  deafened = false
-  isConnected = false
+/** From now on only these are heard, by only these others. */
+const tell = (speakers: readonly Guest[] = guests, hearers: readonly Guest[] = guests) => {
+  const flows = speakers.map(({ number: from }) => ({
+    from,
+    stream: Stream.voice,
+    to: hearers.flatMap(({ number }) => (number === from ? [] : number)),
+  }))
+  return audience.take({ room: 'kitchen', seats: guests.map(({ number }) => number), flows })
+}
+
+class Guest {
+  readonly states: SocketState[] = []
   readonly heard: PassedPacket[] = []
   readonly messages: number[] = []
   socket!: WebSocket
 
   constructor(readonly number: number) {}
 
-  maySend = () => !this.muted
-  mayHear = () => !this.deafened
-  came() {
-    this.isConnected = true
-  }
-  went() {
-    this.isConnected = false
-  }
-
-  async come(ticket = relay.ticketFor(this)) {
+  async come() {
     const { port } = server.address() as AddressInfo
-    this.socket = new WebSocket(`ws://127.0.0.1:${port}/${ticket}`)
+    this.socket = new WebSocket(`ws://127.0.0.1:${port}/${this.number}`)
     this.socket.on('message', (message: Buffer) => {
       const packets = readPassed(message)
       this.messages.push(packets.length)
@@ -70,7 +74,8 @@ class Guest implements Seat {
 }
 
 const gather = async (count: number) => {
-  const guests = Array.from({ length: count }, (_, i) => new Guest(i + 1))
+  guests = Array.from({ length: count }, (_, i) => new Guest(i + 1))
+  tell()
   for (const guest of guests) await guest.come()
   return guests as [Guest, Guest, Guest]
 }
@@ -87,13 +92,12 @@ test('everybody hears the others and not themselves, several of them in one mess
   expect([...(eve.heard[0]?.box ?? [])]).toEqual([1, 1, 1])
 })
 
-test('the muted are not heard and the deafened hear nothing', async () => {
+test('whom the node leaves out is not heard, or hears nothing', async () => {
   const [ada, ben, eve] = await gather(3)
-  ada.muted = true
-  eve.deafened = true
+  tell([ben, eve], [ada, ben])
   ada.send(1)
   await ada.settled()
-  ada.muted = false
+  tell([ada, ben, eve], [ada, ben])
   ada.send(2)
   await expect.poll(() => ben.voices).toEqual(['1:2'])
   await eve.settled()
@@ -117,27 +121,19 @@ test('what is repeated, too large, too much or unknown goes nowhere', async () =
   expect(ben.voices.length).toBeLessThan(500)
 })
 
-test('a ticket opens one socket; whoever comes back is the same, and whoever left stays out', async () => {
+test('whoever comes back is the same, and whoever leaves is cut off', async () => {
   const [ada, ben] = await gather(2)
-  const closed = async (ticket: string) => {
-    const stranger = new Guest(9)
-    await stranger.come(ticket)
-    const [code] = await once(stranger.socket, 'close')
-    return code
-  }
-  const ticket = relay.ticketFor(ada)
   const before = ada.socket
-  await ada.come(ticket)
+  await ada.come()
   await once(before, 'close')
-  expect(await closed(ticket)).toBe(1006)
-  expect(ada.isConnected).toBe(true)
+  expect(ada.states).toEqual(['open', 'open'])
   ada.send(1)
   await expect.poll(() => ben.voices).toEqual(['1:1'])
 
-  const late = relay.ticketFor(ada)
   // a page that doesn't read hears of no goodbye
   ada.socket.pause()
-  relay.leave(ada)
-  await expect.poll(() => ada.isConnected).toBe(false)
-  expect(await closed(late)).toBe(1006)
+  guests = [ben]
+  for (const seat of tell().left) relay.leave(seat)
+  guests = [ada, ben]
+  await expect.poll(() => ada.states.at(-1)).toBe('lost')
 })

@@ -1,0 +1,41 @@
+/** Who gets what from whom, as the node told it last. */
+import type { Flow, Talk } from './told'
+
+const nobody: readonly number[] = []
+
+const nameOf = ({ from, stream }: Pick<Flow, 'from' | 'stream'>) => `${from}.${stream}`
+
+export class Audience {
+  readonly #talks = new Map<string, Talk>()
+  readonly #seats = new Set<number>()
+  readonly #flows = new Map<string, Flow>()
+
+  /** Takes a talk as it is now, and answers what ended there. */
+  take(talk: Talk): { readonly left: readonly number[]; readonly ended: readonly Flow[] } {
+    const before = this.#talks.get(talk.room) ?? { seats: [], flows: [] }
+    for (const seat of before.seats) this.#seats.delete(seat)
+    for (const flow of before.flows) this.#flows.delete(nameOf(flow))
+    for (const seat of talk.seats) this.#seats.add(seat)
+    for (const flow of talk.flows) this.#flows.set(nameOf(flow), flow)
+    if (talk.seats.length > 0) this.#talks.set(talk.room, talk)
+    else this.#talks.delete(talk.room)
+    return {
+      left: before.seats.filter((seat) => !this.#seats.has(seat)),
+      ended: before.flows.filter((flow) => flow.to.length > 0 && this.of(flow).length === 0),
+    }
+  }
+
+  has(seat: number) {
+    return this.#seats.has(seat)
+  }
+
+  /** Who gets what somebody sends now. */
+  of(sent: Pick<Flow, 'from' | 'stream'>) {
+    return this.#flows.get(nameOf(sent))?.to ?? nobody
+  }
+
+  /** All that somebody gets. */
+  to(seat: number) {
+    return [...this.#flows.values()].filter(({ to }) => to.includes(seat))
+  }
+}

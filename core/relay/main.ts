@@ -1,0 +1,61 @@
+/**
+ * The relay: a process that passes on sound and pictures and does nothing else, so that nothing the node does can be heard. It
+ * gets its sockets from the node, and ends with it.
+ */
+import { IncomingMessage } from 'node:http'
+import type { Socket } from 'node:net'
+import { WebSocketServer } from 'ws'
+import { Audience } from './audience'
+import { PictureRelay } from './picture_relay'
+import { SoundRelay } from './sound_relay'
+import type { Said, Told, Way } from './told'
+import { VoicePort } from './voice_port'
+
+/** Room for the largest picture. */
+const largestMessage = 2 * 1024 ** 2
+
+/** Fails when the node has ended, and this process with it. */
+const say = (said: Said) => process.send?.(said, undefined, undefined, () => {})
+
+const portNumber = Number(process.argv[2])
+const voicePort = portNumber ? await VoicePort.open(portNumber) : undefined
+const audience = new Audience()
+const relays = {
+  sound: new SoundRelay(audience, (seat, state) => say({ says: 'socket', way: 'sound', seat, state }), voicePort),
+  pictures: new PictureRelay(audience, (seat, state) => say({ says: 'socket', way: 'pictures', seat, state })),
+}
+const server = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
+/** Sockets that the node hasn't let go of yet. */
+const taken = new Map<number, { readonly socket: Socket; readonly request: IncomingMessage; seat: number; way: Way }>()
+
+const open = (number: number) => {
+  const one = taken.get(number)
+  taken.delete(number)
+  if (!one) return
+  const { socket, request, seat, way } = one
+  // they may have left while it was on its way
+  if (!audience.has(seat)) return socket.destroy()
+  server.handleUpgrade(request, socket, Buffer.alloc(0), (opened) => relays[way].connect(opened, seat))
+}
+
+process.on('message', (told: Told, socket: Socket | undefined) => {
+  if (told.does === 'talk') {
+    const { left, ended } = audience.take(told)
+    for (const relay of Object.values(relays)) for (const seat of left) relay.leave(seat)
+    for (const flow of ended) relays.pictures.tellWatchers(flow)
+  } else if (told.does === 'watch') {
+    relays.pictures.watch(told.watcher, told)
+  } else if (told.does === 'open') {
+    open(told.socket)
+  } else {
+    if (socket) {
+      socket.on('error', () => socket.destroy())
+      const request = Object.assign(new IncomingMessage(socket), told.request)
+      taken.set(told.socket, { ...told, socket, request })
+    }
+    say({ says: 'taken', socket: told.socket })
+  }
+})
+process.on('disconnect', () => process.exit())
+// the node ends at these, and the relay with it
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => {})

@@ -1,0 +1,136 @@
+/**
+ * Passes sealed sound on between the people of a talk. It hears nothing and decides nothing. Each hearer gets one message with
+ * all that came from the others within a few milliseconds: with many people that is far less work than a message a packet.
+ */
+import type { RawData, WebSocket } from 'ws'
+import { type Bytes, joined } from '../model/keys'
+import { fromNode, type Packet, passedBytes, readPacket, Stream } from '../protocol/media'
+import type { Audience } from './audience'
+import { Intakes } from './intake'
+import type { SocketState } from './told'
+import type { LineToPage, VoicePort } from './voice_port'
+
+/** What a browser says when it closes a page. */
+const goingAway = 1001
+const betweenMessagesMs = 5
+/** Pages measure the way every few seconds: one that doesn't has lost the connection, whatever the system says. */
+const silenceMs = 15_000
+/** A page that reads too slowly misses sound, rather than hearing it late. */
+const mostUnread = 64 * 1024
+
+class Listener {
+  readonly intakes = new Intakes()
+  /** The other way to the same page. */
+  #line: LineToPage | undefined
+
+  constructor(
+    readonly seat: number,
+    readonly socket: WebSocket,
+  ) {}
+
+  send(bytes: Bytes) {
+    if (this.#line?.carries) this.#line.send(bytes)
+    else if (this.socket.bufferedAmount <= mostUnread) this.socket.send(bytes)
+  }
+
+  changeLine(line: LineToPage | undefined) {
+    this.#line?.close()
+    this.#line = line
+  }
+}
+
+export class SoundRelay {
+  /** By their seats. */
+  readonly #listeners = new Map<number, Listener>()
+  #waiting: { readonly to: readonly number[]; readonly bytes: Bytes }[] = []
+  #timer: NodeJS.Timeout | undefined
+  #lastSent = 0
+
+  constructor(
+    private readonly audience: Audience,
+    private readonly tell: (seat: number, state: SocketState) => void,
+    /** Where the node has one, pages are told of it and may come that way too. */
+    private readonly voicePort?: VoicePort,
+  ) {}
+
+  /** Takes somebody's socket; their earlier one has to go. */
+  connect(socket: WebSocket, seat: number) {
+    const listener = new Listener(seat, socket)
+    this.#listeners.get(seat)?.socket.terminate()
+    this.#listeners.set(seat, listener)
+    const patience = setTimeout(() => socket.terminate(), silenceMs)
+    socket.on('error', () => socket.terminate())
+    socket.on('message', (message) => {
+      patience.refresh()
+      this.#receive(listener, message)
+    })
+    socket.on('close', (code) => {
+      clearTimeout(patience)
+      listener.changeLine(undefined)
+      if (this.#listeners.get(seat) !== listener) return
+      this.#listeners.delete(seat)
+      this.tell(seat, code === goingAway ? 'closed' : 'lost')
+    })
+    this.tell(seat, 'open')
+    if (this.voicePort) {
+      const { number } = this.voicePort
+      socket.send(passedBytes({ from: fromNode, stream: Stream.line, number, box: new Uint8Array() }))
+    }
+  }
+
+  /** Whoever leaves hears nothing more. */
+  leave(seat: number) {
+    // a polite close would let a changed page speak on until it answers
+    this.#listeners.get(seat)?.socket.terminate()
+  }
+
+  #receive(listener: Listener, message: RawData) {
+    if (!(message instanceof Buffer) || message.length < 5) return
+    const packet = readPacket(message)
+    if (packet.stream === Stream.line) this.#openLine(listener, packet)
+    else this.#take(listener, packet)
+  }
+
+  /** The socket says whose line it is; one that is closing opens none. */
+  #openLine(listener: Listener, offer: Packet) {
+    const { socket, intakes } = listener
+    if (!this.voicePort || socket.readyState !== socket.OPEN || !intakes.takes(offer)) return
+    const accepted = this.voicePort.accept(offer.box, (packet) => this.#take(listener, packet))
+    if (!accepted) return
+    listener.changeLine(accepted.line)
+    const { number, stream } = offer
+    socket.send(passedBytes({ from: fromNode, stream, number, box: accepted.answer }))
+  }
+
+  /** A packet counts once, by whichever way it came. */
+  #take(listener: Listener, packet: Packet) {
+    if (!listener.intakes.takes(packet)) return
+    const passed = { ...packet, from: listener.seat }
+    if (packet.stream === Stream.echo) return listener.send(passedBytes(passed))
+    const to = this.audience.of(passed)
+    if (to.length > 0) this.#pass(to, passedBytes(passed))
+  }
+
+  #pass(to: readonly number[], bytes: Bytes) {
+    this.#waiting.push({ to, bytes })
+    if (this.#timer) return
+    const wait = this.#lastSent + betweenMessagesMs - performance.now()
+    if (wait <= 0) this.#send()
+    else this.#timer = setTimeout(() => this.#send(), wait)
+  }
+
+  #send() {
+    this.#timer = undefined
+    this.#lastSent = performance.now()
+    const messages = new Map<number, Bytes[]>()
+    for (const { to, bytes } of this.#waiting) {
+      for (const seat of to) {
+        const message = messages.get(seat)
+        if (message) message.push(bytes)
+        else messages.set(seat, [bytes])
+      }
+    }
+    this.#waiting = []
+    for (const [seat, packets] of messages) this.#listeners.get(seat)?.send(joined(...packets))
+  }
+}
