@@ -65,6 +65,7 @@ export class Bot {
     private readonly connections: Connections,
   ) {
     this.#node = new NodeClient(copy, connections, {
+      arrives: async () => {},
       take: (news) => this.#take(news),
       lost: () => {},
       returned: () => {},

@@ -47,3 +47,46 @@ test('a device that was added since the backup keeps the older messages', async 
   await room.say(ben, 'newer')
   await expect.poll(() => room.texts(laptop)).toEqual(['older', 'newer'])
 })
+
+test('what devices decided holds after their home node came back from a backup, and reaches those of others', async () => {
+  const far = await node.other()
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const dora = await Person.create('Dora', far)
+  const [garden, kitchen] = [await Room.create(ben), await Room.create(dora, { name: 'Kitchen' })]
+  await garden.bring(ben, anna, cleo)
+  await ben.ask(core.addFriend, { address: `${cleo.id}::${node.address}` })
+  await anna.ask(core.setBlocked, { userId: cleo.id, blocked: true })
+  await expect.poll(() => cleo.ask(core.friendNews)).toHaveLength(1)
+  await node.backUp()
+
+  await kitchen.bring(dora, anna)
+  await kitchen.say(dora, 'hello')
+  await expect.poll(() => kitchen.texts(anna)).toEqual(['hello'])
+  await anna.ask(core.setBlocked, { userId: cleo.id, blocked: false })
+  await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
+  await anna.ask(core.setStatus, { status: 'dnd' })
+  await cleo.ask(core.acceptFriend, { userId: ben.id })
+  await expect.poll(async () => (await ben.ask(core.friends))[0]?.relation).toBe('friend')
+  await garden.say(ben, 'unread')
+  await expect.poll(() => garden.channel(cleo)).toMatchObject({ unreadCount: 1 })
+  await cleo.ask(core.markRead, garden)
+  await anna.ask(core.sync)
+
+  await node.restore()
+  const laptop = await anna.onNewDevice()
+  for (const device of [anna, laptop]) {
+    const blocked = async () => (await device.ask(core.friends)).map(({ id }) => id)
+    await expect.poll(blocked).toEqual([ben.id])
+    await expect
+      .poll(async () => (await device.communities()).map(({ name }) => name).sort())
+      .toEqual(['Garden', 'Kitchen'])
+    expect(await device.ask(core.statusOwn)).toBe('dnd')
+  }
+  await kitchen.say(anna, 'still here')
+  expect(await kitchen.texts(dora)).toEqual(['hello', 'still here'])
+  for (const person of [ben, cleo])
+    await expect.poll(() => person.ask(core.friends)).toMatchObject([{ relation: 'friend' }])
+  await garden.say(ben, 'new')
+  await expect.poll(() => garden.channel(cleo)).toMatchObject({ unreadCount: 1 })
+  await far.end()
+})

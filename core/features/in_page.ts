@@ -28,6 +28,7 @@ import { attendGames, serveGames } from './games/page'
 import { serveGifs } from './gifs/page'
 import { serveInbox } from './inbox/page'
 import { attendInvitations, serveInvitations } from './invitations/page'
+import { leavingOf } from './members/leaving'
 import { serveMembers } from './members/page'
 import { serveSending } from './messages/page'
 import { serveModeration } from './moderation/page'
@@ -116,6 +117,7 @@ const attending: readonly ((session: Session) => void)[] = [
   callsOf,
   historyOf,
   friendshipsOf,
+  leavingOf,
   attendInvitations,
   calendarOf,
   attendGames,

@@ -25,6 +25,10 @@ interface Consequences<T> {
   communityOf?(id: string, value: T): string
   /** The community's rows of this kind stay behind when it moves. */
   readonly staysBehind?: boolean
+  /** The account's devices decide these rows, and know them better than a node that was restored from a backup. */
+  readonly isDecided?: boolean
+  /** What of such a value still holds at a node whose numbers mean the same only up to one. */
+  sharedPart?(value: T, sharedUpTo: number): T
   /** What a page takes from a node, whoever runs it; `community` is what the page knows of it so far. */
   isGenuine?(id: string, value: T | undefined, community: Community | undefined): boolean | Promise<boolean>
 }
@@ -49,6 +53,8 @@ export const kind = <T>(number: number, sort: Sort, codec: Lasting<T>, consequen
 
 /** Nothing for a kind that only a newer version knows. */
 export const kindOf = (number: number) => kinds.get(number)
+
+export const decidedKinds = () => [...kinds.values()].filter(({ isDecided }) => isDecided)
 
 /** Throws where a value isn't one of its kind. */
 export const checkRow = (number: number, value: Uint8Array | undefined) => {

@@ -30,7 +30,7 @@ import { goesOn, KnownProfile, openProfile } from './profile'
 export const membership = kind(1, 'account', growing({}), { concernsAll: true })
 
 /** Another node that the account deals with; its address is the row's id. */
-export const otherNode = kind(2, 'account', growing({}))
+export const otherNode = kind(2, 'account', growing({}), { isDecided: true })
 
 /** An invitation to the community or conversation that the row is named after. */
 export const Invitation = growing({
@@ -45,32 +45,37 @@ export const Invitation = growing({
 export type Invitation = Value<typeof Invitation>
 export const invitation = kind(3, 'account', Invitation, { concernsAll: true })
 
-/** How far a channel was read, by the birth of the last row seen. The row is named after the channel's scope. */
-export const readMark = kind(4, 'account', growing({ upTo: field(1, u64) }), {
+const ReadUpTo = growing({ upTo: field(1, u64) })
+const isMark = {
   concernsAll: true,
-  communityOf: (scope) => placeOf(scope).communityId,
-})
+  isDecided: true,
+  sharedPart: ({ upTo }: Value<typeof ReadUpTo>, sharedUpTo: number) => ({ upTo: Math.min(upTo, sharedUpTo) }),
+  communityOf: (scope: string) => placeOf(scope).communityId,
+}
+
+/** How far a channel was read, by the birth of the last row seen. The row is named after the channel's scope. */
+export const readMark = kind(4, 'account', ReadUpTo, isMark)
 
 /**
  * How far a thread was seen in which something waits for the person, though they have read the channel. The row is named after
  * the channel's scope, "/" and the thread's first message.
  */
-export const threadMark = kind(12, 'account', growing({ upTo: field(1, u64) }), {
-  concernsAll: true,
-  communityOf: (id) => placeOf(id).communityId,
-})
+export const threadMark = kind(12, 'account', ReadUpTo, isMark)
 
 /** Somebody whose messages the account doesn't want to see; their id is the row's. */
-export const blocked = kind(5, 'account', growing({}), { concernsAll: true })
+export const blocked = kind(5, 'account', growing({}), { concernsAll: true, isDecided: true })
 
 /** What the person chose to be shown as. */
-export const chosenStatus = kind(6, 'account', growing({ status: field(1, Status) }))
+export const chosenStatus = kind(6, 'account', growing({ status: field(1, Status) }), { isDecided: true })
 
 /**
  * The node at which the account entered a community or conversation; the row has its id. From there alone pages take what
  * happens in it: another node may claim to have one of the same id.
  */
-export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), { concernsAll: true })
+export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), {
+  concernsAll: true,
+  isDecided: true,
+})
 
 /** What kind of bot an account is; it is said once, under an empty id. People have no such row. */
 export const botAccount = kind(9, 'account', growing({ kind: field(1, MemberKind), isRevoked: field(2, bool) }))

@@ -15,6 +15,7 @@ import { Changes } from './changes'
 import { Communities } from './communities'
 import type { Connection, SignedIn } from './connection'
 import type { NodeDatabase } from './database'
+import { Decisions } from './decisions'
 import { Files } from './files'
 import { GroupedKeys } from './grouped_keys'
 import { News } from './news'
@@ -74,6 +75,7 @@ export class HomeNode {
   readonly people: People
   readonly news: News
   readonly changes: Changes
+  readonly decisions: Decisions
   readonly rates: Rates
   readonly relay = new Relay()
   /** Where the node keeps everything. */
@@ -113,6 +115,7 @@ export class HomeNode {
         for (const row of rows) for (const listener of this.#listeners.get(row.kind) ?? []) listener(row)
       },
     })
+    this.decisions = new Decisions(this)
     this.#presence = new Presence(this)
     this.#serveNews()
     this.#servePassedOn()

@@ -277,7 +277,10 @@ export class PageFeed {
       copy.from = latest + 1
       copy.wanted = this.#birthOf(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }
-    return this.rows.settings(scope)
+    // what devices decided they take back only where it was changed since, deletions too
+    return scope === this.who.accountId
+      ? this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY).rows
+      : this.rows.settings(scope)
   }
 
   #changes(scope: string, copy: Copy, size: number) {

@@ -4,6 +4,7 @@ import { chosenStatus, membership } from '../model/rows'
 import type { ShownStatus } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 import type { PageFeed } from './page_feed'
+import { demand } from './rules'
 
 /** After a restart of the node a thousand people come back at once: each page hears of them a few times, not a thousand. */
 const togetherMs = 50
@@ -22,10 +23,8 @@ export class Presence {
   #pauseMs = togetherMs
 
   constructor(private readonly node: HomeNode) {
-    node.change(core.setStatus, ({ status }, { accountId }) => {
-      node.rows.put(accountId, chosenStatus, '', { status })
-      setImmediate(() => this.#look(accountId))
-    })
+    node.decisions.take(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
+    node.onCommitted(chosenStatus, ({ scope }) => this.#look(scope))
 
     node.answer(core.setIdle, ({ idle }, { accountId, deviceId }) => {
       if (idle) this.#idle.add(deviceId)

@@ -301,7 +301,8 @@ export class Account {
     await this.connections.renewAll()
   }
 
-  private async takeProfile(signed: SignedProfile) {
+  /** What a node tells, or another device changed; only a newer one counts. */
+  async takeProfile(signed: SignedProfile) {
     const { id, profile } = await openProfile(signed)
     if (id !== this.stored.id || profile.number <= this.profile.number) return
     this.profile = profile

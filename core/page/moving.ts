@@ -120,7 +120,8 @@ export class Following {
     await to.change(comeAfter, { communityId })
     // the old node may not have heard yet what was read meanwhile
     for (const [scope, { upTo }] of from.copy.own.all(readMark)) {
-      if (placeOf(scope).communityId === communityId) to.keepReadMark(scope, upTo)
+      const isFurther = upTo > (to.copy.own.get(readMark, scope)?.upTo ?? 0)
+      if (placeOf(scope).communityId === communityId && isFurther) await to.decide(readMark, scope, { upTo })
     }
     await from.change(leaveBehind, { communityId })
     await session.sendWaiting()

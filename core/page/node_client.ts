@@ -4,9 +4,10 @@ import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link
 import { CoreError } from '../../src/core_bridge/native_core'
 import { isAmongFew, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
-import { channelScope } from '../model/kind'
+import { channelScope, type Kind } from '../model/kind'
+import { readMark } from '../model/rows'
 import type { Place } from '../model/sealing'
-import { hurry, keepReadMark, offerKey, write } from '../protocol/node_operations'
+import { hurry, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, type Connections, questionOf, readAnswer } from './connections'
 import type { NodeCopy } from './node_copy'
@@ -18,6 +19,7 @@ const pauseMs = 200
 /** Time for an answer after the computer may have slept. */
 const silenceMs = 3000
 const copiedAtOnce = 1000
+const toldAtOnce = 500
 /** Attempts at writing while people come and go. */
 const mostSealings = 50
 export const gaveUp = 'roster kept changing; gave up'
@@ -130,23 +132,28 @@ export class NodeClient {
   markRead(channel: ChannelCopy) {
     const { newest } = channel.run
     if (newest <= this.copy.readUpTo(channel)) return
-    this.keepReadMark(channelScope(channel.community.id, channel.channelId), newest)
+    // without room on the disk it is unread again at the next start, at worst
+    this.decide(readMark, channelScope(channel.community.id, channel.channelId), { upTo: newest }).catch(() => {})
   }
 
-  /** The badge goes at once; the node hears of it now, or when it is back. */
-  keepReadMark(scope: string, upTo: number) {
-    if (this.copy.mark(scope, upTo)) this.tellReadMarks()
+  /** What the person decides holds at once; the node hears of it now, or when it is back. */
+  async decide<T>(kind: Kind<T>, id: string, value: T | undefined) {
+    const kept = this.copy.decide(kind, id, value)
+    this.tellDecisions().catch(() => {})
+    await kept
   }
 
-  tellReadMarks() {
-    const { address, untoldMarks } = this.copy
-    for (const [scope, upTo] of untoldMarks) {
-      const told = () => untoldMarks.get(scope) === upTo && untoldMarks.delete(scope)
-      this.connections.ask(address, keepReadMark, { scope, upTo }).then(told, (error) => {
-        if (error instanceof ConnectionLost) this.copy.keepMark(scope, upTo)
-        // the person isn't in there any more
-        else told()
-      })
+  async tellDecisions() {
+    const { untold } = this.copy
+    for (let at = 0; at < untold.length; at += toldAtOnce) {
+      const decisions = untold.slice(at, at + toldAtOnce)
+      const asked = questionOf(keepDecisions, { decisions })
+      const { reply, answer } = await this.connections.passOn(this.copy.address, keepDecisions.number, asked)
+      const refused = readAnswer(keepDecisions, reply)
+      // not before the copy has them: what it was told earlier may still be on the way
+      this.#arrived(answer)
+        .then(() => this.copy.takeTold(decisions, refused))
+        .catch(() => {})
     }
   }
 

@@ -3,15 +3,16 @@
  * of it but old messages; the device's store has everything, for the next start and for when the node is away.
  */
 
-import { bytes, decode, emptyOf, u64 } from '../../src/core_bridge/wire'
+import { bytes, decode, emptyOf, encode, u64 } from '../../src/core_bridge/wire'
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
-import { isHistory, kindOf, placeOf, RowSet } from '../model/kind'
+import { sameBytes } from '../model/keys'
+import { decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
 import { channel, member, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
-import type { Copied, NewRow, News } from '../protocol/node_operations'
+import { type Copied, Decision, type NewRow, type News } from '../protocol/node_operations'
 import { ChannelCopy, Run } from './channel_copy'
 import { put, remove, type Store, under } from './store'
 
@@ -53,8 +54,8 @@ export class NodeCopy {
   readonly communities = new Map<string, Community>()
   /** By scope. */
   readonly channels = new Map<string, ChannelCopy>()
-  /** How far channels were read, as long as the node doesn't know. */
-  readonly untoldMarks = new Map<string, number>()
+  /** What was decided on this device and the node doesn't know yet, by the names of the rows. */
+  readonly #untold = new Map<string, Decision>()
   readonly sealing: Sealing
   /** The number of the latest change that the copy has. */
   latest = 0
@@ -101,7 +102,7 @@ export class NodeCopy {
   readUpTo({ community, channelId }: ChannelCopy) {
     const scope = `${community.id}/${channelId}`
     const { since = 0 } = community.get(member, this.device.accountId) ?? {}
-    return Math.max(since, this.#marked(scope))
+    return Math.max(since, this.own.get(readMark, scope)?.upTo ?? 0)
   }
 
   /** How far threads were seen in which something waits, by their first messages. */
@@ -119,25 +120,72 @@ export class NodeCopy {
     return Math.min(this.readUpTo(channel), ...this.threadMarks(channel).values())
   }
 
-  /** Notes how far the person has read; false when they were further already. */
-  mark(scope: string, upTo: number) {
-    if (upTo <= this.#marked(scope)) return false
-    this.own.put(readMark, scope, { upTo })
-    this.untoldMarks.set(scope, upTo)
-    return true
+  /** What the person decides holds at once. It is kept until the node has taken it. */
+  async decide<T>(kind: Kind<T>, id: string, value: T | undefined) {
+    const decision = { kind: kind.number, id, value: value && encode(kind.codec, value) }
+    this.own.put(kind, id, value)
+    await this.store.write([this.#leaveUntold(decision)])
   }
 
-  /** The node can't be told now, and the page may be closed before it can. */
-  keepMark(scope: string, upTo: number) {
-    this.store.write([put(`${this.#folder}mark/${scope}`, u64, upTo)]).catch(() => {})
+  get untold(): readonly Decision[] {
+    return [...this.#untold.values()]
+  }
+
+  /** The node has heard of decisions; those that it refused are as it says. */
+  async takeTold(told: readonly Decision[], refused: readonly Decision[]) {
+    // another may have been made meanwhile
+    const over = told.filter((decision) => this.#untold.get(nameOfRow(decision)) === decision)
+    for (const decision of over) this.#untold.delete(nameOfRow(decision))
+    for (const { kind, id, value } of refused) {
+      if (!this.#untold.has(nameOfRow({ kind, id }))) this.own.take(kind, id, value)
+    }
+    await this.store.write(over.map((decision) => remove(`${this.#folder}untold/${nameOfRow(decision)}`)))
+  }
+
+  #leaveUntold(decision: Decision) {
+    const name = nameOfRow(decision)
+    this.#untold.set(name, decision)
+    return put(`${this.#folder}untold/${name}`, Decision, decision)
+  }
+
+  /**
+   * A node that was restored has forgotten what devices decided since. They say it again, unless it was changed there after the
+   * last number that means the same to both.
+   */
+  #decideAgain(former: readonly Decision[], told: readonly NewRow[]) {
+    const mine = new Map(former.map((decision) => [nameOfRow(decision), decision]))
+    const again: Decision[] = []
+    for (const row of told) {
+      const known = kindOf(row.kind)
+      if (!known?.isDecided) continue
+      const name = nameOfRow(row)
+      const { value } = mine.get(name) ?? {}
+      mine.delete(name)
+      const isSame = row.value ? value && sameBytes(value, encode(known.codec, decode(known.codec, row.value))) : !value
+      if (!isSame && row.changed <= this.latest) again.push({ kind: row.kind, id: row.id, value })
+    }
+    return [...again, ...mine.values()].map((decision) => {
+      this.own.take(decision.kind, decision.id, decision.value)
+      return this.#leaveUntold(decision)
+    })
+  }
+
+  /** All that devices decided, as far as it holds for a node whose numbers mean the same up to that of the copy. */
+  get #decisions(): readonly Decision[] {
+    return decidedKinds().flatMap((kind) =>
+      [...this.own.all(kind)].map(([id, value]) => {
+        const shared = kind.sharedPart?.(value, this.latest) ?? value
+        return { kind: kind.number, id, value: encode(kind.codec, shared) }
+      }),
+    )
   }
 
   async load() {
-    const [rows, keys, runs, marks, latest] = await Promise.all([
+    const [rows, keys, runs, untold, latest] = await Promise.all([
       this.store.range(under(`${this.#folder}row/`), bytes),
       this.store.range(under(`${this.#folder}key/`), SealedKey),
       this.store.range(under(`${this.#folder}run/`), Run),
-      this.store.range(under(`${this.#folder}mark/`), u64),
+      this.store.range(under(`${this.#folder}untold/`), Decision),
       this.store.read(`${this.#folder}latest`, u64),
     ])
     const starts = (await this.store.read(`${this.#folder}starts`, Starts)) ?? []
@@ -150,7 +198,10 @@ export class NodeCopy {
       this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
     }
     this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(key.lastIndexOf('/') + 1), key: value })))
-    for (const { key, value } of marks) this.mark(key.slice(`${this.#folder}mark/`.length), value)
+    for (const { value: decision } of untold) {
+      this.#untold.set(nameOfRow(decision), decision)
+      this.own.take(decision.kind, decision.id, decision.value)
+    }
     this.latest = latest ?? 0
     this.#isAnew = this.latest === 0
   }
@@ -176,12 +227,14 @@ export class NodeCopy {
       const community = this.communities.get(communityId)
       const settings = rows.filter(({ kind }) => !isHistory(kind))
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
+      const decisions = anew && scope === this.device.accountId ? this.#decisions : undefined
       if (anew) erased.push(...this.#forget(scope))
       for (const { kind, id, value } of settings.filter((_row, i) => genuine[i])) {
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
         stored.push(value ? put(key, bytes, value) : remove(key))
         if (this.#hold(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
       }
+      if (decisions) stored.push(...this.#decideAgain(decisions, settings))
       const copy = this.channels.get(scope)
       if (copy && channelId !== undefined) {
         const before = this.latest
@@ -228,10 +281,9 @@ export class NodeCopy {
   #hold(scope: string, kind: number, id: string, value: Uint8Array | undefined, run: Run) {
     const { communityId, channelId } = placeOf(scope)
     if (scope === this.device.accountId) {
-      // a mark of this page may still be on its way to the node
-      const isOld = kind === readMark.number && value && decode(readMark.codec, value).upTo <= this.#marked(id)
-      if (!isOld) this.own.take(kind, id, value)
-      return !isOld
+      const isDecided = this.#untold.has(nameOfRow({ kind, id }))
+      if (!isDecided) this.own.take(kind, id, value)
+      return !isDecided
     }
     let community = this.communities.get(communityId)
     if (!community) {
@@ -250,10 +302,6 @@ export class NodeCopy {
     if (kind === channel.number) community.take(kind, id, value)
     else copy.rows.take(kind, id, value)
     return true
-  }
-
-  #marked(scope: string) {
-    return this.own.get(readMark, scope)?.upTo ?? 0
   }
 
   #forget(scope: string): readonly KeyRange[] {
@@ -277,6 +325,8 @@ export class NodeCopy {
     return `${this.#folder}history/${nameOf(scope)}/`
   }
 }
+
+const nameOfRow = ({ kind, id }: Pick<Decision, 'kind' | 'id'>) => `${kind}/${id}`
 
 /** A scope within a key, where "/" stands between the parts. */
 const nameOf = (scope: string) => scope.replace('/', '.')

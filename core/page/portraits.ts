@@ -1,11 +1,15 @@
 /** People's own pictures: found through their profiles, and one's own brought to every node that one deals with. */
+import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
+import { oneOf, text, type Value } from '../../src/core_bridge/wire'
+import { field, growing } from '../model/growing'
 import { largestOwnPicture, type OwnPicture, ownPictureId, ownPictures } from '../model/portrait'
 import type { Profile } from '../model/profile'
 import { profile } from '../model/rows'
 import { readPiece, storeOwnPicture } from '../protocol/file_operations'
 import { fitPicture, type PictureNeeds } from './fit_picture'
 import type { NodeClient } from './node_client'
+import { Owed } from './owed'
 import type { Session } from './session'
 import { download } from './transfers'
 
@@ -24,10 +28,19 @@ const idIn = (known: Profile, of: OwnPicture) => (of === 'portrait' ? known.pict
 /** They are asked for whenever something changes, so those seen last stay at hand. */
 const mostAtHand = 200
 
+/** A picture that a node has still to get, as it is then. */
+const OwedPicture = growing({ address: field(1, text), of: field(2, oneOf(...ownPictures)) })
+type OwedPicture = Value<typeof OwedPicture>
+
 export class Portraits {
   readonly #atHand = new Map<string, Uint8Array>()
 
-  constructor(private readonly session: Session) {}
+  readonly #owed: Owed<OwedPicture>
+
+  constructor(private readonly session: Session) {
+    const nameOf = ({ address, of }: OwedPicture) => `${of} ${address}`
+    this.#owed = new Owed(session, 'pictures-owed/', OwedPicture, nameOf, (owed) => this.#bring(owed))
+  }
 
   /** Somebody's picture, as far as the person knows them. */
   async of(userId: string, of: OwnPicture = 'portrait') {
@@ -41,21 +54,32 @@ export class Portraits {
     return newest && this.#read(userId, of, newest.known, newest.node)
   }
 
-  /** Brings one's own picture to every node, or none; answers the id that the profile then names. */
-  async choose(of: OwnPicture, picture: Uint8Array | undefined) {
-    const { nodes, home, me } = this.session
+  /** Shows another picture of oneself, or none. Nodes that are away get it when they are back. */
+  async choose(of: OwnPicture, picture: Uint8Array | undefined, told: Partial<Pick<Profile, 'about' | 'color'>> = {}) {
+    const { nodes, home, me, account } = this.session
     const content = picture ? (await fitPicture(picture, needs[of])).content : new Uint8Array()
     await home.change(storeOwnPicture[of], { picture: content })
-    const others = [...nodes.values()].filter((node) => node !== home)
-    await Promise.allSettled(others.map((node) => node.change(storeOwnPicture[of], { picture: content })))
-    return picture ? ownPictureId(of, me, content) : ''
+    const lacking: OwedPicture[] = []
+    const bring = async (node: NodeClient) => {
+      if (!node.sync.isCurrent) throw new ConnectionLost('the connection is gone')
+      await node.change(storeOwnPicture[of], { picture: content })
+    }
+    for (const [address, node] of nodes) {
+      if (node !== home) await bring(node).catch(() => lacking.push({ address, of }))
+    }
+    const id = picture ? await ownPictureId(of, me, content) : ''
+    await account.present({ ...told, ...(of === 'portrait' ? { picture: id } : { banner: id }) })
+    await this.#owed.owe(...lacking)
   }
 
-  async bringTo(node: NodeClient) {
-    for (const of of ownPictures) {
-      const picture = await this.of(this.session.me, of)
-      if (picture) await node.change(storeOwnPicture[of], { picture })
-    }
+  /** To a node that knows none of them. */
+  bringTo(address: string) {
+    return this.#owed.owe(...ownPictures.map((of) => ({ address, of })))
+  }
+
+  async #bring({ address, of }: OwedPicture) {
+    const picture = (await this.of(this.session.me, of)) ?? new Uint8Array()
+    await this.session.nodes.get(address)?.change(storeOwnPicture[of], { picture })
   }
 
   async #read(userId: string, of: OwnPicture, known: Profile, node: NodeClient) {

@@ -1,13 +1,23 @@
 /** An open account at work: the nodes it deals with, what it has of them, and what it tells the application. */
 
-import { setIdle, setStatus } from '../../src/core_bridge/core'
+import { setIdle } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { decode } from '../../src/core_bridge/wire'
+import { decode, encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import type { Community } from '../model/community'
 import { channelScope, type Kind, kindOf } from '../model/kind'
-import { blocked, channel, chosenStatus, enteredAt, member, otherNode, type SealedKey, sealedKey } from '../model/rows'
-import { dealWith, keepEntered, type News, offerKey } from '../protocol/node_operations'
+import {
+  blocked,
+  channel,
+  chosenStatus,
+  enteredAt,
+  member,
+  otherNode,
+  profile,
+  type SealedKey,
+  sealedKey,
+} from '../model/rows'
+import { type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
 import type { ChannelCopy } from './channel_copy'
@@ -48,6 +58,7 @@ const patienceMs = 1000
 
 export class Session extends Owner {
   readonly nodes = new Map<string, NodeClient>()
+  readonly #waitingForNodes: ((node: NodeClient) => void)[] = []
   readonly outbox: Outbox
   readonly presence: Presence
   readonly signals = new Signals()
@@ -59,12 +70,11 @@ export class Session extends Owner {
   /** Messages that came since they were last asked for. */
   arrived: Arrived[] = []
   /** The person does something else. */
-  idle = false
+  #isIdle = false
   /** Communities of which an event told that everything has come. */
   readonly #upToDate = new Set<string>()
   /** Communities that nodes told of without being those that keep them. */
   readonly #refused = new Set<string>()
-  readonly #waitingForNodes: ((node: NodeClient) => void)[] = []
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
@@ -83,6 +93,10 @@ export class Session extends Owner {
     // somebody may have come for whom messages wait
     this.onChanged(member, ({ scope }) => {
       if (this.outbox.queued.some(({ communityId }) => communityId === scope)) this.sendWaiting().catch(() => {})
+    })
+    // the account's devices and home node may be others by now
+    this.onChanged(profile, ({ id, value }) => {
+      if (value && id === this.me) account.takeProfile(value).catch(() => {})
     })
     this.signals.on(typing, ({ scope, from }) => {
       if (from === this.me) return
@@ -125,7 +139,10 @@ export class Session extends Owner {
 
   /** The node that keeps a community; while one moves, the account may be in it on both. */
   nodeOf(communityId: string) {
-    const entered = this.nodes.get(this.home.copy.own.get(enteredAt, communityId)?.node ?? '')
+    const address = this.home.copy.own.get(enteredAt, communityId)?.node
+    // left, though its node hasn't heard of it
+    if (address === '') return undefined
+    const entered = this.nodes.get(address ?? '')
     if (entered?.copy.communities.has(communityId)) return entered
     return [...this.nodes.values()].find(({ copy }) => copy.communities.has(communityId))
   }
@@ -137,15 +154,10 @@ export class Session extends Owner {
     const movesThere = before?.copy.communities.get(communityId)?.about?.keptBy === address
     if (before && before !== node && !movesThere) throw new CoreError('community exists')
     if (this.home.copy.own.get(enteredAt, communityId)?.node === address) return
-    await this.home.change(keepEntered, { communityId, node: address })
+    await this.decide(enteredAt, communityId, { node: address })
     // what it told before wasn't taken if another node claimed the same
     if (!this.#refused.delete(`${address} ${communityId}`)) return
     await node.sync.reconnect()
-  }
-
-  /** Whoever has left may come back at another node. */
-  async forgetEntered(communityId: string) {
-    await this.home.change(keepEntered, { communityId, node: '' })
   }
 
   /** Whatever a node tells of a community that was entered elsewhere stays there. */
@@ -209,12 +221,11 @@ export class Session extends Owner {
     if (known) return known
     // asked first, so that no address is kept at which nobody answers
     await this.account.connections.to(address)
-    await this.home.change(dealWith, { address })
+    await this.decide(otherNode, address, {})
     const node = this.nodes.get(address) ?? (await this.#meet(address))
     const status = this.home.copy.own.get(chosenStatus, '')
-    if (status) node.change(setStatus, status).catch(() => {})
-    // people there see no picture until another is chosen, if it fails
-    this.portraits.bringTo(node).catch(() => {})
+    if (status) await node.decide(chosenStatus, '', status)
+    await this.portraits.bringTo(address)
     return node
   }
 
@@ -236,6 +247,11 @@ export class Session extends Owner {
       (communityId) => this.#keeps(address, communityId),
     )
     const node = new NodeClient(copy, this.account.connections, {
+      arrives: async () => {
+        // a node takes whoever comes for awake
+        if (this.#isIdle) await this.#tellIdle(address)
+        await node.tellDecisions().catch(() => {})
+      },
       take: (news) => this.#take(node, news),
       // the application asks for news, and learns that there is none or that it has come
       lost: () => {
@@ -246,10 +262,9 @@ export class Session extends Owner {
       },
       returned: () => {
         this.events.emit('')
-        // a node takes whoever comes for awake
-        if (this.idle) node.change(setIdle, { idle: true }).catch(() => {})
         for (const channel of copy.channels.values()) channel.forgetSought()
-        node.tellReadMarks()
+        // what the copy knew better than a restored node
+        node.tellDecisions().catch(() => {})
         this.sendWaiting()
         for (const act of this.#waitingForNodes) act(node)
       },
@@ -284,14 +299,34 @@ export class Session extends Owner {
     }
     for (const address of this.home.copy.own.all(otherNode).keys())
       if (!this.nodes.has(address)) this.#meet(address).catch(() => this.nodes.delete(address))
-    if (changed.some(({ kind }) => kindOf(kind)?.concernsAll)) this.events.emit('')
     for (const communityId of communities) {
       if (news.complete) this.#upToDate.add(communityId)
       else this.#upToDate.delete(communityId)
       this.events.emit(communityId)
     }
-    for (const row of changed) for (const listener of this.#listeners.get(row.kind) ?? []) listener(node, row)
+    this.#tellChanged(node, changed)
     this.following.look(node)
+  }
+
+  #tellChanged(node: NodeClient, changed: readonly ChangedRow[]) {
+    if (changed.some(({ kind }) => kindOf(kind)?.concernsAll)) this.events.emit('')
+    for (const row of changed) for (const listener of this.#listeners.get(row.kind) ?? []) listener(node, row)
+  }
+
+  /** What the person decides holds at once on this device, whether the node that keeps it is there or not. */
+  async decide<T>(kind: Kind<T>, id: string, value: T | undefined, node = this.home) {
+    await node.decide(kind, id, value)
+    this.#tellChanged(node, [{ scope: this.me, kind: kind.number, id, value: value && encode(kind.codec, value) }])
+  }
+
+  setIdle(isIdle: boolean) {
+    this.#isIdle = isIdle
+    for (const address of this.nodes.keys()) this.#tellIdle(address)
+  }
+
+  /** One that is away now is told when it is back. */
+  async #tellIdle(address: string) {
+    await this.account.connections.ask(address, setIdle, { idle: this.#isIdle }).catch(() => {})
   }
 
   /** Acts on every row of a kind that is another now, of all nodes. */

@@ -9,6 +9,8 @@ const firstPauseMs = 200
 const longestPauseMs = 10_000
 
 interface Listener {
+  /** The node can be reached again. What it has to know comes first: with the question for news others see the person come. */
+  arrives(): Promise<void>
   take(news: News): Promise<void>
   /** The node can't be reached any more. */
   lost(): void
@@ -106,6 +108,7 @@ export class Sync {
   async #follow(link: Link) {
     this.#taken = 0
     this.#complete = false
+    await this.listener.arrives()
     const ask = (start?: Copied) => this.connections.askOn(link, news, { start })
     let answer = await ask(this.copy.copied)
     if (answer.partedAt !== undefined) {

@@ -259,8 +259,17 @@ export const passKeysOn = nodeOperation(
   nothing,
 )
 
-/** Remembers how far the account has read a channel. */
-export const keepReadMark = nodeOperation(1009, 'keepReadMark', { scope: field(1, text), upTo: field(2, u64) }, nothing)
+/** A row that the account's devices decide, such as whom it blocked; without a value there is none any more. */
+export const Decision = growing({ kind: field(1, u8), id: field(2, text), value: field(3, optional(bytes)) })
+export type Decision = Value<typeof Decision>
+
+/** Has decisions kept for all of the account's devices. The answer is how those stand that the node refused. */
+export const keepDecisions = nodeOperation(
+  1014,
+  'keepDecisions',
+  { decisions: field(1, list(Decision)) },
+  list(Decision),
+)
 
 /** The birth of the newest message before another one, whoever can read it; 0 where there is none. */
 export const newestBefore = nodeOperation(
@@ -268,14 +277,6 @@ export const newestBefore = nodeOperation(
   'newestBefore',
   { communityId: field(1, text), channelId: field(2, text), before: field(3, u64) },
   u64,
-)
-
-/** Remembers how far a thread was seen in which something waits for the person; 0 where nothing does any more. */
-export const keepThreadMark = nodeOperation(
-  1095,
-  'keepThreadMark',
-  { communityId: field(1, text), channelId: field(2, text), threadId: field(3, text), upTo: field(4, u64) },
-  nothing,
 )
 
 /** Joins a community by the code of an invite link; the answer is its id. */
@@ -323,17 +324,6 @@ export const leaveInvitation = nodeOperation(
 )
 
 export const dropInvitation = nodeOperation(1026, 'dropInvitation', { communityId: field(1, text) }, nothing)
-
-/** Remembers at which node the account entered a community; without one it has left. */
-export const keepEntered = nodeOperation(
-  1028,
-  'keepEntered',
-  { communityId: field(1, text), node: field(2, text) },
-  nothing,
-)
-
-/** Remembers that the account deals with another node. */
-export const dealWith = nodeOperation(1027, 'dealWith', { address: field(1, text) }, nothing)
 
 /** Keeps the secret with which a device seals its account's recovery words, at the account's home node, for it alone. */
 export const keepWordsSecret = nodeOperation(1300, 'keepWordsSecret', { secret: field(1, bytes) }, nothing)

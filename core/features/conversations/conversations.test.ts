@@ -80,7 +80,7 @@ test('whoever was blocked for a while asks again with what they write next', asy
   const room = await openWith(ben, anna)
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: false })
-  expect(await anna.ask(core.checkInvites)).toEqual([])
+  await expect.poll(() => anna.ask(core.checkInvites)).toEqual([])
   await expect(room.say(ben, 'Sorry')).rejects.toThrow('it goes by itself when Anna accepts the conversation')
   await anna.ask(core.sync)
   expect(await anna.ask(core.checkInvites)).toMatchObject([{ inviterName: 'Ben' }])

@@ -12,8 +12,9 @@ import { placeOf } from '../../model/kind'
 import type { Device } from '../../model/profile'
 import { giveKeys } from '../../page/giving_keys'
 import type { NodeClient } from '../../page/node_client'
+import { Owed } from '../../page/owed'
 import type { Session } from '../../page/session'
-import { put, remove, under } from '../../page/store'
+import { put } from '../../page/store'
 import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
 
 /** So many messages at a time: a large community doesn't keep others from being told. */
@@ -23,17 +24,15 @@ const tellEveryMs = 1000
 const retryMs = 5000
 
 /** What a device still gets of a node that was away when it came. */
-const Owed = growing({
+const OwedHistory = growing({
   deviceId: field(1, text),
   address: field(2, text),
   fromName: field(3, text),
   withPictures: field(4, bool),
 })
-type Owed = Value<typeof Owed>
-const owedFolder = 'history-owed/'
-const owedKey = ({ deviceId, address }: Owed) => `${owedFolder}${deviceId} ${address}`
+type OwedHistory = Value<typeof OwedHistory>
 
-interface Giving extends Pick<Owed, 'fromName' | 'withPictures'> {
+interface Giving extends Pick<OwedHistory, 'fromName' | 'withPictures'> {
   readonly lateNode?: string
 }
 
@@ -52,7 +51,11 @@ class History {
   /** What this page knows of its own work before the node has told it. */
   #done = 0
 
+  readonly #owed: Owed<OwedHistory>
+
   constructor(private readonly session: Session) {
+    const nameOf = ({ deviceId, address }: OwedHistory) => `${deviceId} ${address}`
+    this.#owed = new Owed(session, 'history-owed/', OwedHistory, nameOf, (owed) => this.#giveLate(owed))
     session.store.read(dismissedKey, text).then(
       (name = '') => {
         this.#dismissed ||= name
@@ -62,7 +65,6 @@ class History {
     session.onChanged(historyCopy, ({ id }) => id === this.#me && this.receive())
     // what was broken off goes on
     session.onHomeReturned(() => this.receive())
-    session.onReturned((node) => this.#giveOwed(node).catch(() => {}))
   }
 
   get #me() {
@@ -126,31 +128,20 @@ class History {
     await this.session.home.change(offerHistory, { deviceId, copy })
     if (lateNode !== '') return
     const away = [...this.session.nodes.values()].filter((node) => !nodes.includes(node))
-    const owed = away.map(({ copy: { address } }) => ({ deviceId, address, fromName, withPictures }))
-    await this.session.store.write(owed.map((one) => put(owedKey(one), Owed, one)))
+    await this.#owed.owe(...away.map(({ copy: { address } }) => ({ deviceId, address, fromName, withPictures })))
   }
 
-  async #giveOwed(node: NodeClient) {
-    const { account, home, store } = this.session
-    for (const { value: owed } of await store.range(under(owedFolder), Owed)) {
-      if (owed.address !== node.copy.address) continue
-      // the device may have been added by another one since: only the home node knows that it is there, or gone
-      const isUpToDate = await account.connections.renew(home.copy.address).then(
-        () => true,
-        () => false,
-      )
-      const known = home.copy.own.get(historyCopy, owed.deviceId)
-      if (!isUpToDate || (known && isActive(known))) {
-        this.session.after(retryMs, () => this.#giveOwed(node).catch(() => {}))
-        return
-      }
-      const device = account.devices.find(({ id }) => id === owed.deviceId)
-      if (device) {
-        await giveKeys(node.copy, account.connections, device)
-        await this.give(device.id, [node], { ...owed, lateNode: owed.address })
-      }
-      await store.write([remove(owedKey(owed))])
-    }
+  async #giveLate(owed: OwedHistory) {
+    const { account, home, nodes } = this.session
+    // it may have been added by another one since: only the home node knows that it is there, or gone
+    await account.connections.renew(home.copy.address)
+    const known = home.copy.own.get(historyCopy, owed.deviceId)
+    if (known && isActive(known)) throw new Error('it still copies something else')
+    const device = account.devices.find(({ id }) => id === owed.deviceId)
+    const node = nodes.get(owed.address)
+    if (!device || !node) return
+    await giveKeys(node.copy, account.connections, device)
+    await this.give(device.id, [node], { ...owed, lateNode: owed.address })
   }
 
   async cancel() {

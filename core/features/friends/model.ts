@@ -23,6 +23,7 @@ export type Friend = Value<typeof Friend>
 
 /** Somebody who is a friend, wants to be one or was asked; their id is the row's. */
 export const friend = kind(14, 'account', Friend, {
+  isDecided: true,
   concernsAll: true,
   isGenuine: async (id, known) => !known || (await openProfile(known.person).catch(() => undefined))?.id === id,
 })

@@ -42,6 +42,11 @@ const makeRoom = (rows: Rows, accountId: string) => {
 export const serveFriendships = (node: HomeNode) => {
   const { rows, accounts, rates } = node
 
+  // requests and answers go the ways below; this is how a node that was restored learns of them again
+  node.decisions.take(friend, mostFriends + mostRequests, (userId, known, { accountId }) =>
+    demand(userId !== accountId && (!known || openProfile(known.person).id === userId), 'bad id'),
+  )
+
   const isBot = (accountId: string) => rows.read(accountId, botAccount, '') !== undefined
 
   const become = (accountId: string, userId: string, known: Friend, changes: Partial<Friend>) =>

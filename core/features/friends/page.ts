@@ -16,7 +16,8 @@ const personAt = async (session: Session, address: string) => {
 export const serveFriends = (table: OperationTable<Session>) => {
   table.serve(core.friends, async (_args, session) => {
     const friends = [...session.home.copy.own.all(friend)]
-      .filter(([, { relation }]) => relation !== 'none')
+      // the home node ends a friendship with somebody blocked as soon as it hears of it
+      .filter(([id, { relation }]) => relation !== 'none' && !session.isBlocked(id))
       .map(([id, { relation }]) => ({ id, name: nameOfPerson(acquaintance(session, id)), relation }))
     const blocked = (await blockedPeople(session)).map((person) => ({ ...person, relation: 'blocked' as const }))
     const all: readonly Omit<core.FriendView, 'unused3'>[] = [...friends, ...blocked]

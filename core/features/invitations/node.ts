@@ -9,15 +9,7 @@ import type { HomeNode } from '../../node/home_node'
 import { countAsked, dayMs, hourMs, minuteMs } from '../../node/rates'
 import { demand, managed, refuse } from '../../node/rules'
 import { openProfile } from '../../node/signatures'
-import {
-  dealWith,
-  dropInvitation,
-  invite,
-  joinByCode,
-  joinInvited,
-  keepEntered,
-  leaveInvitation,
-} from '../../protocol/node_operations'
+import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { listing } from '../discovery/model'
 import { demandOpenDoors } from '../protection/node'
 import { invitationsLastMs, isGone } from './model'
@@ -117,17 +109,8 @@ export const serveInvitations = (node: HomeNode) => {
 
   node.change(dropInvitation, ({ communityId }, { accountId }) => rows.remove(accountId, invitation, communityId))
 
-  node.change(keepEntered, ({ communityId, node: address }, { accountId }) => {
-    if (address === '') return rows.remove(accountId, enteredAt, communityId)
-    demand(isId(communityId) && address.length <= longestAddress, 'bad community')
-    const isNew = !rows.read(accountId, enteredAt, communityId)
-    demand(!isNew || rows.stored(accountId, enteredAt).length < mostCommunities, 'too large')
-    rows.put(accountId, enteredAt, communityId, { node: address })
-  })
-
-  node.change(dealWith, ({ address }, { accountId }) => {
-    if (rows.read(accountId, otherNode, address)) return
-    demand(address.length <= longestAddress && rows.stored(accountId, otherNode).length < mostNodes, 'too large')
-    rows.put(accountId, otherNode, address, {})
-  })
+  node.decisions.take(enteredAt, mostCommunities, (communityId, entered) =>
+    demand(isId(communityId) && (entered?.node.length ?? 0) <= longestAddress, 'bad community'),
+  )
+  node.decisions.take(otherNode, mostNodes, (address) => demand(address.length <= longestAddress, 'too large'))
 }

@@ -1,14 +1,19 @@
 /** Coming into communities and conversations, on whichever node they are. */
 
 import * as core from '../../../src/core_bridge/core'
+import { CommunityKind } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { text, u64, type Value } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import { field, growing } from '../../model/growing'
 import { isId, randomId } from '../../model/ids'
 import { communityIdOf, invitation, invited, member, seedOfTwo } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
+import { Owed } from '../../page/owed'
 import { shownName } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { followLink } from '../../protocol/moving_operations'
@@ -24,7 +29,7 @@ import {
 import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, lookUp, type Person } from '../people/finding'
-import { isGone } from './model'
+import { invitationsLastMs, isGone } from './model'
 
 const longestGroupName = 100
 
@@ -36,8 +41,39 @@ const mostMoves = 10
 /** Of those who are there already an invitation names so many. */
 const mostNamed = 5
 
-/** The node that invites tells the person through their own. */
-const tell = ({ id, known }: Person, session: Session, communityId: string, kind: string, node: string) => {
+/** An invitation for somebody whose home node is away. */
+const OwedInvitation = growing({
+  /** That node. */
+  address: field(1, text),
+  accountId: field(2, text),
+  communityId: field(3, text),
+  kind: field(4, CommunityKind),
+  /** The node to come to. */
+  node: field(5, text),
+  present: field(6, text),
+  at: field(7, u64),
+})
+type OwedInvitation = Value<typeof OwedInvitation>
+
+const owedOf = part((session: Session) => {
+  const nameOf = ({ accountId, communityId }: OwedInvitation) => `${accountId} ${communityId}`
+  return new Owed(session, 'invitations-owed/', OwedInvitation, nameOf, async ({ address, at, ...invitation }) => {
+    if (Date.now() > at + invitationsLastMs) return
+    await session.visit(address, leaveInvitation, invitation).catch((error) => {
+      // one that is refused is over
+      if (!(error instanceof CoreError) || error instanceof ConnectionLost) throw error
+    })
+  })
+})
+
+/** The person learns of it at their home node, as soon as that is there. */
+const tell = async (
+  { id, known }: Person,
+  session: Session,
+  communityId: string,
+  kind: core.CommunityKind,
+  node: string,
+) => {
   const community = session.nodeOf(communityId)?.copy.communities.get(communityId)
   const others = [...(community?.all(member).keys() ?? [])].filter((userId) => userId !== session.me)
   const present =
@@ -47,7 +83,14 @@ const tell = ({ id, known }: Person, session: Session, communityId: string, kind
           .slice(0, mostNamed)
           .map((userId) => session.nameOf(communityId, userId))
           .join(', ')
-  return session.visit(known.profile.homeServer, leaveInvitation, { accountId: id, communityId, kind, node, present })
+  const address = known.profile.homeServer
+  const invitation = { accountId: id, communityId, kind, node, present }
+  try {
+    await session.visit(address, leaveInvitation, invitation)
+  } catch (error) {
+    if (!(error instanceof ConnectionLost)) throw error
+    await owedOf(session).owe({ address, ...invitation, at: Date.now() })
+  }
 }
 
 /** Somebody left the conversation of two, where the person still is. Bots come and go as they are asked. */
@@ -76,6 +119,7 @@ export const openDirect = async (session: Session, person: Person, { invites = t
 }
 
 export const attendInvitations = (session: Session) => {
+  owedOf(session)
   session.outbox.askBack = async (conversationId, userId) => {
     const { node } = session.community(conversationId)
     const person = acquaintance(session, userId)
@@ -118,7 +162,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     return [...home.copy.own.all(invitation)].flatMap(([communityId, found]) => {
       const { kind, node, inviterId, present, until } = found
       const inviterName = shownName(found.inviterName, inviterId)
-      if (until < session.now(communityId)) return []
+      if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
         // they came in by another way
         home.change(dropInvitation, { communityId }).catch(() => {})

@@ -7,6 +7,7 @@ import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { handOver } from '../../protocol/moving_operations'
 import { moderationView } from '../feeds/members'
+import { leavingOf } from './leaving'
 import { longestNickname, timeoutChoices } from './model'
 
 export const serveMembers = (table: OperationTable<Session>) => {
@@ -32,10 +33,7 @@ export const serveMembers = (table: OperationTable<Session>) => {
     await node.change(handOver, { communityId, userId, signature })
   })
 
-  table.serve(core.leaveCommunity, async ({ communityId }, session) => {
-    await session.community(communityId).node.change(core.leaveCommunity, { communityId })
-    await session.forgetEntered(communityId)
-  })
+  table.serve(core.leaveCommunity, ({ communityId }, session) => leavingOf(session).leave(communityId))
 
   table.serve(core.memberNames, ({ communityId }, session) => {
     const { community } = session.community(communityId)

@@ -1,5 +1,5 @@
 /** Whom the person doesn't want to hear from. Their names are kept on this device: nobody else may be left who knows them. */
-import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import { text } from '../../../src/core_bridge/wire'
 import { shownName } from '../../model/names'
 import { blocked } from '../../model/rows'
@@ -11,7 +11,8 @@ const folder = 'blocked:'
 
 export const setBlocked = async (session: Session, userId: string, isBlocked: boolean) => {
   const person = findAcquaintance(session, userId)
-  await session.home.change(core.setBlocked, { userId, blocked: isBlocked })
+  if (userId === session.me) throw new CoreError("That's you.")
+  await session.decide(blocked, userId, isBlocked ? {} : undefined)
   if (isBlocked && person) await session.store.write([put(folder + userId, text, nameOfPerson(person))])
 }
 

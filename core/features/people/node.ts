@@ -1,24 +1,20 @@
 /** What an account's devices keep for each other: whom the person doesn't want to hear from, and how far they have read. */
 
-import * as core from '../../../src/core_bridge/core'
 import { isId } from '../../model/ids'
 import { placeOf } from '../../model/kind'
 import { blocked, channel, invitation, membership, readMark } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
-import { keepReadMark } from '../../protocol/node_operations'
 import { endWithBlocked } from '../friends/node'
+
+const mostBlocked = 10_000
 
 export const serveOwnRows = (node: HomeNode) => {
   const { rows, communities } = node
 
-  node.change(core.setBlocked, ({ userId, blocked: wanted }, { accountId }) => {
+  node.decisions.take(blocked, mostBlocked, (userId, wanted, { accountId }) => {
     demand(isId(userId) && userId !== accountId, "That's you.")
-    if (!wanted) {
-      rows.remove(accountId, blocked, userId)
-      return
-    }
-    rows.put(accountId, blocked, userId, {})
+    if (!wanted) return
     endWithBlocked(rows, accountId, userId)
     // what they sent before goes too: it would take the place of others' invitations
     for (const [communityId, { inviterId }] of rows.list(accountId, invitation)) {
@@ -26,11 +22,12 @@ export const serveOwnRows = (node: HomeNode) => {
     }
   })
 
-  node.change(keepReadMark, ({ scope, upTo }, { accountId }) => {
+  node.decisions.take(readMark, Number.POSITIVE_INFINITY, (scope, mark, { accountId }) => {
     const { communityId, channelId = '' } = placeOf(scope)
     demand(communities.find(communityId)?.get(channel, channelId) !== undefined, 'That channel no longer exists.')
     demand(rows.read(accountId, membership, communityId) !== undefined, 'unknown community')
-    const known = rows.read(accountId, readMark, scope)
-    if (upTo > (known?.upTo ?? 0) && upTo <= rows.latest) rows.put(accountId, readMark, scope, { upTo })
+    // another device may have read on
+    const { upTo: known = 0 } = rows.read(accountId, readMark, scope) ?? {}
+    demand(mark !== undefined && mark.upTo > known && mark.upTo <= rows.latest, 'bad message id')
   })
 }

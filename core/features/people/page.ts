@@ -9,22 +9,19 @@ export const servePeople = (table: OperationTable<Session>) => {
   table.serve(core.statuses, (_args, session) => session.presence.statuses)
   table.serve(core.statusOwn, (_args, session) => session.home.copy.own.get(chosenStatus, '')?.status ?? 'online')
 
-  /** Every node tells its own communities. */
+  /** Every node tells its own communities; one that is away hears of it first when it is back. */
   table.serve(core.setStatus, async (args, session) => {
-    await Promise.all([...session.nodes.values()].map((node) => node.change(core.setStatus, args)))
+    await Promise.all([...session.nodes.values()].map((node) => session.decide(chosenStatus, '', args, node)))
   })
-  table.serve(core.setIdle, async (args, session) => {
-    session.idle = args.idle
-    await Promise.all([...session.nodes.values()].map((node) => node.change(core.setIdle, args)))
-  })
+  table.serve(core.setIdle, ({ idle }, session) => session.setIdle(idle))
 
   table.serve(core.avatar, ({ userId }, { portraits }) => portraits.of(userId))
-  table.serve(core.setAvatar, async ({ picture }, { account, portraits }) => {
-    await account.present({ picture: await portraits.choose('portrait', picture) })
+  table.serve(core.setAvatar, async ({ picture }, { portraits }) => {
+    await portraits.choose('portrait', picture)
     return []
   })
-  table.serve(core.removeAvatar, async (_args, { account, portraits }) => {
-    await account.present({ picture: await portraits.choose('portrait', undefined) })
+  table.serve(core.removeAvatar, async (_args, { portraits }) => {
+    await portraits.choose('portrait', undefined)
     return []
   })
   table.serve(core.setDisplayName, async ({ name }, { account }) => {

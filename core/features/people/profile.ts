@@ -63,8 +63,8 @@ export const serveProfiles = (table: OperationTable<Session>) => {
 
   table.serve(core.setProfile, async ({ about, color, banner, hasBanner }, { account, portraits }) => {
     if (about.length > longestAbout) throw new CoreError('A bio is at most 190 characters.')
-    const kept = hasBanner && !banner ? account.presented.banner : await portraits.choose('banner', banner)
-    await account.present({ about, color, banner: kept })
+    if (hasBanner && !banner) await account.present({ about, color })
+    else await portraits.choose('banner', banner, { about, color })
     return []
   })
 }

@@ -10,15 +10,12 @@ import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { callsMe, unreadIn } from '../../page/unread'
-import { keepThreadMark } from '../../protocol/node_operations'
 
-/** Seen at once here; on the other devices when the node knows. */
 const mark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
   const id = `${community.id}/${channelId}/${threadId}`
   if ((node.copy.own.get(threadMark, id)?.upTo ?? 0) === upTo) return
-  node.copy.own.put(threadMark, id, upTo === 0 ? undefined : { upTo })
-  // without the node it waits there again at the next start
-  node.change(keepThreadMark, { communityId: community.id, channelId, threadId, upTo }).catch(() => {})
+  // without room on the disk it waits there again at the next start, at worst
+  node.decide(threadMark, id, upTo === 0 ? undefined : { upTo }).catch(() => {})
 }
 
 /** What calls the person in the threads of a channel and hasn't been seen, oldest first. */

@@ -2,12 +2,12 @@
 import { isId } from '../../model/ids'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
-import { keepVerifiedMark, verifiedMark } from './model'
+import { verifiedMark } from './model'
+
+const mostVerified = 10_000
 
 export const serveVerification = (node: HomeNode) => {
-  node.change(keepVerifiedMark, ({ userId, mark }, { accountId }) => {
-    demand(isId(userId) && userId !== accountId, "That's you.")
-    if (mark) node.rows.put(accountId, verifiedMark, userId, mark)
-    else node.rows.remove(accountId, verifiedMark, userId)
-  })
+  node.decisions.take(verifiedMark, mostVerified, (userId, _mark, { accountId }) =>
+    demand(isId(userId) && userId !== accountId, "That's you."),
+  )
 }

@@ -7,7 +7,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { digest, isSigned, joined } from '../../model/keys'
 import type { Session } from '../../page/session'
 import { acquaintance, addressOf, nameOfPerson } from '../people/finding'
-import { keepVerifiedMark, verifiedMark } from './model'
+import { verifiedMark } from './model'
 
 const markPurpose = 'velwyn verified'
 const digits = 60
@@ -63,6 +63,6 @@ export const serveVerification = (table: OperationTable<Session>) => {
     const { signer, deviceId } = session.account.device
     const { accountKey } = acquaintance(session, userId).known.profile
     const mark = verified ? { device: deviceId, signature: await signer.sign(markPurpose, accountKey) } : undefined
-    await session.home.change(keepVerifiedMark, { userId, mark })
+    await session.decide(verifiedMark, userId, mark)
   })
 }

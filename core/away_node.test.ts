@@ -1,0 +1,68 @@
+/** While one of somebody's nodes is away they go on, and it hears of everything when it is back. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { Person, Room, TestNode } from '../tests/core_people'
+import { noisyPng } from '../tests/noisy_png'
+
+let home: TestNode
+let far: TestNode
+beforeAll(async () => {
+  home = await TestNode.start()
+  far = await home.other()
+})
+afterAll(async () => {
+  await far.end()
+  await home.end()
+})
+
+/** Anna, and Dora in whose community at another node she is. */
+const neighbours = async () => {
+  const [anna, dora] = await Promise.all([Person.create('Anna', home), Person.create('Dora', far)])
+  const room = await Room.create(dora)
+  await room.bring(dora, anna)
+  await anna.ask(core.sync)
+  return { anna, dora, room }
+}
+
+test('status and picture chosen while a node is away are there when it comes back, with nobody shown as there', async () => {
+  const { anna, dora } = await neighbours()
+  const statusOf = async () => (await dora.ask(core.statuses)).find(({ userId }) => userId === anna.id)?.status
+  await expect.poll(statusOf).toBe('online')
+  await far.kill()
+  await anna.ask(core.setStatus, { status: 'invisible' })
+  const picture = noisyPng(30, 30)
+  await anna.ask(core.setAvatar, { picture })
+  anna.close()
+  await anna.open()
+  await far.start()
+  await anna.ask(core.sync)
+  await expect.poll(() => dora.ask(core.avatar, { userId: anna.id }).catch(() => undefined)).toBeDefined()
+  expect(await statusOf()).toBeUndefined()
+})
+
+test('a community whose node is away can be left, for good', async () => {
+  const { anna, dora, room } = await neighbours()
+  const laptop = await anna.onNewDevice()
+  await expect.poll(() => laptop.communities()).toHaveLength(1)
+  await far.kill()
+  await anna.ask(core.leaveCommunity, room)
+  for (const device of [anna, laptop]) await expect.poll(() => device.communities()).toEqual([])
+  await far.start()
+  const names = async () => (await dora.ask(core.memberNames, room)).map(({ name }) => name)
+  await expect.poll(names).toEqual(['Dora'])
+  await room.bring(dora, anna)
+  for (const device of [anna, laptop]) await expect.poll(() => device.communities()).toHaveLength(1)
+})
+
+test('whoever joins and leaves while their home node is away has done so on all their devices', async () => {
+  const { anna, dora, room } = await neighbours()
+  const other = await Room.create(dora, { name: 'Kitchen' })
+  await home.kill()
+  await other.bring(dora, anna)
+  await anna.ask(core.leaveCommunity, room)
+  await home.start()
+  const laptop = await anna.onNewDevice()
+  for (const device of [anna, laptop]) {
+    await expect.poll(async () => (await device.communities()).map(({ name }) => name)).toEqual(['Kitchen'])
+  }
+})

@@ -1,0 +1,60 @@
+/** Leaving communities and conversations, also those whose node is away or gone for good: that one hears of it if it comes back. */
+import * as core from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { text, type Value } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import { field, growing } from '../../model/growing'
+import { enteredAt } from '../../model/rows'
+import type { NodeClient } from '../../page/node_client'
+import { Owed } from '../../page/owed'
+import type { Session } from '../../page/session'
+
+const OwedLeaving = growing({ address: field(1, text), communityId: field(2, text) })
+type OwedLeaving = Value<typeof OwedLeaving>
+
+class Leaving {
+  readonly #owed: Owed<OwedLeaving>
+
+  constructor(private readonly session: Session) {
+    const nameOf = ({ communityId }: OwedLeaving) => communityId
+    this.#owed = new Owed(session, 'leaving-owed/', OwedLeaving, nameOf, (owed) => this.#leaveLate(owed))
+  }
+
+  async leave(communityId: string) {
+    const { session } = this
+    const { node } = session.community(communityId)
+    if (await this.#isTold(node, communityId)) return session.decide(enteredAt, communityId, undefined)
+    // gone from all devices at once
+    await session.decide(enteredAt, communityId, { node: '' })
+    await this.#owed.owe({ address: node.copy.address, communityId })
+  }
+
+  async #isTold(node: NodeClient, communityId: string) {
+    if (!node.sync.isCurrent) return false
+    try {
+      await node.change(core.leaveCommunity, { communityId })
+      return true
+    } catch (error) {
+      if (error instanceof ConnectionLost) return false
+      throw error
+    }
+  }
+
+  async #leaveLate({ address, communityId }: OwedLeaving) {
+    const { session } = this
+    const node = session.nodes.get(address)
+    // they may have come in again
+    if (!node || session.home.copy.own.get(enteredAt, communityId)?.node !== '') return
+    try {
+      if (node.copy.communities.has(communityId)) await node.change(core.leaveCommunity, { communityId })
+      await session.decide(enteredAt, communityId, undefined)
+    } catch (error) {
+      if (error instanceof ConnectionLost || !(error instanceof CoreError)) throw error
+      // its owner can't leave: there it is again
+      await session.decide(enteredAt, communityId, { node: address })
+    }
+  }
+}
+
+export const leavingOf = part((session: Session) => new Leaving(session))

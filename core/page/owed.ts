@@ -1,0 +1,63 @@
+/** What nodes that are away have still to get from this device. Each thing is kept until it is given. */
+import type { Lasting } from '../../src/core_bridge/wire'
+import type { Session } from './session'
+import { put, remove, under } from './store'
+
+/** Where a node is there, but something else comes first. */
+const soonMs = 5000
+/** Nothing tells when a node is back that the account has no dealings with. */
+const againMs = 60_000
+
+interface ForNode {
+  /** The node's address. */
+  readonly address: string
+}
+
+export class Owed<T extends ForNode> {
+  readonly #giving = new Set<string>()
+
+  constructor(
+    private readonly session: Session,
+    private readonly folder: string,
+    private readonly codec: Lasting<T>,
+    private readonly nameOf: (owed: T) => string,
+    /** Fails where it is to be tried again. */
+    private readonly give: (owed: T) => Promise<void>,
+  ) {
+    session.onReturned(({ copy }) => this.#giveTo(copy.address))
+    session.every(againMs, async () => {
+      const addresses = new Set((await this.#all()).map(({ address }) => address))
+      for (const address of addresses) if (!session.nodes.has(address)) this.#giveTo(address)
+    })
+  }
+
+  async owe(...all: readonly T[]) {
+    await this.session.store.write(all.map((owed) => put(this.#keyOf(owed), this.codec, owed)))
+    // a node may have come back a moment ago
+    for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent) this.#giveTo(address)
+  }
+
+  async #giveTo(address: string) {
+    if (this.#giving.has(address)) return
+    this.#giving.add(address)
+    try {
+      for (const owed of await this.#all()) {
+        if (owed.address !== address) continue
+        await this.give(owed)
+        await this.session.store.write([remove(this.#keyOf(owed))])
+      }
+    } catch {
+      if (this.session.nodes.get(address)?.sync.isCurrent) this.session.after(soonMs, () => this.#giveTo(address))
+    } finally {
+      this.#giving.delete(address)
+    }
+  }
+
+  async #all() {
+    return (await this.session.store.range(under(this.folder), this.codec)).map(({ value }) => value)
+  }
+
+  #keyOf(owed: T) {
+    return `${this.folder}${this.nameOf(owed)}`
+  }
+}
