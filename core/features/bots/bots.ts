@@ -14,17 +14,20 @@ import {
   type Reaction,
   reaction,
   reply,
+  role,
 } from '../../model/rows'
 import { emojiIn } from '../../model/said'
 import type { Committed, HomeNode } from '../../node/home_node'
 import { declined } from '../conversations/model'
+import { changeMember } from '../members/actions'
 import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { greet } from './direct'
 import { EventsOut } from './events_out'
-import { forgetBot, knownBots } from './keeping'
+import { forgetBot, hadToGo, knownBots, sendAway } from './keeping'
 import type { BotEvent } from './language/world'
 import { type Bot, bot, botsChanged, botsScope } from './model'
+import { mayHold } from './secrets'
 import { ServerBot } from './server_bot'
 
 const nowhere = { channelId: '', messageId: '', text: '' }
@@ -55,9 +58,15 @@ class Bots {
     })
     for (const kind of [message, reply]) node.onCommitted(kind, (row) => this.#heardMessage(kind, row))
     node.onCommitted(reaction, (row) => this.#heardReaction(row))
-    node.onCommitted(member, (row) => this.#heardMember(row))
+    node.onCommitted(member, (row) => {
+      this.#review(row.scope)
+      this.#silence(row)
+      this.#heardMember(row)
+    })
+    node.onCommitted(role, ({ scope }) => this.#review(scope))
     node.onCommitted(about, ({ id, value, former }) => {
       if (!value || (former && value.keptBy !== former.keptBy)) this.#moved(id, value?.keptBy !== '')
+      else this.#review(id)
     })
     node.onCommitted(invited, ({ scope, id, value }) => value && this.#asked(scope, id))
   }
@@ -97,8 +106,29 @@ class Bots {
     before?.dispose()
     this.#running.delete(id)
     if (known) this.#begin(id, known, before)
-    const account = known ? undefined : this.node.accounts.find(id)
+    const account = known && !hadToGo(known) ? undefined : this.node.accounts.find(id)
     if (account) this.node.dismissRemoved(id, { ...account.profile, devices: [] })
+  }
+
+  /** A program that reads and writes by itself has to go with its holder's right to have it there. */
+  #review(communityId: string) {
+    for (const [id, known] of this.#known.of(communityId)) {
+      if (known.kind !== 'external' || hadToGo(known) || mayHold(this.node, communityId, known.holderId)) continue
+      this.node.changes.make(() => sendAway(this.node, id)).catch(console.error)
+    }
+  }
+
+  /** Whoever is in a timeout doesn't speak through others either. */
+  #silence({ scope: communityId, id: holderId, value, former }: Committed<Member>) {
+    if (!value || value.timeoutUntil === (former?.timeoutUntil ?? 0)) return
+    const { timeoutUntil, timeoutReason } = value
+    const held = this.#known.of(holderId).filter(([, known]) => known.communityId === communityId)
+    for (const [userId, { kind }] of held) {
+      if (kind === 'node') continue
+      this.node.changes
+        .make(() => changeMember(this.node, { communityId, userId }, { timeoutUntil, timeoutReason }))
+        .catch(() => {}) // it has just gone
+    }
   }
 
   /** The owner sees the reason beside the bot. */
@@ -213,7 +243,8 @@ class Bots {
 
   /** Whoever removes a bot from its community ends it. */
   #left(id: string, communityId: string) {
-    if (this.node.rows.read(botsScope, bot, id)?.communityId !== communityId) return
+    const known = this.node.rows.read(botsScope, bot, id)
+    if (known?.communityId !== communityId || hadToGo(known)) return
     this.node.changes.make(() => forgetBot(this.node, id)).catch(console.error)
   }
 }

@@ -85,6 +85,9 @@ interface HowToPost {
   readonly id?: string | undefined
 }
 
+const countSent = ({ node, id }: ServerBot) =>
+  node.rates.demand(`${id} sends`, sendsAMinute, minuteMs, 'the bot is sending too many messages')
+
 const post = async (
   bot: ServerBot,
   event: BotEvent,
@@ -94,7 +97,7 @@ const post = async (
   const { node } = bot
   const community = communityOf(bot, event)
   const channelId = channelFor(bot, community, named, event)
-  node.rates.demand(`${bot.id} sends`, sendsAMinute, minuteMs, 'the bot is sending too many messages')
+  countSent(bot)
   const asked = named === null ? findMessage(node, channelScope(community.id, channelId), event.messageId) : undefined
   const answer =
     answers && asked && !asked.content.withdrawn
@@ -131,6 +134,7 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: 
       return
     }
     case 'dm':
+      countSent(bot)
       return tellDirectly(bot, event, calm(deed.text), id)
   }
   const { community } = bot

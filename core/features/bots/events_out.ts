@@ -8,6 +8,7 @@ import { messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
 import { sameBytes } from '../../model/keys'
 import type { BotEvent } from './language/world'
+import { mayHold } from './secrets'
 import type { ServerBot } from './server_bot'
 
 const keptMs = 24 * 3600_000
@@ -92,9 +93,10 @@ export class EventsOut extends Owner {
   }
 
   async #send() {
-    const { eventsAddress, signingSecret } = this.bot.known
+    const { eventsAddress, signingSecret, communityId, listenerId } = this.bot.known
     const [first] = this.#waiting
     if (eventsAddress === '' || !first || this.#isSending || this.ended) return
+    if (!mayHold(this.bot.node, communityId, listenerId)) return
     this.#isSending = true
     const body = JSON.stringify(first.event)
     const timestamp = String(Math.floor(Date.now() / 1000))

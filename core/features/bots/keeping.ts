@@ -14,6 +14,7 @@ import { checkRules } from './language/editing'
 import type { Flow } from './language/flow'
 import { readRules } from './language/flow'
 import { type Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostHeld, pending } from './model'
+import { notHeld } from './secrets'
 
 const noBytes = new Uint8Array()
 
@@ -31,6 +32,7 @@ const nothing: Omit<Bot, 'communityId' | 'kind'> = {
   eventsAddress: '',
   takesMessages: false,
   holderId: '',
+  listenerId: '',
 }
 
 /** Bots by their community, and by whoever holds them. */
@@ -93,18 +95,31 @@ export const admitProgram = (
   return join(node, community, 'external', account, { holderId })
 }
 
-/** With a bot go its secrets, its values and all that it had still to do. */
-export const forgetBot = ({ rows, communities, people }: HomeNode, botId: string) => {
-  rows.remove(botsScope, bot, botId)
-  // whoever still has its credential signs in nowhere
+/** Whoever still has its credential signs in nowhere, and what it asked for ends with it. */
+const revoke = ({ rows, communities, people }: HomeNode, botId: string) => {
   const account = rows.read(botId, botAccount, '')
   if (account) rows.put(botId, botAccount, '', { ...account, isRevoked: true })
-  rows.erase(memoryScope(botId))
   for (const { id } of rows.stored(botId, membership)) {
     const community = communities.find(id)
-    if (community) people.leave(community, botId)
+    if (community) people.remove(community, botId)
   }
 }
+
+/** With a bot go its secrets, its values and all that it had still to do. */
+export const forgetBot = (node: HomeNode, botId: string) => {
+  node.rows.remove(botsScope, bot, botId)
+  node.rows.erase(memoryScope(botId))
+  revoke(node, botId)
+}
+
+/** An external bot that its holder may not have any more has to go. It stays in the list, which says why. */
+export const sendAway = (node: HomeNode, botId: string) => {
+  const known = node.rows.read(botsScope, bot, botId)
+  if (!known || hadToGo(known)) return
+  node.rows.put(botsScope, bot, botId, { ...known, error: notHeld })
+  revoke(node, botId)
+}
+export const hadToGo = ({ kind, error }: Bot) => kind === 'external' && error !== ''
 
 const named = ({ lines }: Flow) =>
   lines.flatMap(({ block }) => ('channel' in block && block.channel !== null ? block.channel.slice(1) : []))

@@ -34,6 +34,8 @@ export const Bot = growing({
   takesMessages: field(14, bool),
   /** Who made it, or was shown its secret since; empty for bots from before this was kept. */
   holderId: field(15, text),
+  /** Who chose the address that events go to. */
+  listenerId: field(16, text),
 })
 export type Bot = Value<typeof Bot>
 export const bot = kind(110, 'office', Bot)

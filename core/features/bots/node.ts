@@ -4,9 +4,10 @@ import { decode } from '../../../src/core_bridge/wire'
 import type { Community } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { Content, channel, profile } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { minuteMs } from '../../node/rates'
-import { checkedName, demand, managed, ownCommunity, refuse } from '../../node/rules'
+import { checkedName, demand, demandVoice, managed, ownCommunity, refuse } from '../../node/rules'
 import { findMessage, seenChannel } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { admitBot, openApiBot, openWebhook } from './bot_operations'
@@ -15,6 +16,7 @@ import { EventsOut } from './events_out'
 import { addBot, admitProgram, changeBot, findBot, forgetBot, knownBots, saveRules } from './keeping'
 import { readRules } from './language/flow'
 import { longestName } from './model'
+import { endOf } from './secrets'
 
 const longestRules = 32 * 1024
 const pressesAMinute = 60
@@ -43,7 +45,7 @@ export const serveBots = (node: HomeNode) => {
         name: community.get(profile, id)?.profile.name ?? '',
         kind: known.kind,
         running: known.isOn,
-        error: known.error,
+        error: known.error || endOf(node, known),
         connected: known.kind === 'api' || atWork.find(id) !== undefined,
         rules: known.rules,
         webhookChannel: community.get(channel, known.channelId)?.name ?? '',
@@ -56,8 +58,15 @@ export const serveBots = (node: HomeNode) => {
       }))
   })
 
-  node.change(core.createNodeBot, ({ communityId, rules }, who) => {
+  /** Others read what bots say: nobody makes them talk in a timeout. */
+  const voiced = (communityId: string, who: SignedIn) => {
     const community = managed(communities, communityId, who, 'manageBots')
+    demandVoice(community, who)
+    return community
+  }
+
+  node.change(core.createNodeBot, ({ communityId, rules }, who) => {
+    const community = voiced(communityId, who)
     demand(rules.length <= longestRules, 'too large')
     return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), {
       rules,
@@ -73,7 +82,7 @@ export const serveBots = (node: HomeNode) => {
   const digestBytes = 32
 
   node.change(openApiBot, ({ communityId, botId, name, secretDigest, signingSecret }, who) => {
-    const community = managed(communities, communityId, who, 'manageBots')
+    const community = voiced(communityId, who)
     demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
     const id = botId || addBot(node, community, 'api', botName(name), { holderId: who.accountId })
     changeBot(node, community, id, { secretDigest, signingSecret, holderId: who.accountId })
@@ -81,23 +90,23 @@ export const serveBots = (node: HomeNode) => {
   })
 
   node.change(core.setApiBotDms, ({ communityId, botId, dmsAllowed }, who) =>
-    changeBot(node, managed(communities, communityId, who, 'manageBots'), botId, { takesMessages: dmsAllowed }),
+    changeBot(node, voiced(communityId, who), botId, { takesMessages: dmsAllowed }),
   )
 
   node.change(core.setApiBotEventsUrl, ({ communityId, botId, address }, who) => {
-    const community = managed(communities, communityId, who, 'manageBots')
+    const community = voiced(communityId, who)
     const isWeb =
       URL.canParse(address) && ['https:', node.settings.botsReachPrivate && 'http:'].includes(new URL(address).protocol)
     demand(address === '' || (address.length <= 500 && isWeb && new URL(address).username === ''), "That isn't a link.")
-    changeBot(node, community, botId, { eventsAddress: address })
+    changeBot(node, community, botId, { eventsAddress: address, listenerId: who.accountId })
   })
 
   node.change(admitBot, ({ communityId, profile: signed, consent }, who) =>
-    admitProgram(node, managed(communities, communityId, who, 'manageBots'), who.accountId, signed, consent),
+    admitProgram(node, voiced(communityId, who), who.accountId, signed, consent),
   )
 
   node.change(openWebhook, ({ communityId, botId, name, secretDigest, channelId }, who) => {
-    const community = managed(communities, communityId, who, 'manageBots')
+    const community = voiced(communityId, who)
     demand(secretDigest.length === digestBytes, 'bad key')
     if (botId !== '') {
       changeBot(node, community, botId, { secretDigest, holderId: who.accountId })
@@ -109,7 +118,7 @@ export const serveBots = (node: HomeNode) => {
   })
 
   node.change(core.saveBot, ({ communityId, botId, rules, running }, who) => {
-    const community = managed(communities, communityId, who, 'manageBots')
+    const community = voiced(communityId, who)
     demand(rules.length <= longestRules, 'too large')
     saveRules(node, community, botId, rules, running)
   })
@@ -117,7 +126,6 @@ export const serveBots = (node: HomeNode) => {
   node.change(core.removeBot, ({ communityId, botId }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')
     findBot(node, community, botId)
-    node.people.remove(community, botId)
     forgetBot(node, botId)
   })
 

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Bot } from '../../../bot_library'
 import * as core from '../../../src/core_bridge/core'
+import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 
 let node: TestNode
@@ -130,6 +131,63 @@ test('a program of the bot library reads an encrypted channel by its role, answe
   await expect(Bot.connect(credential)).rejects.toThrow('revoked')
   expect((await room.texts(anna)).at(-1)).toBe('Still there?')
   bot.end()
+})
+
+test('with the right to manage bots end their secrets, and in a timeout nobody speaks through them', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna, { encrypted: false })
+  await room.bring(anna, ben, cleo)
+  const { communityId } = room
+  const perms = make(core.PermsView, { manageBots: true })
+  const roleId = await anna.ask(core.saveRole, {
+    communityId,
+    roleId: undefined,
+    name: 'Staff',
+    color: undefined,
+    perms,
+  })
+  const give = (given: boolean) => anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId, given })
+  await give(true)
+  await ben.ask(core.sync)
+  const { url, botId } = await ben.ask(core.createWebhook, { ...room, name: 'Builds' })
+  const { token, address } = await ben.ask(core.createApiBot, { ...room, name: 'Helper' })
+  const { credential } = await ben.ask(core.addExternalBot, { ...room, name: 'Clock' })
+  const bot = await Bot.connect(credential)
+  const post = async (to = url) => (await fetch(to, { method: 'POST', body: 'hello' })).status
+  const listen = async () => (await fetch(address, { headers: { Authorization: `Bearer ${token}` } })).status
+  const people = async () => (await anna.community(communityId))?.memberCount
+  expect([await post(), await listen(), await people()]).toEqual([204, 200, 6])
+
+  const timeout = { communityId, userId: ben.id, reason: '' }
+  await anna.ask(core.setTimeout, { ...timeout, seconds: 60 })
+  await expect.poll(() => post()).toBe(403)
+  await expect(ben.ask(core.createWebhook, { ...room, name: 'More' })).rejects.toThrow('in a timeout')
+  await anna.ask(core.endTimeout, { communityId, userId: ben.id })
+  await expect.poll(() => post()).toBe(204)
+
+  await give(false)
+  expect([await post(), await listen()]).toEqual([404, 401])
+  await expect.poll(people).toBe(5)
+  await expect(Bot.connect(credential)).rejects.toThrow('revoked')
+  const error = "The person who connected it can't manage bots here any more."
+  expect(await anna.ask(core.bots, room)).toMatchObject([{ error }, { error }, { name: 'Clock', error }])
+  expect(await post(await anna.ask(core.resetWebhookUrl, { ...room, botId }))).toBe(204)
+  bot.end()
+})
+
+test('however many bots a community has, they invite its members alone, and no more often than a person', async () => {
+  const { anna, ben, room } = await meet()
+  const stranger = await Person.create('Cleo', node)
+  const write = async (member: string) => {
+    const { token, address } = await anna.ask(core.createApiBot, { ...room, name: 'Seller' })
+    const body = JSON.stringify({ kind: 'dm', text: 'Buy gold', member })
+    return (await fetch(`${address}/do`, { method: 'POST', headers: { Authorization: `Bearer ${token}` }, body }))
+      .status
+  }
+  expect(await write(stranger.id)).toBe(403)
+  for (let i = 0; i < 12; i++) expect(await write(ben.id)).toBe(i < 10 ? 204 : 403)
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.checkInvites)).toHaveLength(10)
 })
 
 test('a bot comes into a conversation if it takes messages, and says so if it does not', async () => {

@@ -4,15 +4,16 @@ import * as core from '../../../src/core_bridge/core'
 import { isId } from '../../model/ids'
 import { linksScope } from '../../model/kind'
 import { newLinkCode } from '../../model/protection'
-import { blocked, enteredAt, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
+import { enteredAt, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { countAsked, dayMs, hourMs, minuteMs } from '../../node/rates'
+import { countAsked, dayMs, hourMs } from '../../node/rates'
 import { demand, managed, refuse } from '../../node/rules'
 import { openProfile } from '../../node/signatures'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { listing } from '../discovery/model'
 import { demandOpenDoors } from '../protection/node'
-import { invitationsLastMs, isGone } from './model'
+import { leaveWith } from './leaving'
+import { isGone } from './model'
 
 const invitationKinds = new Set(['community', 'direct', 'group'])
 /** That one account deals with. */
@@ -21,16 +22,11 @@ const mostNodes = 200
 const mostCommunities = 10_000
 const linksADay = 20
 const longestLinkDays = 365
-const mostInvitations = 100
-const mostFromOne = 10
-/** A group's worth. */
-const invitationsAMinute = 60
 const joinsAnHour = 20
 const longestAddress = 200
-const longestPresent = 300
 
 export const serveInvitations = (node: HomeNode) => {
-  const { rows, communities, people, accounts, rates } = node
+  const { rows, communities, people, rates } = node
 
   node.change(core.createInvite, ({ communityId, validDays }, who) => {
     const community = managed(communities, communityId, who, 'invite')
@@ -83,28 +79,11 @@ export const serveInvitations = (node: HomeNode) => {
     join(communityId, accountId)
   })
 
-  node.change(leaveInvitation, ({ accountId, communityId, kind, node: address, present }, who) => {
+  node.change(leaveInvitation, ({ accountId, ...left }, who) => {
+    const { communityId, kind, node: address } = left
     const isSound = isId(communityId) && invitationKinds.has(kind) && address.length <= longestAddress
     demand(isSound, 'not an invite')
-    const tooMany = 'too many invites and friend requests; wait a minute'
-    rates.demand(`${who.accountId} invites`, invitationsAMinute, minuteMs, tooMany)
-    demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
-    // who is blocked isn't told
-    if (rows.read(accountId, blocked, who.accountId)) return
-    const now = Date.now()
-    for (const [id, { until }] of rows.list(accountId, invitation)) {
-      if (until < now) rows.remove(accountId, invitation, id)
-    }
-    const waiting = rows.list(accountId, invitation)
-    if (waiting.some(([id]) => id === communityId)) return
-    const own = waiting.filter(([, { inviterId }]) => inviterId === who.accountId)
-    demand(own.length < mostFromOne, 'their inbox is full')
-    // nobody fills the box for all others: the oldest goes
-    const [oldest] = waiting
-    if (oldest && waiting.length >= mostInvitations) rows.remove(accountId, invitation, oldest[0])
-    const inviterName = accounts.find(who.accountId)?.profile.name ?? ''
-    const from = { inviterId: who.accountId, inviterName, present: present.slice(0, longestPresent) }
-    rows.put(accountId, invitation, communityId, { kind, node: address, ...from, until: now + invitationsLastMs })
+    leaveWith(node, accountId, who.accountId, left)
   })
 
   node.change(dropInvitation, ({ communityId }, { accountId }) => rows.remove(accountId, invitation, communityId))

@@ -98,6 +98,7 @@ const botActions = (state: BotsDialogState, bot: BotView): readonly Action[] => 
 
 const doingOf = (l: L, bot: BotView) => {
   const { kind, error, running, connected, webhookChannel, apiEvents, apiError, dmsAllowed } = bot
+  if (error !== '') return kind === 'node' ? l.botPausedReason(errorText(error)) : errorText(error)
   switch (kind) {
     case 'webhook':
       return l.webhookIntoChannel(webhookChannel)
@@ -110,7 +111,6 @@ const doingOf = (l: L, bot: BotView) => {
       return dmsAllowed ? `${events} · ${l.botTakesDirectMessages}` : events
     }
     case 'node':
-      if (error !== '') return l.botPausedReason(errorText(error))
       if (!running) return l.botServerOff
       return connected ? l.botServerRunning : l.botServerStarting
   }

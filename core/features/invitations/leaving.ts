@@ -1,0 +1,46 @@
+/** Leaves an invitation with the person invited, at their home node, whoever asks them: people and bots alike. */
+import type { Value } from '../../../src/core_bridge/wire'
+import { blocked, type Invitation, invitation } from '../../model/rows'
+import type { HomeNode } from '../../node/home_node'
+import { minuteMs } from '../../node/rates'
+import { demand } from '../../node/rules'
+import type { leaveInvitation } from '../../protocol/node_operations'
+import { invitationsLastMs } from './model'
+
+const mostInvitations = 100
+const mostFromOne = 10
+/** A group's worth. */
+const invitationsAMinute = 60
+const longestPresent = 300
+
+type Left = Omit<Value<typeof leaveInvitation.args>, 'accountId'>
+
+/** `counted` is who has only so many: the inviter, or all who invite for the same. Belongs into a change of the node. */
+export const leaveWith = (
+  { rows, accounts, rates }: HomeNode,
+  accountId: string,
+  inviterId: string,
+  { communityId, kind, node, present }: Left,
+  counted = { name: inviterId, has: (id: string) => id === inviterId },
+) => {
+  const tooMany = 'too many invites and friend requests; wait a minute'
+  rates.demand(`${counted.name} invites`, invitationsAMinute, minuteMs, tooMany)
+  demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
+  // who is blocked isn't told
+  if (rows.read(accountId, blocked, inviterId)) return
+  const now = Date.now()
+  for (const [id, { until }] of rows.list(accountId, invitation)) {
+    if (until < now) rows.remove(accountId, invitation, id)
+  }
+  const waiting = rows.list(accountId, invitation)
+  if (waiting.some(([id]) => id === communityId)) return
+  const own = waiting.filter(([, known]) => counted.has(known.inviterId))
+  demand(own.length < mostFromOne, 'their inbox is full')
+  // nobody fills the box for all others: the oldest goes
+  const [oldest] = waiting
+  if (oldest && waiting.length >= mostInvitations) rows.remove(accountId, invitation, oldest[0])
+  const inviterName = accounts.find(inviterId)?.profile.name ?? ''
+  const from = { inviterId, inviterName, present: present.slice(0, longestPresent) }
+  const left: Invitation = { kind, node, ...from, until: now + invitationsLastMs }
+  rows.put(accountId, invitation, communityId, left)
+}
