@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { type Holder, Shares } from './shares'
+
+/** Takes things of the sizes given, and answers which of them were taken back. */
+const taking = (shares: Shares, things: readonly (Holder & { readonly name: string; readonly size: number })[]) => {
+  const back: string[] = []
+  for (const { name, size, ...holder } of things) shares.share(holder, () => back.push(name)).hold(size)
+  return back
+}
+
+test('beyond the whole the address with the most gives back, and there the account with the most', () => {
+  const flood = Array.from({ length: 6 }, (_, i) => ({ from: 'school', accountId: 'eve', name: `eve ${i}`, size: 10 }))
+  const back = taking(new Shares({ whole: 100 }), [
+    { from: 'home', accountId: 'ben', name: 'ben', size: 45 },
+    { from: 'school', accountId: 'anna', name: 'anna', size: 5 },
+    ...flood,
+    { from: 'school', accountId: 'cleo', name: 'cleo', size: 25 },
+  ])
+  expect(back).toEqual(['eve 0', 'eve 1', 'eve 2', 'eve 3'])
+})
+
+test('nobody has more than their share, wherever there is room, and what is given back can be taken again', () => {
+  const shares = new Shares({ whole: 100, each: 20, little: 1 })
+  const back: string[] = []
+  const share = (name: string, from = 'home') => shares.share({ from }, () => back.push(name))
+  const [first, second] = [share('first'), share('second')]
+  expect([first.hold(12), second.hold(8), first.hold(13)]).toEqual([true, true, false])
+  expect(back).toEqual(['first'])
+  expect([first.hold(1), second.hold(20), first.hold(2)]).toEqual([true, true, true])
+  expect(back).toEqual(['first', 'second'])
+  first.passTo({ from: 'home', accountId: 'anna' })
+  expect(second.hold(20)).toBe(true)
+  expect(shares.size).toBe(22)
+  for (const one of [first, second]) one.hold(0)
+  expect(shares.size).toBe(0)
+})

@@ -1,0 +1,109 @@
+/**
+ * What is scarce at a node, such as memory or sockets: nobody takes what others need. Beyond the whole, whoever has most gives
+ * back: the address with the most, there the account with the most. What is stored can't be given back, and has no place here.
+ */
+
+export interface Holder {
+  /** The address that somebody comes from. */
+  readonly from: string
+  /** Nothing for those who haven't signed in. */
+  readonly accountId?: string
+}
+
+interface Sized {
+  readonly size: number
+}
+
+/** What several have together. */
+class Sum<T extends Sized> implements Sized {
+  size = 0
+  readonly parts = new Map<unknown, T>()
+
+  /** The first of the largest, which of equal ones is the oldest. */
+  get largest() {
+    let largest: T | undefined
+    for (const part of this.parts.values()) if (part.size > (largest?.size ?? 0)) largest = part
+    return largest
+  }
+}
+
+const sumIn = <T extends Sized>(within: Sum<Sum<T>>, name: string) => {
+  const known = within.parts.get(name) ?? new Sum<T>()
+  within.parts.set(name, known)
+  return known
+}
+
+interface Bounds {
+  readonly whole: number
+  /** For one account, and for all strangers from one address together. */
+  readonly each?: number
+  /** What isn't worth counting. */
+  readonly little?: number
+}
+
+export class Shares {
+  readonly #all = new Sum<Sum<Sum<Share>>>()
+
+  constructor(private readonly bounds: Bounds) {}
+
+  get size() {
+    return this.#all.size
+  }
+
+  /** Something that is empty at first. Whoever has to give it back is told so, and it is empty again. */
+  share(holder: Holder, giveBack: () => void) {
+    return new Share(holder, giveBack, (share, size) => this.#change(share, size))
+  }
+
+  #change(share: Share, wanted: number) {
+    const { whole, each = whole, little = 0 } = this.bounds
+    const size = wanted > little ? wanted : 0
+    if (size === share.size) return true
+    const { from, accountId = '' } = share.holder
+    const grown = size - share.size
+    const address = sumIn(this.#all, from)
+    const account = sumIn(address, accountId)
+    for (const sum of [this.#all, address, account]) sum.size += grown
+    share.size = size
+    if (size > 0) account.parts.set(share, share)
+    else account.parts.delete(share)
+    if (account.size === 0) address.parts.delete(accountId)
+    if (address.size === 0) this.#all.parts.delete(from)
+    while (grown > 0 && account.size > each) this.#takeBack(account)
+    while (grown > 0 && this.#all.size > whole) this.#takeBack(this.#all.largest?.largest)
+    return size === share.size
+  }
+
+  #takeBack(account: Sum<Share> | undefined) {
+    const share = account?.largest
+    share?.hold(0)
+    share?.giveBack()
+  }
+}
+
+export class Share implements Sized {
+  size = 0
+
+  constructor(
+    private known: Holder,
+    readonly giveBack: () => void,
+    private readonly change: (share: Share, size: number) => boolean,
+  ) {}
+
+  get holder() {
+    return this.known
+  }
+
+  /** It is so large from now on; false when that was too much, and it had to be given back. */
+  hold(size: number) {
+    return this.change(this, size)
+  }
+
+  /** Somebody has said who they are. */
+  passTo(holder: Holder) {
+    const { size } = this
+    this.hold(0)
+    this.known = holder
+    this.hold(size)
+  }
+}
