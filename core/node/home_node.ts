@@ -28,6 +28,7 @@ import { Relay } from './relay'
 import { Rows, type Written } from './rows'
 import { demand } from './rules'
 import { settingsFrom } from './settings'
+import { Shares } from './shares'
 import { serveSignIn } from './sign_in'
 import { serveSignals } from './signals'
 import { dropUnusedKeys } from './unused_keys'
@@ -78,6 +79,8 @@ export class HomeNode {
   readonly decisions: Decisions
   readonly rates: Rates
   readonly relay = new Relay()
+  /** What people have the node keep in mind: questions, answers that they haven't read, files on their way. */
+  readonly memory = new Shares({ whole: 256 * 1024 ** 2, each: 32 * 1024 ** 2, little: 16 * 1024 })
   /** Where the node keeps everything. */
   readonly folder: string
   readonly #presence: Presence
@@ -185,6 +188,8 @@ export class HomeNode {
   /** A page that has gone asks for nothing more. */
   leave(connection: Connection) {
     this.present.delete(connection)
+    // what it asked last is over
+    this.hurry(connection)
     this.#stopReading(connection)
   }
 

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
+import { Shares } from './shares'
 
 const paths: readonly HttpPath[] = [
   {
@@ -19,7 +20,9 @@ const paths: readonly HttpPath[] = [
   },
 ]
 
-const server = createServer((request, response) => answerHttp(request, response, paths, {} as HomeNode))
+const server = createServer((request, response) =>
+  answerHttp(request, response, paths, { memory: new Shares({ whole: 1000 }) } as HomeNode),
+)
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
 })

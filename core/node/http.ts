@@ -4,6 +4,8 @@
  */
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import type { HomeNode } from './home_node'
+import { originOf } from './origin'
+import type { Share } from './shares'
 
 export interface HttpRequest {
   /** What follows the path, for one that ends with "/"; as it was sent. */
@@ -31,31 +33,27 @@ export interface HttpPath {
 }
 
 class TooLarge extends Error {}
-class TooMany extends Error {}
 
-/** Bodies that are read at the same moment: together they take no more room than this many of the largest. */
-const mostBodies = 100
-let bodies = 0
-
-const readBody = async (request: IncomingMessage, mostBytes: number) => {
-  if (bodies >= mostBodies) throw new TooMany()
-  bodies++
-  try {
-    const pieces: Buffer[] = []
-    let size = 0
-    // whoever sent too much is still told so
-    for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
-      size += piece.length
-      if (size > mostBytes) throw new TooLarge()
-      pieces.push(piece)
-    }
-    return Buffer.concat(pieces).toString()
-  } finally {
-    bodies--
+const readBody = async (request: IncomingMessage, mostBytes: number, memory: Share) => {
+  const pieces: Buffer[] = []
+  let size = 0
+  // whoever sent too much is still told so
+  for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+    size += piece.length
+    if (size > mostBytes) throw new TooLarge()
+    memory.hold(size)
+    pieces.push(piece)
   }
+  return Buffer.concat(pieces).toString()
 }
 
-const answerTo = async (request: IncomingMessage, gone: AbortSignal, paths: readonly HttpPath[], node: HomeNode) => {
+const answerTo = async (
+  request: IncomingMessage,
+  gone: AbortSignal,
+  memory: Share,
+  paths: readonly HttpPath[],
+  node: HomeNode,
+) => {
   // whatever stands in a request line: much of it is no address
   const [address = '', query] = (request.url ?? '').split('?', 2)
   const found = paths.filter(({ path }) => (path.endsWith('/') ? address.startsWith(path) : address === path))
@@ -68,7 +66,7 @@ const answerTo = async (request: IncomingMessage, gone: AbortSignal, paths: read
       query: new URLSearchParams(query),
       headers: request.headers,
       gone,
-      body: (mostBytes) => readBody(request, mostBytes),
+      body: (mostBytes) => readBody(request, mostBytes, memory),
     },
     node,
   )
@@ -81,15 +79,21 @@ export const answerHttp = async (
   node: HomeNode,
 ) => {
   const gone = new AbortController()
-  response.on('close', () => gone.abort())
-  const { status, headers, body }: HttpAnswer = await answerTo(request, gone.signal, paths, node).catch(
+  // what is asked for tells programs at one address apart
+  const memory = node.memory.share({ from: originOf(request), accountId: request.url }, () => request.destroy())
+  response.on('close', () => {
+    gone.abort()
+    memory.hold(0)
+  })
+  const { status, headers, body }: HttpAnswer = await answerTo(request, gone.signal, memory, paths, node).catch(
     (error): HttpAnswer => {
       if (error instanceof TooLarge) return { status: 413, headers: { Connection: 'close' } }
-      if (error instanceof TooMany) return { status: 503, headers: { Connection: 'close', 'Retry-After': '10' } }
       if (!gone.signal.aborted) console.error(error)
       return { status: 500 }
     },
   )
+  // until it is read
+  if (!gone.signal.aborted) memory.hold(body?.length ?? 0)
   response
     .writeHead(status ?? 200, {
       'Cache-Control': 'no-store',

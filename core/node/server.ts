@@ -7,72 +7,43 @@ import { mediaPath, picturesPath } from '../protocol/media'
 import type { Connection } from './connection'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
+import { originOf } from './origin'
+import { type Share, Shares } from './shares'
 
 const largestMessage = 2 * 1024 * 1024
-/** Time to sign in before the connection is closed. */
+/** Time to sign in, or to say all of a question, before the connection is closed. */
 const patienceMs = 10_000
-/** Beyond these one has to go, of those who have the most: a flood from somewhere keeps nobody else out. */
-const mostStrangers = 1000
+const betweenLooksMs = 1000
 /** Signing in takes less: a profile, and a few questions. */
 const mostFromStranger = 64 * 1024
-
-/** Who asks for more without reading the answers that wait has no use for them. */
-const mostUnread = 32 * 1024 ** 2
 
 /** Every host serves its page to its own machine. A website that is open beside it has no business here. */
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
 
-/** Where a connection comes from; a proxy on this machine says it. */
-const originOf = ({ socket, headers }: IncomingMessage) => {
-  const address = socket.remoteAddress ?? ''
-  const isProxy = /^(::ffff:)?127\.|^::1$/.test(address)
-  return (
-    (isProxy &&
-      String(headers['x-forwarded-for'] ?? '')
-        .split(',')
-        .at(-1)
-        ?.trim()) ||
-    address
-  )
-}
-
-class Strangers {
-  readonly #byOrigin = new Map<string, Set<Connection>>()
-  size = 0
-
-  add(connection: Connection) {
-    const others = this.#byOrigin.get(connection.from) ?? new Set()
-    this.#byOrigin.set(connection.from, others.add(connection))
-    this.size++
-  }
-
-  delete(connection: Connection) {
-    const others = this.#byOrigin.get(connection.from)
-    if (!others?.delete(connection)) return
-    this.size--
-    if (others.size === 0) this.#byOrigin.delete(connection.from)
-  }
-
-  dismissOne() {
-    let most: Set<Connection> = new Set()
-    for (const some of this.#byOrigin.values()) if (some.size > most.size) most = some
-    const [first] = most
-    if (!first) return
-    this.delete(first)
-    first.close()
-  }
-}
-
 export class NodeServer {
-  readonly #server = createServer({ requestTimeout: patienceMs })
-  readonly #connections = new Set<Connection>()
-  /** Who hasn't signed in, by where they come from, and who waited longest first. */
-  readonly #strangers = new Strangers()
+  readonly #server = createServer({ requestTimeout: patienceMs, connectionsCheckingInterval: betweenLooksMs })
+  /** Sockets of those who haven't signed in, and of pages that have. */
+  readonly #strangers = new Shares({ whole: 1000 })
+  readonly #pages = new Shares({ whole: 10_000, each: 50 })
+  readonly #lines = new WeakMap<Socket, Share>()
   #idleSince = Date.now()
+
+  constructor() {
+    this.#server.on('connection', (line: Socket) => {
+      const stranger = this.#strangers.share({ from: line.remoteAddress ?? '' }, () => line.destroy())
+      this.#lines.set(line, stranger)
+      line.on('close', () => stranger.hold(0))
+      stranger.hold(1)
+    })
+    const knowOrigin = (request: IncomingMessage) =>
+      this.#lines.get(request.socket)?.passTo({ from: originOf(request) })
+    this.#server.on('request', knowOrigin)
+    this.#server.on('upgrade', knowOrigin)
+  }
 
   /** How long nobody has been signed in, in milliseconds. */
   get idleMs() {
-    return this.#connections.size > this.#strangers.size ? 0 : Date.now() - this.#idleSince
+    return this.#pages.size > 0 ? 0 : Date.now() - this.#idleSince
   }
 
   /** False when the port is another program's. */
@@ -104,8 +75,10 @@ export class NodeServer {
   }
 
   #greet(node: HomeNode, socket: WebSocket, request: IncomingMessage) {
+    const line = request.socket
+    const from = originOf(request)
     const connection: Connection = {
-      from: originOf(request),
+      from,
       challenge: undefined,
       signedIn: undefined,
       feed: undefined,
@@ -113,35 +86,50 @@ export class NodeServer {
       // whoever is asked politely may keep the socket, and what they have sent, for as long as they like
       close: () => socket.terminate(),
     }
-    if (this.#strangers.size >= mostStrangers) this.#strangers.dismissOne()
-    this.#connections.add(connection)
-    this.#strangers.add(connection)
-    const patience = setTimeout(() => {
-      if (!connection.signedIn) connection.close()
-    }, patienceMs)
-    socket.on('message', async (message: Buffer) => {
-      if (socket.bufferedAmount > mostUnread) return socket.terminate()
-      try {
-        const reply = await answerLink(message, (operation, args) => node.table.answer(operation, args, connection))
-        if (connection.signedIn) this.#strangers.delete(connection)
-        socket.send(reply)
-      } catch {
-        socket.terminate() // too short to name an operation
-      }
-    })
-    const line = request.socket
+    const place = this.#pages.share({ from }, connection.close)
+    const memory = node.memory.share({ from }, connection.close)
+    const patience = setTimeout(connection.close, patienceMs)
+    const welcome = (accountId: string) => {
+      clearTimeout(patience)
+      this.#lines.get(line)?.hold(0)
+      memory.passTo({ from, accountId })
+      place.passTo({ from, accountId })
+      place.hold(1)
+    }
+
+    /** Of a question that is still coming, and of those that wait for their answers, also when the page has gone. */
+    let coming = 0
+    let waiting = 0
+    const count = () => memory.hold(waiting + (socket.readyState === socket.OPEN ? coming + socket.bufferedAmount : 0))
     // a proxy may have used it before
     const mostRead = line.bytesRead + mostFromStranger
-    const count = () => {
-      if (connection.signedIn) line.off('data', count)
-      else if (line.bytesRead > mostRead) socket.terminate()
-    }
-    line.on('data', count)
-    socket.on('error', () => socket.terminate())
+    // before it is taken apart
+    line.prependListener('data', ({ length }) => {
+      coming += length
+      if (!connection.signedIn && line.bytesRead > mostRead) connection.close()
+      count()
+    })
+    line.on('drain', count)
+
+    socket.on('message', async (message: Buffer) => {
+      coming = 0
+      waiting += message.length
+      try {
+        const reply = await answerLink(message, (operation, args) => node.table.answer(operation, args, connection))
+        const { signedIn } = connection
+        if (signedIn && place.size === 0 && socket.readyState === socket.OPEN) welcome(signedIn.accountId)
+        socket.send(reply)
+      } catch {
+        connection.close() // too short to name an operation
+      }
+      waiting -= message.length
+      count()
+    })
+    socket.on('error', connection.close)
     socket.on('close', () => {
       clearTimeout(patience)
-      this.#connections.delete(connection)
-      this.#strangers.delete(connection)
+      place.hold(0)
+      count()
       this.#idleSince = Date.now()
       node.leave(connection)
     })

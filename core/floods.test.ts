@@ -1,0 +1,54 @@
+/** What one person does to a node takes nothing that others need. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { TestNode } from '../tests/core_people'
+import { areOpen, askWithoutReading, lines, newAccount, type Page, pageFrom, upgrade } from '../tests/floods'
+import { findProfile } from './protocol/node_operations'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+const [home, elsewhere] = ['192.0.2.1', '198.51.100.7']
+
+/** An honest page is answered. */
+const isServed = async ({ id, link }: Page) => (await link.call(findProfile, { accountId: id })) !== undefined
+
+test.each([
+  ['and say nothing', ''],
+  ['open a page’s socket and say nothing', upgrade(elsewhere)],
+  ['begin a question', `POST /hooks/ HTTP/1.1\r\nHost: node\r\nX-Forwarded-For: ${elsewhere}\r\nContent-Length: 9\r\n`],
+])('whoever comes from elsewhere gets in while thousands come %s', async (_how, begins) => {
+  const there = await pageFrom(node.address, home)
+  const flood = await lines(node.address, 3000, begins)
+  expect(await isServed(await pageFrom(node.address, home))).toBe(true)
+  expect(await isServed(there)).toBe(true)
+  await expect.poll(() => areOpen(flood)).toBeLessThanOrEqual(1000)
+  for (const line of flood) line.destroy()
+})
+
+test('a stranger has the node keep next to nothing in mind', async () => {
+  const [line] = await lines(node.address, 1, upgrade(elsewhere))
+  // the beginning of a message of 1 MB
+  line?.write(Buffer.concat([Buffer.from([0x82, 0xff, 0, 0, 0, 0, 0, 16, 0, 0, 0, 0, 0, 0]), Buffer.alloc(200_000)]))
+  await expect.poll(() => line?.readyState).not.toBe('open')
+})
+
+test.each([
+  ['questions without an end', 20, ({ socket }: Page) => socket.send(Buffer.alloc(1_900_000), { fin: false })],
+  ['answers that they don’t read', 5, (page: Page) => askWithoutReading(page, 1500)],
+])('whoever has the node keep %s in mind is cut off, and nobody else', async (_what, count, flood) => {
+  const account = newAccount(node.address)
+  const pages = await Promise.all(Array.from({ length: count }, () => pageFrom(node.address, elsewhere, account)))
+  const others = await Promise.all([pageFrom(node.address, elsewhere), pageFrom(node.address, home)])
+  for (const page of pages) flood(page)
+  const areThere = () => {
+    // who doesn't read learns of the end by writing
+    for (const { socket } of pages) if (socket.readyState === socket.OPEN) socket.ping()
+    return pages.filter(({ link }) => !link.closed).length
+  }
+  await expect.poll(areThere).toBeLessThan(count)
+  expect(await Promise.all(others.map(isServed))).toEqual([true, true])
+  for (const { link } of [...pages, ...others]) link.close()
+})
