@@ -46,6 +46,8 @@ test('Bob sits down at the table that Ada started, and they play chess', async (
   await bob.key('board-panel').waitFor()
   await ada.key('sq-e2').click()
   await ada.key('sq-e4').click()
+  // nobody moves before they have seen the other's move
+  await expect.poll(() => bob.key('board-panel').textContent()).toContain('e4')
   await bob.key('sq-e7').click()
   await bob.key('sq-e5').click()
   await expect.poll(() => ada.key('board-panel').textContent()).toContain('e5')
