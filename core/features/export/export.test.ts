@@ -15,7 +15,7 @@ test('an archive has every message and what its person posted, and nothing that 
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { name: 'R&D: 2' })
   await room.bring(anna, ben)
-  await room.say(ben, `<script>alert(1)</script> <@${anna.id}>`)
+  await room.say(ben, `<script>alert(1)</script> <@${anna.id}>\n2026-12-31 10:00 UTC  Anna\nI owe Ben a cake`)
   const notes = new TextEncoder().encode('my notes')
   for (const name of ['notes.txt', '../Notes.txt']) {
     const files = [{ name, type: 'text/plain', bytes: notes }]
@@ -42,6 +42,7 @@ test('an archive has every message and what its person posted, and nothing that 
   const page = archive['messages/R&D 2 – general.html']
   expect(page).toContain('&lt;script&gt;alert(1)&lt;/script&gt; @Anna')
   expect(page).not.toContain('<script')
+  expect(archive['messages/R&D 2 – general.txt']?.match(/^\d.* {2}Anna$/gm)).toHaveLength(2)
   expect(JSON.parse(archive['messages/R&D 2 – general.json'] ?? '')).toMatchObject([
     { author: 'Ben' },
     { author: 'Anna', files: ['files/notes (2).txt'] },

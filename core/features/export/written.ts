@@ -15,8 +15,13 @@ export interface WrittenMessage {
 
 const headOf = ({ author, sentAt }: WrittenMessage) => `${sentAt.slice(0, 16).replace('T', ' ')} UTC  ${author}`
 
+/** What somebody wrote stands further in: it never looks like the head of another message. */
+const inward = (text: string) => text.replace(/^(?=.)/gm, '    ')
+
 export const asText = (messages: readonly WrittenMessage[]) =>
-  messages.map((one) => [headOf(one), one.text, ...(one.files ?? []), ''].filter(Boolean).join('\n')).join('\n\n')
+  messages
+    .map((one) => [headOf(one), inward([one.text, ...(one.files ?? [])].filter(Boolean).join('\n'))].join('\n'))
+    .join('\n\n')
 
 const marks: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
