@@ -1,6 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, TestNode } from '../tests/core_people'
+import { connectionsOf, newDevice } from '../tests/stranger'
+import { randomBytes, Signer } from './model/keys'
+import { openLink } from './page/connections'
+import { findProfile, hurry, leaveInvitation, startDirect } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -36,4 +40,57 @@ test('no node deletes an account or removes a device by saying so', async () => 
   await home.start()
   await expect.poll(() => anna.ask(core.sync).then(() => 'well', String)).toBe('well')
   await home.end()
+})
+
+test('no home node brings a removed device back while another one is added', async () => {
+  const home = await node.other()
+  const anna = await Person.create('Anna', home)
+  await anna.onNewDevice()
+  const liar = await altered(home, (source) =>
+    source.replace(
+      'table.serve(findProfile, ({ accountId }) => accounts.find(accountId))',
+      `const first = new Map()
+      table.serve(findProfile, ({ accountId }) => {
+        if (!first.has(accountId)) first.set(accountId, accounts.find(accountId))
+        return first.get(accountId)
+      })`,
+    ),
+  )
+  const link = await openLink(liar.address)
+  await link.call(findProfile, { accountId: anna.id })
+  link.close()
+  const [, laptop] = await anna.ask(core.devices)
+  await anna.ask(core.removeDevice, { deviceId: laptop?.id ?? '' })
+
+  const { code } = await anna.ask(core.startLink)
+  const phone = anna.withNewDevice()
+  const linked = phone.link(code)
+  while (!(await anna.ask(core.waitLink)));
+  await anna.ask(core.approveDevice, { withHistory: false, withFiles: false, deviceName: 'Linux' })
+  await linked
+  expect((await phone.ask(core.devices)).map(({ isThisDevice }) => isThisDevice)).toEqual([false, true])
+  await liar.end()
+  await home.end()
+})
+
+test('whoever has a removed device is nobody any more where its owner never was, as soon as they are met', async () => {
+  const away = await node.other()
+  const anna = await Person.create('Anna', node)
+  const [owner, phone, laptop] = [await Signer.from(randomBytes(32)), await newDevice(), await newDevice()]
+  const listed = [phone.listed, laptop.listed]
+  const before = await connectionsOf(owner, away.address, 1, listed, laptop)
+  const removed = listed.map((device) => (device === laptop.listed ? { ...device, removedAt: 1 } : device))
+  await (await connectionsOf(owner, away.address, 2, removed, phone)).to(away.address)
+  await expect(before.to(away.address)).rejects.toThrow('DEVICE_REMOVED')
+
+  const person = await before.call(node.address, findProfile, { accountId: anna.id })
+  if (!person) throw new Error('no Anna')
+  const { conversationId: communityId } = await before.ask(node.address, startDirect, { person })
+  const invitation = { accountId: anna.id, communityId, kind: 'direct', node: node.address, present: '' } as const
+  await before.ask(node.address, leaveInvitation, invitation)
+  await anna.ask(core.sync)
+  const [invite] = await anna.ask(core.checkInvites)
+  await anna.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
+  await expect(before.call(node.address, hurry, { wanted: [] })).rejects.toThrow('DEVICE_REMOVED')
+  await away.end()
 })

@@ -34,6 +34,7 @@ import { serveSending } from './messages/page'
 import { serveModeration } from './moderation/page'
 import { serveMoving } from './moving/page'
 import { serveNotifications } from './notifications/page'
+import { newestOf } from './people/newest'
 import { servePeople } from './people/page'
 import { serveProfiles } from './people/profile'
 import { servePins } from './pins/page'
@@ -118,6 +119,7 @@ const attending: readonly ((session: Session) => void)[] = [
   historyOf,
   friendshipsOf,
   leavingOf,
+  newestOf,
   attendInvitations,
   calendarOf,
   attendGames,

@@ -23,6 +23,7 @@ import { nowAndAgain } from './now_and_again'
 import { NodePast } from './past'
 import { People } from './people'
 import { Presence } from './presence'
+import { Profiles } from './profiles'
 import { dayMs, hourMs, minuteMs, Rates } from './rates'
 import { Relay } from './relay'
 import { Rows, type Written } from './rows'
@@ -74,6 +75,7 @@ export class HomeNode {
   readonly communities: Communities
   readonly groupedKeys: GroupedKeys
   readonly people: People
+  readonly profiles: Profiles
   readonly news: News
   readonly changes: Changes
   readonly decisions: Decisions
@@ -119,6 +121,7 @@ export class HomeNode {
       },
     })
     this.decisions = new Decisions(this)
+    this.profiles = new Profiles(this)
     this.#presence = new Presence(this)
     this.#serveNews()
     this.#servePassedOn()

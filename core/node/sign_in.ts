@@ -2,9 +2,8 @@
 import { CoreError } from '../../src/core_bridge/native_core'
 import { deletedAccount, deletedScope } from '../model/deletion'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
-import { officeScope } from '../model/kind'
-import { goesOn, type KnownProfile, openProfile, withContent } from '../model/profile'
-import { botAccount, firstSeen, membership, profile, wordsSecret } from '../model/rows'
+import { type KnownProfile, openProfile, withContent } from '../model/profile'
+import { botAccount } from '../model/rows'
 import { accountDeleted, findDeletion } from '../protocol/deletion_operations'
 import { deviceRemoved, findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
@@ -12,8 +11,6 @@ import { dayMs } from './rates'
 
 /** From one address: a school's worth. */
 const accountsADay = 500
-/** Every member of all its communities gets each. */
-const profilesADay = 100
 
 export const serveSignIn = (node: HomeNode) => {
   const { accounts, rows, changes, table, rates } = node
@@ -22,20 +19,6 @@ export const serveSignIn = (node: HomeNode) => {
     connection.challenge = randomBytes(32)
     return { challenge: connection.challenge, version: protocolVersion }
   })
-
-  /** Takes a profile where it is newer; of two with the same number the first one stands. */
-  const newestOf = (id: string, offered: KnownProfile) => {
-    const known = accounts.find(id)
-    if (known && known.profile.number >= offered.profile.number) return known
-    if (known && !goesOn(known.profile, offered.profile)) throw new CoreError('no account document')
-    if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })
-    accounts.put(id, offered)
-    for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
-    for (const device of offered.profile.devices) {
-      if (device.removedAt !== undefined) rows.remove(officeScope(id), wordsSecret, device.id)
-    }
-    return offered
-  }
 
   table.serve(signIn, async ({ profile: signed, deviceId, signature }, connection) => {
     const { challenge } = connection
@@ -57,13 +40,9 @@ export const serveSignIn = (node: HomeNode) => {
     if (!(await isSigned(signKey, signInPurpose(node.address), challenge, signature))) {
       throw new CoreError('bad login signature')
     }
-    if (isNews) {
-      if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, 'too many requests; slow down')
-      rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
-    }
+    if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, 'too many requests; slow down')
     // another device may have been quicker
-    const newest = isNews ? await changes.make(() => newestOf(id, offered)) : known
-    node.dismissRemoved(id, newest.profile)
+    const newest = isNews ? await changes.make(() => node.profiles.take(id, offered)) : known
     if (deviceIn(newest).removedAt !== undefined) throw new CoreError(deviceRemoved)
     connection.signedIn = { accountId: id, deviceId }
     node.present.add(connection)

@@ -57,6 +57,9 @@ export const deviceRemoved = 'DEVICE_REMOVED: this device was removed from the a
 /** The profile of an account at home here, for restoring it from its words. */
 export const findProfile = nodeOperation(1003, 'findProfile', { accountId: field(1, text) }, optional(SignedProfile))
 
+/** Brings the newest profile of somebody else to a node that may have an earlier one. */
+export const bringProfile = nodeOperation(1030, 'bringProfile', { person: field(1, SignedProfile) }, nothing)
+
 /** A page's copy of a scope: it holds history from a birth on, and everything else. */
 const CopyStart = settled({ scope: text, from: u64 })
 export type CopyStart = Value<typeof CopyStart>

@@ -9,7 +9,7 @@ import { channel, invited, member, newChannel, seedOfTwo } from '../../model/row
 import type { HomeNode } from '../../node/home_node'
 import { countAsked } from '../../node/rates'
 import { demand, ownCommunity } from '../../node/rules'
-import { communityIdOf, openProfile } from '../../node/signatures'
+import { communityIdOf } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
 import { declined, groupName, lackingName, shareGroupName } from './model'
 
@@ -36,7 +36,7 @@ const openConversation = (
 /** Opens the one conversation of two people and asks the other one in; says whether they have still to come. */
 export const openDirect = (node: HomeNode, accountId: string, person: SignedProfile) => {
   const { people, rows } = node
-  const other = openProfile(person)
+  const other = node.profiles.open(person)
   demand(other.id !== accountId, "That's you.")
   const begun = { kind: 'direct', seed: seedOfTwo(accountId, other.id), name: '', ownerId: accountId } as const
   const conversationId = openConversation(node, begun)
@@ -61,7 +61,7 @@ export const serveConversations = (node: HomeNode) => {
     const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, begun)
     ownCommunity(communities, conversationId, who)
-    for (const { id, known } of asked.map(openProfile)) {
+    for (const { id, known } of asked.map((person) => node.profiles.open(person))) {
       if (id !== accountId) people.ask(conversationId, id, known, accountId)
     }
     return conversationId

@@ -7,7 +7,6 @@ import type { HomeNode } from '../../node/home_node'
 import { dayMs, minuteMs } from '../../node/rates'
 import type { Rows } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
-import { openProfile } from '../../node/signatures'
 import { askFriend, type Friend, friend, friendMet, friendTold, tellFriend } from './model'
 
 const mostFriends = 1000
@@ -44,7 +43,7 @@ export const serveFriendships = (node: HomeNode) => {
 
   // requests and answers go the ways below; this is how a node that was restored learns of them again
   node.decisions.take(friend, mostFriends + mostRequests, (userId, known, { accountId }) =>
-    demand(userId !== accountId && (!known || openProfile(known.person).id === userId), 'bad id'),
+    demand(userId !== accountId && (!known || node.profiles.open(known.person).id === userId), 'bad id'),
   )
 
   const isBot = (accountId: string) => rows.read(accountId, botAccount, '') !== undefined
@@ -53,7 +52,7 @@ export const serveFriendships = (node: HomeNode) => {
     rows.put(accountId, friend, userId, { ...known, since: Date.now(), ...changes })
 
   node.change(askFriend, ({ person }, { accountId }) => {
-    const { id } = openProfile(person)
+    const { id, known: newest } = node.profiles.open(person)
     demand(id !== accountId, "That's you.")
     demand(!isBot(id) && !isBot(accountId), "bots can't be friends")
     const known = rows.read(accountId, friend, id)
@@ -66,7 +65,7 @@ export const serveFriendships = (node: HomeNode) => {
     const isAnswer = known?.relation === 'incoming'
     rows.put(accountId, friend, id, {
       relation: isAnswer ? 'friend' : 'outgoing',
-      person,
+      person: newest,
       since: Date.now(),
       asked: !isAnswer,
       toTell: randomId(),

@@ -8,7 +8,6 @@ import { enteredAt, invitation, invited, inviteLink, member, otherNode } from '.
 import type { HomeNode } from '../../node/home_node'
 import { countAsked, dayMs, hourMs } from '../../node/rates'
 import { demand, managed, refuse } from '../../node/rules'
-import { openProfile } from '../../node/signatures'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { listing } from '../discovery/model'
 import { demandOpenDoors } from '../protection/node'
@@ -64,7 +63,7 @@ export const serveInvitations = (node: HomeNode) => {
   })
 
   node.change(invite, ({ communityId, person }, who) => {
-    const { id, known } = openProfile(person)
+    const { id, known } = node.profiles.open(person)
     const community = managed(communities, communityId, who, 'invite')
     demand(community.about?.kind !== 'direct')
     countAsked(rates, who.accountId)

@@ -29,6 +29,7 @@ import {
 import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, lookUp, type Person } from '../people/finding'
+import { newestOf } from '../people/newest'
 import { invitationsLastMs, isGone } from './model'
 
 const longestGroupName = 100
@@ -189,6 +190,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       throw error
     }
     await home.change(dropInvitation, { communityId })
+    // nothing is written to a device that was removed
+    await session.inTime(communityId, newestOf(session).meet(session.community(communityId)))
     return communityId
   })
 

@@ -1,0 +1,44 @@
+/** What accounts say about themselves. Of two signed profiles the newer one counts, whoever brings it. */
+import { officeScope } from '../model/kind'
+import { goesOn, type KnownProfile, type SignedProfile } from '../model/profile'
+import { firstSeen, membership, profile, wordsSecret } from '../model/rows'
+import { bringProfile } from '../protocol/node_operations'
+import type { HomeNode } from './home_node'
+import { dayMs } from './rates'
+import { demand } from './rules'
+import { openProfile } from './signatures'
+
+/** Every member of all its communities gets each. */
+const profilesADay = 100
+
+export class Profiles {
+  constructor(private readonly node: HomeNode) {
+    // somebody met its person, who has removed a device since that still signs in here
+    node.change(bringProfile, ({ person }) => {
+      this.open(person)
+    })
+  }
+
+  /** The newest of somebody whom a page speaks of. Of accounts that nobody signs in to nothing is kept. */
+  open(brought: SignedProfile) {
+    const { id, known } = openProfile(brought)
+    return { id, known: this.node.accounts.find(id) ? this.take(id, known) : known }
+  }
+
+  /** Of two with the same number the first one stands. */
+  take(id: string, offered: KnownProfile) {
+    const { accounts, rows, rates } = this.node
+    const known = accounts.find(id)
+    if (known && known.profile.number >= offered.profile.number) return known
+    demand(!known || goesOn(known.profile, offered.profile), 'no account document')
+    rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
+    if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })
+    accounts.put(id, offered)
+    for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
+    for (const device of offered.profile.devices) {
+      if (device.removedAt !== undefined) rows.remove(officeScope(id), wordsSecret, device.id)
+    }
+    this.node.dismissRemoved(id, offered.profile)
+    return offered
+  }
+}
