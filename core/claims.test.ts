@@ -111,7 +111,7 @@ test('another node that claims a conversation gets nothing of it', async () => {
 })
 
 test('nobody keeps a node busy for all by asking again and again for what costs it much', async () => {
-  const paced = await node.other('')
+  const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const eve = await Stranger.to(paced.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
   const channel = { communityId, name: 'talk', isPrivate: false, roleIds: [] }

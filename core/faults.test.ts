@@ -142,6 +142,23 @@ test('a page that begins to follow while it changes something waits for the news
   expect((await change).answer).toBe(hasIt ? 0 : 2)
 })
 
+test('what somebody wrote ends when they are removed before it went', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.lines(ben)
+  await node.kill()
+  await room.queue(ben, 'you are all wrong')
+  ben.close()
+  await node.start()
+  await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
+  await ben.open()
+  await expect.poll(() => ben.ask(core.outbox)).toEqual([])
+  await room.bring(anna, ben)
+  await room.say(ben, 'hello again')
+  expect(await room.texts(anna)).toEqual(['hello again'])
+})
+
 test('two nodes never serve the same folder', async () => {
   const alone = await node.other()
   expect(await alone.startTwice()).toBe(0)

@@ -21,6 +21,7 @@ import * as core from '../src/core_bridge/core'
 import { decodeReply, type Operation } from '../src/core_bridge/operations'
 import { decode, encode, text } from '../src/core_bridge/wire'
 import { endsWithTests } from './ends'
+import type { TcpLine } from './tcp_line'
 
 // what a page has and Node.js lacks
 Object.assign(globalThis, { WebSocket })
@@ -60,21 +61,21 @@ export class TestNode {
     private readonly program: string,
     /** Another node lent the program. */
     private readonly isLent: boolean,
-    /** Empty where people may do only so much in a while. */
-    private readonly pace: string,
+    /** What it is told beside that. */
+    private readonly settings: NodeJS.ProcessEnv,
   ) {
     endsWithTests(() => this.end())
   }
 
-  static async start(lent?: string, pace = 'any') {
-    const node = new TestNode(lent ?? (await buildNode()), lent !== undefined, pace)
+  static async start(lent?: string, settings: NodeJS.ProcessEnv = {}) {
+    const node = new TestNode(lent ?? (await buildNode()), lent !== undefined, settings)
     await node.start()
     return node
   }
 
   /** One whose program differs. */
   static async built(changed: (source: string) => string) {
-    const node = new TestNode(await buildNode(changed), false, 'any')
+    const node = new TestNode(await buildNode(changed), false, {})
     await node.start()
     return node
   }
@@ -100,7 +101,8 @@ export class TestNode {
   }
 
   async start() {
-    const environment = { ...process.env, VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: this.pace }
+    const own = { VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
+    const environment = { ...process.env, ...own, ...this.settings }
     this.#process = spawn(process.execPath, [join(this.program, 'main.js')], { env: environment, stdio: 'inherit' })
     while (whoServes(this.folder)?.pid !== this.#process.pid) {
       if (this.#process.exitCode !== null) throw new Error(`the node ended with ${this.#process.exitCode}`)
@@ -169,8 +171,15 @@ export class TestNode {
   }
 
   /** A second node of the same program. */
-  other(pace?: string) {
-    return TestNode.start(this.program, pace)
+  other(settings?: NodeJS.ProcessEnv) {
+    return TestNode.start(this.program, settings)
+  }
+
+  /** One that people reach over a bad line. */
+  async behind(line: TcpLine) {
+    const node = await this.other({ VELWYN_URL: line.address })
+    line.nodePort = whoServes(node.folder)?.port ?? 0
+    return node
   }
 
   async end() {

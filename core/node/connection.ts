@@ -1,7 +1,6 @@
 /** One page's connection to the node. */
 import type { Bytes } from '../model/keys'
 import type { PageFeed } from './page_feed'
-import type { Upload } from './upload'
 
 export interface SignedIn {
   readonly accountId: string
@@ -16,7 +15,5 @@ export interface Connection {
   signedIn: SignedIn | undefined
   /** Keeps the page's copy of the rows up to date, once it has asked for news. */
   feed: PageFeed | undefined
-  /** Files on their way, by their ids. */
-  readonly uploads: Map<string, Upload>
   close(): void
 }

@@ -33,6 +33,7 @@ import { Shares } from './shares'
 import { serveSignIn } from './sign_in'
 import { serveSignals } from './signals'
 import { dropUnusedKeys } from './unused_keys'
+import { Uploads } from './upload'
 
 type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 
@@ -80,6 +81,7 @@ export class HomeNode {
   readonly changes: Changes
   readonly decisions: Decisions
   readonly rates: Rates
+  readonly uploads = new Uploads()
   readonly relay = new Relay()
   /** What people have the node keep in mind: questions, answers that they haven't read, files on their way. */
   readonly memory = new Shares({ whole: 256 * 1024 ** 2, each: 32 * 1024 ** 2, little: 16 * 1024 })

@@ -82,7 +82,6 @@ export class NodeServer {
       challenge: undefined,
       signedIn: undefined,
       feed: undefined,
-      uploads: new Map(),
       // whoever is asked politely may keep the socket, and what they have sent, for as long as they like
       close: () => socket.terminate(),
     }

@@ -73,6 +73,12 @@ export const openLink = async (address: string) =>
 
 const longestSilenceMs = 15_000
 
+/** Gives a connection up on which an answer doesn't come. */
+const inTime = <T>(link: Link, answer: Promise<T>, patienceMs = longestSilenceMs) => {
+  const silence = setTimeout(() => link.close(), patienceMs)
+  return answer.finally(() => clearTimeout(silence))
+}
+
 const pageIsOlder = 'Update Velwyn first.'
 
 export class Connections extends Owner {
@@ -96,15 +102,9 @@ export class Connections extends Owner {
   }
 
   /** Asks a node something that it answers at once. A connection on which it doesn't is given up. */
-  async call<A, R>(
-    address: string,
-    operation: RemoteOperation<A, R>,
-    args: A,
-    patienceMs = longestSilenceMs,
-  ): Promise<R> {
+  async call<A, R>(address: string, operation: RemoteOperation<A, R>, args: A, patienceMs?: number): Promise<R> {
     const link = await this.to(address)
-    const silence = setTimeout(() => link.close(), patienceMs)
-    return this.askOn(link, operation, args).finally(() => clearTimeout(silence))
+    return inTime(link, this.askOn(link, operation, args), patienceMs)
   }
 
   /** Asks on a link. That the device was removed or the account deleted counts only with a proof, whenever a node says it. */
@@ -141,7 +141,12 @@ export class Connections extends Owner {
     await link?.then((open) => open.close()).catch(() => {})
   }
 
-  async #signIn(address: string, link: Link, profile: SignedProfile) {
+  /** Everybody waits for this: a line that dies meanwhile is given up like any other. */
+  #signIn(address: string, link: Link, profile: SignedProfile) {
+    return inTime(link, this.#introduce(address, link, profile))
+  }
+
+  async #introduce(address: string, link: Link, profile: SignedProfile) {
     const { deviceId, signer } = this.identity
     const { challenge, version } = await link.call(hello, { version: protocolVersion })
     if (version !== protocolVersion) throw new CoreError(version < protocolVersion ? nodeIsOlder : pageIsOlder)

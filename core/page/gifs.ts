@@ -12,7 +12,7 @@ export const gifOf = async ({ home, kept }: Session, address: string) => {
   const id = idFromBytes(await digest(utf8.encode(address)))
   const known = await kept.get('gif', id)
   if (known) return known
-  const gif = await download((from) => home.ask(readGif, { address, from }))
+  const gif = await download((from, most) => home.ask(readGif, { address, from, most }))
   await kept.put('gif', id, gif).catch(() => {})
   return gif
 }

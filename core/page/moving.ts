@@ -20,6 +20,7 @@ import {
 } from '../protocol/moving_operations'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'
+import { Pace } from './transfers'
 
 /** Rounds until nothing changes between the last look and the move. */
 const mostRounds = 100
@@ -40,10 +41,14 @@ const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, 
 
 const carryFile = async (from: NodeClient, to: NodeClient, communityId: string, file: CarriedFile) => {
   try {
+    const pace = new Pace()
     for (let at = 0; at < file.size; ) {
-      const { piece } = await from.ask(readPiece, { communityId, fileId: file.id, from: at, messageId: '' })
-      await to.call(bringFile, { communityId, file, from: at, piece })
-      at += piece.length
+      const asked = { communityId, fileId: file.id, from: at, messageId: '' }
+      at += await pace.measure(async (most) => {
+        const { piece } = await from.ask(readPiece, { ...asked, most })
+        await to.call(bringFile, { communityId, file, from: asked.from, piece })
+        return piece.length
+      })
     }
   } catch (error) {
     // somebody has just deleted it

@@ -35,10 +35,18 @@ const Queued = growing({
 })
 type Queued = Value<typeof Queued>
 
-const movingMs = 2000
+const againMs = 2000
+/** What was written after a file waits for it so long, and then goes ahead. */
+const filesFirstMs = 3000
+/** A node that is there answers sooner. */
+const silenceMs = 2000
 
 const folder = 'outbox/'
 const keyOf = ({ queuedAt, localId }: Queued) => `${folder}${String(queuedAt).padStart(16, '0')}/${localId}`
+
+const scopeOf = ({ communityId, channelId }: Queued) => channelScope(communityId, channelId)
+
+const goesByItself = ({ failed, asksAuthor }: Queued) => !failed && !asksAuthor
 
 /** Nothing is wrong with the message: it goes when somebody can read it. */
 class Waits extends CoreError {}
@@ -47,6 +55,12 @@ export class Outbox {
   /** In the order in which they were written. */
   readonly #queued = new Map<string, Queued>()
   readonly #sending = new Map<string, Promise<unknown>>()
+  /** Messages whose files are on their way. */
+  readonly #bringing = new Map<string, Promise<void>>()
+  /** Those whose files are at the node. */
+  readonly #brought = new Set<string>()
+  /** Since when a channel's node has been asked to take something. */
+  readonly #askedAt = new Map<string, number>()
   /** Asks somebody back into the conversation of two that they left. */
   askBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
 
@@ -54,6 +68,16 @@ export class Outbox {
 
   get queued() {
     return [...this.#queued.values()]
+  }
+
+  /** Why a message hasn't gone; nothing while it is on its way. An empty text stands for the connection. */
+  whyWaiting(entry: Queued) {
+    if (!goesByItself(entry)) return entry.error
+    const scope = scopeOf(entry)
+    const isSilent = performance.now() - (this.#askedAt.get(scope) ?? Number.POSITIVE_INFINITY) > silenceMs
+    if (isSilent || !this.session.nodeOf(entry.communityId)?.sync.isCurrent) return ''
+    // those behind one that waits for somebody wait for the same
+    return this.queued.find((one) => goesByItself(one) && scopeOf(one) === scope && one.error !== undefined)?.error
   }
 
   async load() {
@@ -100,7 +124,16 @@ export class Outbox {
   async #send(localId: string) {
     const entry = this.#queued.get(localId)
     if (!entry) return
-    const scope = channelScope(entry.communityId, entry.channelId)
+    const scope = scopeOf(entry)
+    const earlier = this.queued.filter(
+      (one) => goesByItself(one) && scopeOf(one) === scope && one.queuedAt < entry.queuedAt,
+    )
+    const filesBefore = earlier.flatMap((one) => this.#bringFiles(one) ?? [])
+    await this.#bringFiles(entry)
+    if (filesBefore.length > 0) {
+      const waited = new Promise<void>((resolve) => this.session.after(filesFirstMs, resolve))
+      await Promise.race([Promise.allSettled(filesBefore), waited])
+    }
     const before = this.#sending.get(scope) ?? Promise.resolve()
     const sent = before.then(() => this.#sendUpTo(localId, scope))
     this.#sending.set(
@@ -113,8 +146,7 @@ export class Outbox {
   /** Sends what waits for nodes that can be reached now; answers how many went. */
   async flush() {
     const waiting = this.queued.filter(
-      ({ failed, asksAuthor, communityId }) =>
-        !failed && !asksAuthor && this.session.nodeOf(communityId)?.sync.isCurrent,
+      (entry) => goesByItself(entry) && this.session.nodeOf(entry.communityId)?.sync.isCurrent,
     )
     const sent = await Promise.allSettled(waiting.map(({ localId }) => this.#send(localId)))
     return sent.filter(({ status }) => status === 'fulfilled').length
@@ -123,24 +155,24 @@ export class Outbox {
   async discard(localId: string) {
     const entry = this.#queued.get(localId)
     this.#queued.delete(localId)
+    this.#brought.delete(localId)
     if (entry)
       await this.session.store.write([remove(keyOf(entry)), ...this.session.files.forgotten(filesIn(entry.content))])
   }
 
+  /** What waits for a community ends with it: whoever comes back some day says something else. */
+  async end(communityId: string) {
+    for (const entry of this.queued) if (entry.communityId === communityId) await this.discard(entry.localId)
+  }
+
   async #sendUpTo(localId: string, scope: string) {
     for (const entry of this.queued) {
-      if (entry.failed || entry.asksAuthor || channelScope(entry.communityId, entry.channelId) !== scope) continue
+      if (!goesByItself(entry) || scopeOf(entry) !== scope || this.#lacksFiles(entry)) continue
       if (!this.#queued.has(localId)) return
       try {
-        await this.#deliver(entry)
+        await this.#atItsNode(entry, (place) => this.#write(entry, place))
       } catch (error) {
-        const asksAuthor = isRefusal(error, gaveUp)
-        const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved)
-        const waits = isAway || error instanceof Waits
-        // a community that is on its way somewhere is there in a moment, or stays
-        if (isRefusal(error, hasMoved)) this.session.after(movingMs, () => this.flush())
-        const told = asksAuthor ? this.#newcomersText(entry) : isAway ? '' : messageOf(error)
-        await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told })
+        const waits = await this.#keepReason(entry, error)
         // a refused message doesn't hold up those behind it
         if (waits || entry.localId === localId) throw error
         continue
@@ -151,31 +183,79 @@ export class Outbox {
     if (this.#queued.has(localId)) throw CoreError.told(this.#queued.get(localId)?.error ?? 'no such message')
   }
 
-  async #deliver(entry: Queued): Promise<void> {
+  /** Notes why a message didn't go; true where it goes by itself later. */
+  async #keepReason(entry: Queued, error: unknown) {
+    const asksAuthor = isRefusal(error, gaveUp)
+    const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved)
+    const waits = isAway || error instanceof Waits
+    // the connection may be back already, and a community that is on its way somewhere is there in a moment
+    if (isAway) this.session.after(againMs, () => this.flush())
+    const told = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
+    // its author may have thrown it away meanwhile
+    if (this.#queued.has(entry.localId))
+      await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told })
+    return waits
+  }
+
+  /** Files go before their message takes its turn: whatever is written after a large one doesn't wait for it. */
+  #bringFiles(entry: Queued) {
+    const { localId, content } = entry
+    const known = this.#bringing.get(localId)
+    if (known || filesIn(content).length === 0) return known
+    const bring = async () => {
+      try {
+        await this.#atItsNode(entry, (place) => this.#prepare(entry, place))
+        this.#brought.add(localId)
+      } catch (error) {
+        await this.#keepReason(entry, error)
+        throw error
+      } finally {
+        this.#bringing.delete(localId)
+      }
+    }
+    const bringing = bring()
+    this.#bringing.set(localId, bringing)
+    return bringing
+  }
+
+  #lacksFiles({ localId, content }: Queued) {
+    return filesIn(content).length > 0 && !this.#brought.has(localId)
+  }
+
+  /** Does something where a message's community is, and once more where that has moved meanwhile. */
+  async #atItsNode(entry: Queued, act: (place: ChannelPlace) => Promise<void>): Promise<void> {
     const { communityId, channelId } = entry
     const place = this.session.channel(communityId, channelId)
     try {
-      await this.#write(entry, place)
+      await act(place)
     } catch (error) {
       if (this.session.nodeOf(communityId) === place.node) throw error
-      // the community has moved meanwhile
-      await this.#deliver(entry)
+      await this.#atItsNode(entry, act)
     }
   }
 
-  async #write({ communityId, channelId, localId, content, readers }: Queued, { node, community }: ChannelPlace) {
+  async #prepare({ communityId, channelId, content }: Queued, { node, community }: ChannelPlace) {
     await this.#demandSomebody(community, channelId)
-    const place = { community, channelId, id: localId, belongsTo: '' }
-    const files = filesIn(content)
-    await this.session.files.upload(node, communityId, channelId, files)
-    const fileIds = files.map(({ fileId }) => fileId)
-    await node.write({
-      ...place,
+    await this.session.files.upload(node, communityId, channelId, filesIn(content))
+  }
+
+  async #write(entry: Queued, place: ChannelPlace) {
+    const { communityId, channelId, localId, content, readers } = entry
+    const { node, community } = place
+    await this.#prepare(entry, place)
+    const scope = scopeOf(entry)
+    this.#askedAt.set(scope, performance.now())
+    const written = node.write({
+      community,
+      channelId,
+      id: localId,
+      belongsTo: '',
       kind: message.number,
       content: (newcomers) => encode(Content, { ...content, newcomers: newcomers.slice(0, mostNewcomers) }),
       readers: new Set(readers),
-      files: fileIds,
+      files: filesIn(content).map(({ fileId }) => fileId),
     })
+    await written.finally(() => this.#askedAt.delete(scope))
     // a full disk is no reason to send it again
     await this.session.files.keep({ communityId, channelId, messageId: localId }, content).catch(() => {})
   }

@@ -100,8 +100,8 @@ export class Portraits {
     const kind = of === 'portrait' ? 'icon' : 'picture'
     const known = await kept.get(kind, id)
     if (known) return known
-    const content = await download((from) =>
-      node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '' }),
+    const content = await download((from, most) =>
+      node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '', most }),
     )
     if ((await ownPictureId(of, userId, content)) !== id) throw new CoreError('no such picture')
     await kept.put(kind, id, content).catch(() => {})

@@ -12,7 +12,7 @@ import { readPiece } from '../protocol/file_operations'
 import type { KeptFiles, KeptKind } from './kept_files'
 import type { NodeClient } from './node_client'
 import { put, remove, type Store } from './store'
-import { download, upload } from './transfers'
+import { download, Upload } from './transfers'
 
 /** A message, where it stands. */
 export interface MessagePlace {
@@ -35,6 +35,8 @@ const waitingKey = (fileId: string) => `waiting-file/${fileId}`
 export class SealedFiles {
   /** Those of messages that wait, by their ids. */
   readonly #waiting = new Map<string, Uint8Array>()
+  /** What has come of them. */
+  readonly #uploads = new Map<string, Promise<Upload>>()
 
   constructor(
     private readonly store: Store,
@@ -66,9 +68,17 @@ export class SealedFiles {
 
   async upload(node: NodeClient, communityId: string, channelId: string, files: readonly SealedFile[]) {
     for (const file of files) {
-      const sealed = await seal(joined(file.key), await this.waiting(file), file.fileId)
-      await upload(node, { communityId, channelId }, file.fileId, sealed)
+      const { fileId } = file
+      // sealed once more it would be another, of which the node has nothing yet
+      const upload = this.#uploads.get(fileId) ?? this.#sealed(file)
+      this.#uploads.set(fileId, upload)
+      upload.catch(() => this.#uploads.delete(fileId))
+      await (await upload).bring(node, { communityId, channelId })
     }
+  }
+
+  async #sealed(file: SealedFile) {
+    return new Upload(file.fileId, await seal(joined(file.key), await this.waiting(file), file.fileId))
   }
 
   /** What was sent from here shows at once. */
@@ -83,7 +93,10 @@ export class SealedFiles {
 
   /** What erases them when their message has gone, or never will. */
   forgotten(files: readonly SealedFile[]): readonly StoredChange[] {
-    for (const { fileId } of files) this.#waiting.delete(fileId)
+    for (const { fileId } of files) {
+      this.#waiting.delete(fileId)
+      this.#uploads.delete(fileId)
+    }
     return files.map(({ fileId }) => remove(waitingKey(fileId)))
   }
 
@@ -93,7 +106,7 @@ export class SealedFiles {
     const known = await this.kept.get(kind, name)
     if (known) return known
     const { communityId, messageId } = message
-    const sealed = await download((from) => node.ask(readPiece, { communityId, fileId, from, messageId }))
+    const sealed = await download((from, most) => node.ask(readPiece, { communityId, fileId, from, messageId, most }))
     if (key.length !== 32) throw new CoreError('bad file key')
     const content = await unseal(joined(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")

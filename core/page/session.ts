@@ -168,6 +168,12 @@ export class Session extends Owner {
     return known === address
   }
 
+  /** Whether the account is in a community no more, by the word of the node that keeps it. */
+  #isOver(address: string, communityId: string) {
+    const { node = address } = this.home.copy.own.get(enteredAt, communityId) ?? {}
+    return node === address && !this.nodeOf(communityId)
+  }
+
   community(communityId: string): CommunityPlace {
     const node = this.nodeOf(communityId)
     const community = node?.copy.communities.get(communityId)
@@ -303,6 +309,7 @@ export class Session extends Owner {
       if (news.complete) this.#upToDate.add(communityId)
       else this.#upToDate.delete(communityId)
       this.events.emit(communityId)
+      if (this.#isOver(copy.address, communityId)) await this.outbox.end(communityId)
     }
     this.#tellChanged(node, changed)
     this.following.look(node)

@@ -1,4 +1,7 @@
-/** Brings files to a node and gets them from there, piece by piece: messages find their way between the pieces. */
+/**
+ * Brings files to a node and gets them from there, piece by piece: messages find their way between the pieces, and what is
+ * cut off goes on where it was.
+ */
 
 import { CoreError } from '../../src/core_bridge/native_core'
 import type { Value } from '../../src/core_bridge/wire'
@@ -7,27 +10,35 @@ import { type Piece, pieceLength, storePiece } from '../protocol/file_operations
 import type { NodeClient } from './node_client'
 
 const mostBytes = 16 * 1024 ** 2
-const mostBeginnings = 5
+const mostSetbacks = 5
 
-/** The node takes one file at a time from each page. */
-const uploading = new WeakMap<NodeClient, Promise<void>>()
+const shortestPiece = 4 * 1024
+/** So long a piece is on its way, however slow the line is: nobody takes it for dead. */
+const pieceMs = 500
+
+/** How much goes at once. */
+export class Pace {
+  length = 2 * shortestPiece
+
+  async measure<T>(send: (length: number) => Promise<T>) {
+    const start = performance.now()
+    const answer = await send(this.length)
+    const fitting = (this.length * pieceMs) / (performance.now() - start)
+    this.length = Math.round(Math.min(Math.max(fitting, shortestPiece), this.length * 2, pieceLength))
+    return answer
+  }
+}
 
 interface Place {
   readonly communityId: string
   readonly channelId: string
 }
 
-const store = async (node: NodeClient, { communityId, channelId }: Place, fileId: string, content: Uint8Array) => {
-  let beginnings = 0
-  for (let from = 0; from < content.length; ) {
-    if (from === 0 && ++beginnings > mostBeginnings) throw new CoreError('cut off')
-    const piece = content.subarray(from, from + pieceLength)
-    from = await node.call(storePiece, { communityId, channelId, fileId, size: content.length, from, piece })
-  }
-}
+/** Each page brings one file at a time to a node. */
+const uploading = new WeakMap<NodeClient, Promise<unknown>>()
 
-export const upload = (node: NodeClient, place: Place, fileId: string, content: Uint8Array) => {
-  const done = (uploading.get(node) ?? Promise.resolve()).then(() => store(node, place, fileId, content))
+const inTurn = (node: NodeClient, work: () => Promise<void>) => {
+  const done = (uploading.get(node) ?? Promise.resolve()).then(work)
   uploading.set(
     node,
     done.catch(() => {}),
@@ -35,11 +46,47 @@ export const upload = (node: NodeClient, place: Place, fileId: string, content: 
   return done
 }
 
-export const download = async (read: (from: number) => Promise<Value<typeof Piece>>) => {
+export class Upload {
+  /** How much of it the node has, as far as is known. */
+  #at = 0
+
+  constructor(
+    private readonly fileId: string,
+    private readonly sealed: Uint8Array,
+  ) {}
+
+  async bring(node: NodeClient, place: Place) {
+    const isThere = this.#at === this.sealed.length && (await this.#sendPiece(node, place, 0))
+    if (!isThere) await inTurn(node, () => this.#sendRest(node, place))
+  }
+
+  async #sendRest(node: NodeClient, place: Place) {
+    const pace = new Pace()
+    for (let setbacks = 0; ; ) {
+      const before = this.#at
+      if (await pace.measure((length) => this.#sendPiece(node, place, length))) return
+      if (this.#at <= before && ++setbacks > mostSetbacks) throw new CoreError('cut off')
+    }
+  }
+
+  /** Whether the node then has all of it. */
+  async #sendPiece(node: NodeClient, { communityId, channelId }: Place, length: number) {
+    const { fileId, sealed } = this
+    const from = this.#at
+    const piece = sealed.subarray(from, from + length)
+    this.#at = await node.call(storePiece, { communityId, channelId, fileId, size: sealed.length, from, piece })
+    return this.#at >= sealed.length
+  }
+}
+
+/** `read` asks for what begins somewhere, and how much of it. */
+export const download = async (read: (from: number, most: number) => Promise<Value<typeof Piece>>) => {
   const pieces: Uint8Array[] = []
+  const pace = new Pace()
   let length = 0
   for (let whole = 1; length < whole; ) {
-    const { size, piece } = await read(length)
+    const from = length
+    const { size, piece } = await pace.measure((most) => read(from, most))
     if (size > mostBytes) throw new CoreError('answer too large')
     if (piece.length === 0) throw new CoreError('cut off')
     pieces.push(piece)

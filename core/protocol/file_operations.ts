@@ -4,14 +4,18 @@ import { bool, bytes, named, nothing, text, u32 } from '../../src/core_bridge/wi
 import { field, growing } from '../model/growing'
 import { nodeOperation } from './node_operation'
 
+/** Longer pieces hold up others, shorter ones are for slow lines. */
 export const pieceLength = 128 * 1024
+
+/** How much somebody gets who wants so much at most; an older page doesn't say. */
+export const lengthOf = (most: number) => Math.min(most || pieceLength, pieceLength)
 
 /** What sealing adds to a file. */
 export const sealLength = 28
 
 /**
  * Stores the next piece of a file that is to go with a message of a channel. The answer is how much of the file the node
- * has: a broken upload begins anew, and one whose last answer was lost is whole.
+ * has, from where it goes on: a broken upload too, and one whose last answer was lost is whole.
  */
 export const storePiece = nodeOperation(
   1040,
@@ -38,7 +42,13 @@ export const Piece = growing({ size: field(1, u32), piece: field(2, bytes) })
 export const readPiece = nodeOperation(
   1041,
   'readPiece',
-  { communityId: field(1, text), fileId: field(2, text), from: field(3, u32), messageId: field(4, text) },
+  {
+    communityId: field(1, text),
+    fileId: field(2, text),
+    from: field(3, u32),
+    messageId: field(4, text),
+    most: field(5, u32),
+  },
   Piece,
 )
 
@@ -59,4 +69,9 @@ export const searchGifs = nodeOperation(
   named(GifPage),
 )
 
-export const readGif = nodeOperation(1043, 'readGif', { address: field(1, text), from: field(2, u32) }, Piece)
+export const readGif = nodeOperation(
+  1043,
+  'readGif',
+  { address: field(1, text), from: field(2, u32), most: field(3, u32) },
+  Piece,
+)

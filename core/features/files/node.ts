@@ -8,28 +8,28 @@ import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
 import { dayMs, minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
-import { beginUpload } from '../../node/upload'
-import { noFile, pieceLength, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
+import { lengthOf, noFile, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
 import { findMessage } from '../messages/writing'
 
 const largestFile = mostFileBytes + sealLength
 const filesAMinute = 60
-const piecesADay = 1024 ** 3 / pieceLength
+const bytesADay = 1024 ** 3
 const hourMs = 3600_000
 
 export const serveTransfers = (node: HomeNode) => {
-  const { communities, changes, files, rates } = node
+  const { communities, changes, files, rates, uploads } = node
 
-  node.serve(storePiece, async (asked, connection, { accountId }) => {
+  node.serve(storePiece, async (asked, _connection, who) => {
+    const { accountId } = who
     const { communityId, channelId, fileId, size, from, piece } = asked
     const stored = files.find(communityId, fileId)
     if (stored) {
       demand(stored.accountId === accountId, 'bad id')
       return stored.size
     }
-    let upload = connection.uploads.get(fileId)
+    let upload = uploads.find(who, fileId)
     if (from === 0 || !upload) {
-      const community = ownCommunity(communities, communityId, { accountId })
+      const community = ownCommunity(communities, communityId, who)
       const needed = ChannelRight.attach | ChannelRight.send
       const rights = presentRights(community, channelId, accountId, Date.now())
       demand((rights & needed) === needed, "you can't attach files in this channel")
@@ -37,20 +37,14 @@ export const serveTransfers = (node: HomeNode) => {
       demand(size > sealLength && size <= largestFile, 'files are at most 5 MB')
       rates.demand(`${accountId} uploads`, filesAMinute, minuteMs, "you're uploading too fast; wait a moment")
       files.demandRoom(communityId, size)
-      upload = beginUpload(connection, node.present, {
-        id: fileId,
-        communityId,
-        channelId,
-        accountId,
-        belongsTo: '',
-        size,
-      })
+      upload = uploads.begin(who, { id: fileId, communityId, channelId, accountId, belongsTo: '', size })
     }
     if (from !== upload.received) return upload.received
-    rates.demand(`${accountId} pieces`, piecesADay, dayMs, "you've uploaded too much today; try again later")
+    const tooMuch = "you've uploaded too much today; try again later"
+    rates.demand(`${accountId} uploads bytes`, bytesADay, dayMs, tooMuch, piece.length)
     const content = upload.add(piece)
     if (!content) return upload.received
-    connection.uploads.delete(fileId)
+    uploads.end(upload)
     await changes.make(() => files.put(upload.file, content))
     return content.length
   })
@@ -60,7 +54,7 @@ export const serveTransfers = (node: HomeNode) => {
     // what was announced elsewhere is here once, in however many channels
     findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
 
-  node.answer(readPiece, ({ communityId, fileId, from, messageId }, { accountId }) => {
+  node.answer(readPiece, ({ communityId, fileId, from, messageId, most }, { accountId }) => {
     const file = files.find(communityId, fileId)
     // people's own pictures are for everybody who knows of them
     if (file?.accountId !== communityId) {
@@ -69,7 +63,7 @@ export const serveTransfers = (node: HomeNode) => {
       demand(mayRead, 'images are for members')
     }
     if (!file || (messageId !== '' && !cameWith(file, messageId))) return refuse(noFile)
-    return { size: file.size, piece: files.read(file, from, pieceLength) }
+    return { size: file.size, piece: files.read(file, from, lengthOf(most)) }
   })
 
   nowAndAgain(hourMs, () => files.clean())

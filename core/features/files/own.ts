@@ -7,8 +7,8 @@ export const fetchOwn = async ({ kept }: Session, { node, community }: Community
   const name = `${community.id}.${fileId}`
   const known = await kept.get('icon', name)
   if (known) return known
-  const content = await download((from) =>
-    node.ask(readPiece, { communityId: community.id, fileId, from, messageId: '' }),
+  const content = await download((from, most) =>
+    node.ask(readPiece, { communityId: community.id, fileId, from, messageId: '', most }),
   )
   await kept.put('icon', name, content).catch(() => {})
   return content

@@ -125,7 +125,7 @@ test('a yes that nobody asked for counts for nothing, and requests push out only
 })
 
 test('a new account can ask 20 people a day', async () => {
-  const paced = await node.other('')
+  const paced = await node.other({ VELWYN_NODE_PACE: '' })
   try {
     const eve = await Stranger.to(paced.address)
     const people = await Promise.all(Array.from({ length: 21 }, () => Stranger.to(paced.address)))

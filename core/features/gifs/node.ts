@@ -8,7 +8,7 @@ import { readPictureHeader } from '../../../src/platform/picture_header'
 import type { HomeNode } from '../../node/home_node'
 import { minuteMs } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
-import { offersGifs, pieceLength, readGif, searchGifs } from '../../protocol/file_operations'
+import { lengthOf, offersGifs, readGif, searchGifs } from '../../protocol/file_operations'
 
 const patienceMs = 8000
 const largestAnswer = 2 * 1024 ** 2
@@ -109,10 +109,10 @@ export const serveGifs = (node: HomeNode) => {
     }
   })
 
-  node.answer(readGif, async ({ address, from }, { accountId }) => {
+  node.answer(readGif, async ({ address, from, most }, { accountId }) => {
     demand(isOfService(address), 'not a GIF address')
     if (from === 0) rates.demand(`${accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
     const content = await gif(address)
-    return { size: content.length, piece: content.subarray(from, from + pieceLength) }
+    return { size: content.length, piece: content.subarray(from, from + lengthOf(most)) }
   })
 }

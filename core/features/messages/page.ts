@@ -102,20 +102,23 @@ export const serveSending = (table: OperationTable<Session>) => {
 
   table.serve(core.outbox, (_args, session) =>
     Promise.all(
-      session.outbox.queued.map(async ({ localId, communityId, channelId, content, queuedAt, error, failed }) => ({
-        localId,
-        communityId,
-        channelId,
-        text: content.text,
-        picture: content.picture && (await session.files.waiting(content.picture).catch(() => undefined)),
-        gif: queuedGif({ communityId, channelId, messageId: localId }, content),
-        files: fileViews(content),
-        replyAuthorName: content.replyTo === '' ? undefined : session.nameOf(communityId, content.replyAuthorId),
-        voice: content.voice,
-        error,
-        failed,
-        queuedAt,
-      })),
+      session.outbox.queued.map(async (queued) => {
+        const { localId, communityId, channelId, content, queuedAt, failed } = queued
+        return {
+          localId,
+          communityId,
+          channelId,
+          text: content.text,
+          picture: content.picture && (await session.files.waiting(content.picture).catch(() => undefined)),
+          gif: queuedGif({ communityId, channelId, messageId: localId }, content),
+          files: fileViews(content),
+          replyAuthorName: content.replyTo === '' ? undefined : session.nameOf(communityId, content.replyAuthorId),
+          voice: content.voice,
+          error: session.outbox.whyWaiting(queued),
+          failed,
+          queuedAt,
+        }
+      }),
     ),
   )
 

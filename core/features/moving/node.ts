@@ -10,7 +10,6 @@ import type { HomeNode } from '../../node/home_node'
 import { hourMs } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
-import { beginUpload } from '../../node/upload'
 import {
   bringFile,
   bringLinks,
@@ -41,7 +40,7 @@ const isDeleted = ({ kind, value }: CarriedRow) =>
   !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
 
 export const serveMoving = (node: HomeNode) => {
-  const { rows, communities, people, files, changes, accounts, rates } = node
+  const { rows, communities, people, files, changes, accounts, rates, uploads } = node
 
   const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
 
@@ -179,15 +178,16 @@ export const serveMoving = (node: HomeNode) => {
     }
   })
 
-  node.serve(bringFile, async ({ communityId, file, from, piece }, connection, who) => {
+  node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {
     expected(communityId, who)
     demand(file.size <= largestFile, 'bad file reference')
-    const { uploads } = connection
-    const upload = from === 0 ? beginUpload(connection, node.present, { ...file, communityId }) : uploads.get(file.id)
+    const upload = from === 0 ? uploads.begin(who, { ...file, communityId }) : uploads.find(who, file.id)
+    // a piece whose answer was lost comes again
+    if (upload ? upload.received === from + piece.length : files.find(communityId, file.id)) return
     if (upload?.received !== from) return refuse('bad file reference')
     const content = upload.add(piece)
     if (!content) return
-    uploads.delete(file.id)
+    uploads.end(upload)
     await changes.make(() => {
       expected(upload.file.communityId, who)
       if (!files.find(communityId, file.id)) files.put(upload.file, content)

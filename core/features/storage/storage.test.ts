@@ -71,21 +71,21 @@ test('a file whose page was closed arrives whole after its restart', async () =>
   expect(await anna.ask(core.communityStorage, room)).toMatchObject({ usedBytes: 5 * megabyte + 28 })
 })
 
-test('of an upload that is cut off nothing stays, and nobody stores or reads files where they have no business', async () => {
+test('an upload that is cut off is no file yet and goes on where it was, and nobody stores or reads files where they have no business', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna)
   const { links } = await Stranger.to(node.address)
   const file = { ...room, fileId: randomId(), size: 2 * pieceLength }
   const store = (from: number) =>
     links.call(node.address, storePiece, { ...file, from, piece: randomBytes(pieceLength) })
-  const read = () => links.ask(node.address, readPiece, { ...file, from: 0, messageId: '' })
+  const read = () => links.ask(node.address, readPiece, { ...file, from: 0, messageId: '', most: 0 })
   await expect(store(0)).rejects.toThrow('unknown community')
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   expect(await store(0)).toBe(pieceLength)
   await expect(read()).rejects.toThrow('no longer there')
   await links.leave(node.address)
-  expect(await store(pieceLength)).toBe(0)
+  expect(await store(file.size)).toBe(pieceLength)
 
   // what was allowed for one place can't end in another
   const elsewhere = await Room.create(anna)
@@ -96,7 +96,7 @@ test('of an upload that is cut off nothing stays, and nobody stores or reads fil
   expect(await store(0)).toBe(file.size)
   expect((await read()).piece).toHaveLength(pieceLength)
   const { links: others } = await Stranger.to(node.address)
-  await expect(others.ask(node.address, readPiece, { ...file, from: 0, messageId: '' })).rejects.toThrow(
+  await expect(others.ask(node.address, readPiece, { ...file, from: 0, messageId: '', most: 0 })).rejects.toThrow(
     'unknown community',
   )
   await Promise.all([links, others].map((each) => each.leave(node.address)))

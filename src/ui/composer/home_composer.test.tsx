@@ -78,7 +78,9 @@ test('a message on its way stands as it will arrive; one that can not go says wh
   const { arrive, fake } = startChat([line('m1', 0, { authorId: ada })], {
     queueMessage: ({ text }) => {
       if (text === 'much too long') throw new CoreError('message too long (at most 4000 characters)')
-      queued.push(make(core.QueuedView, { localId: 'q1', communityId: 'engine', channelId: 'general', text }))
+      queued.push(
+        make(core.QueuedView, { localId: 'q1', communityId: 'engine', channelId: 'general', text, error: '' }),
+      )
       return 'q1'
     },
     sendQueued: async () => {
@@ -127,6 +129,7 @@ test('what the last start left unsent waits in its channel, and goes from there 
     channelId: 'general',
     text: `for <@${bob}>`,
     replyAuthorName: 'Bob',
+    error: '',
     queuedAt: new Date(2026, 3, 30, 17, 5).getTime(),
   })
   let queued = [waiting]
@@ -208,7 +211,15 @@ test('a text that is too long stays whole and waits until it is shorter', async 
 })
 
 test('a message into a dead connection soon says that it has not gone', async () => {
-  startChat(lines(3), { ...sending(), sendQueued: () => new Promise(() => {}) })
+  const queued: core.QueuedView[] = []
+  startChat(lines(3), {
+    queueMessage: ({ communityId, channelId, text }) => {
+      queued.push(make(core.QueuedView, { localId: 'q1', communityId, channelId, text, error: '' }))
+      return 'q1'
+    },
+    sendQueued: () => new Promise(() => {}),
+    outbox: () => queued,
+  })
   await composer().fill('anybody?')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Not sent yet')).toBeVisible()

@@ -17,8 +17,8 @@ import { channelKey, messageKey } from '../messages/message_ids'
 import { messageImages } from '../messages/message_image'
 import { attachedParts, Outgoing, quoteOf, type Unsent } from '../messages/outgoing'
 
-/** Whoever waits for longer is told that the message hasn't gone. */
-const lateAfter = 1000
+/** Whoever waits for longer is told why the message hasn't gone. */
+const lateAfter = 2500
 
 /** Where somebody saves it who can't play it. */
 const voiceFileName = 'voice-message.webm'
@@ -59,7 +59,7 @@ export class HomeOutbox extends HomePart {
       outgoing.sending = true
       outgoing.error = undefined
     })
-    this.after(lateAfter, () => outgoing.markLate())
+    this.after(lateAfter, () => this.refresh())
     try {
       if (message) outgoing.localId ??= await this.#queueInTurn(message)
       const { localId = '' } = outgoing
@@ -106,7 +106,7 @@ export class HomeOutbox extends HomePart {
         ({ sending, localId }) => sending || localId === undefined || waiting.has(localId),
       )
       for (const outgoing of this.outgoing) {
-        const message = outgoing.sending ? undefined : waiting.get(outgoing.localId ?? '')
+        const message = waiting.get(outgoing.localId ?? '')
         if (message) readProblem(outgoing, message)
       }
       // one that is being queued may be in the answer already, under an id that isn't known here yet
@@ -196,6 +196,6 @@ export class HomeOutbox extends HomePart {
 }
 
 const readProblem = (outgoing: Outgoing, { error, failed }: core.QueuedView) => {
-  outgoing.error = error === undefined ? '' : errorText(error)
+  outgoing.error = error === undefined ? undefined : errorText(error)
   outgoing.failed = failed
 }

@@ -35,7 +35,7 @@ export class Outgoing {
   /** The id under which the core keeps the message; its line gets the same one. */
   @observable accessor localId: string | undefined = undefined
   @observable accessor sending = false
-  /** Why it isn't sent yet; an empty text where nobody knows. */
+  /** Why it isn't sent yet, where it isn't on its way; an empty text stands for the connection. */
   @observable accessor error: string | undefined = undefined
   /** It doesn't go by itself any more. */
   @observable accessor failed = false
@@ -48,10 +48,8 @@ export class Outgoing {
     readonly message?: Unsent,
   ) {}
 
-  /** It should have gone by now; files take their time, and show how far they are. */
-  markLate() {
-    const { image, files } = this.line
-    if (this.sending && !image && files.length === 0) this.error = ''
+  get isOnItsWay() {
+    return this.sending || this.error === undefined
   }
 }
 

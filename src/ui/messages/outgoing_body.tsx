@@ -50,7 +50,7 @@ interface OutgoingBodyProps {
 export const OutgoingBody = observer(({ outgoing, context }: OutgoingBodyProps) => (
   <>
     <div className={outgoing.error === undefined ? undefined : style.unsent}>
-      <MessageBody line={outgoing.line} context={context} sending={outgoing.sending} />
+      <MessageBody line={outgoing.line} context={context} sending={outgoing.isOnItsWay} />
     </div>
     <Problem outgoing={outgoing} />
   </>

@@ -1,0 +1,59 @@
+import { randomBytes } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { Person, Room, TestNode } from '../tests/core_people'
+import { TcpLine } from '../tests/tcp_line'
+
+let near: TestNode
+let node: TestNode
+let line: TcpLine
+beforeAll(async () => {
+  line = await TcpLine.open()
+  near = await TestNode.start()
+  node = await near.behind(line)
+})
+afterAll(async () => {
+  await node.end()
+  await near.end()
+})
+
+const meeting = async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  return { anna, ben, room }
+}
+
+test('a large file arrives over a slow line that is cut again and again, and texts behind it go ahead', async () => {
+  const { anna, ben, room } = await meeting()
+  const plan = randomBytes(300_000)
+  const files = [{ name: 'plan.txt', type: '', bytes: plan }]
+  line.bytesPerSecond = 30_000
+  const cutting = setInterval(() => line.cut(), 4000)
+  const messageId = await anna.ask(core.queueMessage, { ...room, text: 'the plan', files, fallbackText: '' })
+  const sending = anna.ask(core.sendQueued, { localId: messageId }).catch(() => {})
+  const checking = setInterval(() => anna.ask(core.keepAlive, { waitSeconds: 1 }).catch(() => {}), 1000)
+  await room.queue(anna, 'it takes a while')
+  const flushing = anna.ask(core.flushOutbox)
+  await expect.poll(() => room.texts(ben).catch(() => []), { timeout: 12_000 }).toEqual(['it takes a while'])
+  await Promise.all([sending, flushing])
+  await expect.poll(() => anna.ask(core.outbox), { timeout: 60_000 }).toEqual([])
+  clearInterval(cutting)
+  clearInterval(checking)
+  line.bytesPerSecond = Number.POSITIVE_INFINITY
+  expect(await room.texts(ben)).toEqual(['it takes a while', 'the plan'])
+  const path = await ben.ask(core.saveFile, { ...room, messageId, fileIndex: 0, directory: ben.folder })
+  expect(readFileSync(path).equals(plan)).toBe(true)
+})
+
+test('a connection that dies while the page signs in is given up, and the next one serves', async () => {
+  const { anna, ben, room } = await meeting()
+  line.isDead = true
+  line.cut()
+  await room.queue(anna, 'hello?')
+  await expect.poll(() => line.isUsed).toBe(true)
+  expect(await anna.ask(core.outbox)).toMatchObject([{ error: '' }])
+  line.isDead = false
+  await expect.poll(() => room.texts(ben).catch(() => []), { timeout: 30_000 }).toEqual(['hello?'])
+})
