@@ -57,6 +57,12 @@ export const countAsked = (rates: Rates, accountId: string, count = 1) =>
     count,
   )
 
+const storedADay = 1024 ** 3
+
+/** Files that come to the node by somebody's doing, in bytes. */
+export const countStored = (rates: Rates, accountId: string, size: number) =>
+  rates.demand(`${accountId} stores`, storedADay, dayMs, "you've uploaded too much today; try again later", size)
+
 /** When people may write again where they may do so only once in a while. */
 export class SlowMode {
   readonly #last = new Map<string, { readonly messageId: string; readonly at: number }>()

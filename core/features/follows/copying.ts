@@ -6,11 +6,13 @@ import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
 import { isId } from '../../model/ids'
+import { sameBytes } from '../../model/keys'
 import { channelScope, officeScope } from '../../model/kind'
-import { goesOn } from '../../model/profile'
+import { mentionedIn } from '../../model/mentions'
+import { goesOn, readProfile, type SignedProfile } from '../../model/profile'
 import { about, Content, channel, message, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { minuteMs } from '../../node/rates'
+import { countStored, minuteMs } from '../../node/rates'
 import { digestId, openProfile } from '../../node/signatures'
 import { findMessage, withdraw } from '../messages/writing'
 import { copiedText, lentFile, postsAfter } from './lending'
@@ -19,6 +21,11 @@ import { follow, follower, Posts, type Source, source, sourcesScope } from './mo
 const patienceMs = 20_000
 const mostBytes = 4 * 1024 ** 2
 const largestBox = 64 * 1024
+/** Posts and people that come here through what one account has followed: as much as people write. */
+const copiesAMinute = 120
+/** In an answer, and in a post. */
+const mostPeople = 2000
+const mostNamed = 20
 /** What seals a file makes it a little longer. */
 const largestFile = mostFileBytes + 1024
 
@@ -27,10 +34,21 @@ type FetchedFiles = ReadonlyMap<string, Uint8Array>
 
 const attachedTo = ({ box }: Post) => filesIn(decode(Content, box)).slice(0, mostFiles + 2)
 
+/** What is followed: by the community that does so, whoever wanted it, and the channel. */
+export const knownSources = part(({ rows }: HomeNode) =>
+  rows.index(sourcesScope, source, ({ communityId, origin }) => [
+    communityId,
+    origin.followedBy,
+    channelScope(origin.communityId, origin.channelId),
+  ]),
+)
+
 class Copying {
   readonly #sources: Map<string, Source>
-  /** One question at a time for each follow. */
-  readonly #asking = new Map<string, Promise<void>>()
+  /** Follows whose sources are to be asked. */
+  readonly #due = new Set<string>()
+  /** The last question of each account, and of each follow on this node: they are asked one after the other. */
+  readonly #turns = new Map<string, Promise<void>>()
 
   constructor(private readonly node: HomeNode) {
     this.#sources = new Map(node.rows.list(sourcesScope, source))
@@ -43,22 +61,26 @@ class Copying {
     })
     // what is announced on this node goes on at once
     node.onCommitted(message, ({ scope }) => {
-      for (const [id, { address, origin }] of this.#sources)
-        if (address === node.address && channelScope(origin.communityId, origin.channelId) === scope) this.copy(id)
+      for (const [id, { address }] of knownSources(node).of(scope)) if (address === node.address) this.#copy(id)
     })
     const pauseMs = node.settings.limitsPace ? minuteMs : 500
     setInterval(() => this.#copyAll(), pauseMs).unref()
   }
 
-  copy(followId: string) {
-    const before = this.#asking.get(followId) ?? Promise.resolve()
-    const done = before
-      .then(() => this.#copyNew(followId))
-      // the source's node is away: it is asked again soon
+  #copy(followId: string) {
+    const known = this.#sources.get(followId)
+    if (!known || this.#due.has(followId)) return
+    this.#due.add(followId)
+    const turn = known.address === this.node.address ? followId : known.origin.followedBy
+    const done = (this.#turns.get(turn) ?? Promise.resolve())
+      .then(() => {
+        this.#due.delete(followId)
+        return this.#copyNew(followId)
+      })
+      // the source's node is away, or tells too much at once: it is asked again soon
       .catch(() => {})
-      .finally(() => this.#asking.get(followId) === done && this.#asking.delete(followId))
-    this.#asking.set(followId, done)
-    return done
+      .finally(() => this.#turns.get(turn) === done && this.#turns.delete(turn))
+    this.#turns.set(turn, done)
   }
 
   /** Within a change: what the source gives out no more, people find as ended. */
@@ -96,13 +118,14 @@ class Copying {
   }
 
   #copyAll() {
-    for (const id of this.#sources.keys()) if (!this.#asking.has(id)) this.copy(id)
+    for (const id of this.#sources.keys()) this.#copy(id)
   }
 
+  /** Takes one answer: a source may always have more to tell. */
   async #copyNew(followId: string) {
     const { changes, rows } = this.node
     const asked = new Set<string>()
-    for (let isAll = false; !isAll; ) {
+    for (;;) {
       const known = this.#sources.get(followId)
       if (!known) return
       asked.add(known.address)
@@ -111,19 +134,31 @@ class Copying {
         await changes.make(() => this.#markEnded(followId, known))
         return
       }
-      if (news.movedTo !== '') {
-        // changes are numbered anew there; what is here already isn't copied again
-        const moved = { ...known, address: news.movedTo, after: 0, starts: [] }
-        await changes.make(() => rows.put(sourcesScope, source, followId, moved))
-        // where two nodes name each other, it is still on its way
-        if (asked.has(news.movedTo)) return
-        continue
-      }
-      if (news.posts.length === 0 && news.isAll) return
-      const files = await this.#fetchFiles(followId, known, news.posts)
-      await changes.make(() => this.#take(followId, known, news, files))
-      isAll = news.isAll
+      if (news.movedTo === '') return this.#takeAll(followId, known, news)
+      // changes are numbered anew there; what is here already isn't copied again
+      const moved = { ...known, address: news.movedTo, after: 0, starts: [] }
+      await changes.make(() => rows.put(sourcesScope, source, followId, moved))
+      // where two nodes name each other, it is still on its way
+      if (asked.has(news.movedTo)) return
     }
+  }
+
+  async #takeAll(followId: string, known: Source, { posts, profiles, upTo, starts, isAll }: Posts) {
+    const { changes, rows } = this.node
+    if (posts.length === 0 && isAll) return
+    const people = new Map(
+      profiles.slice(0, mostPeople).map((signed) => [digestId(readProfile(signed).accountKey), signed]),
+    )
+    for (const post of posts) {
+      if (!this.#copyOf(followId, known, post).isOld) {
+        const files = await this.#fetchFiles(followId, known, post)
+        await changes.make(() => this.#take(followId, known, post, people, files))
+      }
+    }
+    await changes.make(() => {
+      if (rows.read(sourcesScope, source, followId))
+        rows.put(sourcesScope, source, followId, { ...known, after: upTo, starts })
+    })
   }
 
   async #ask(followId: string, known: Source) {
@@ -136,64 +171,65 @@ class Copying {
     return decode(Posts, new Uint8Array(answer.content))
   }
 
-  async #fetchFiles(followId: string, known: Source, posts: readonly Post[]): Promise<FetchedFiles> {
+  #copyOf(followId: string, { communityId, channelId }: Source, { id, withdrawn, edition }: Post) {
+    const messageId = digestId(`${followId} ${id}`)
+    const before = findMessage(this.node, channelScope(communityId, channelId), messageId)
+    // whoever manages messages here may have deleted it
+    const isOld = before ? before.content.withdrawn || (!withdrawn && before.content.edition >= edition) : withdrawn
+    return { messageId, before, isOld }
+  }
+
+  async #fetchFiles(followId: string, known: Source, post: Post): Promise<FetchedFiles> {
     const { communityId, origin, secret, address } = known
     const asked = { communityId: origin.communityId, followId, secret }
     const fetched = new Map<string, Uint8Array>()
-    for (const post of posts) {
-      if (post.withdrawn) continue
-      for (const { fileId } of attachedTo(post)) {
-        if (!isId(fileId) || this.node.files.find(communityId, fileId)) continue
-        if (address === this.node.address) {
-          const content = lentFile(this.node, asked, post.id, fileId)
-          if (content) fetched.set(fileId, content)
-          continue
-        }
-        const answer = await this.#fetch(`${this.#addressOf(followId, known)}/${post.id}/${fileId}`, largestFile)
-        if (answer.ok && answer.isWhole) fetched.set(fileId, answer.content)
+    for (const { fileId } of post.withdrawn ? [] : attachedTo(post)) {
+      if (!isId(fileId) || this.node.files.find(communityId, fileId)) continue
+      if (address === this.node.address) {
+        const content = lentFile(this.node, asked, post.id, fileId)
+        if (content) fetched.set(fileId, content)
+        continue
       }
+      const answer = await this.#fetch(`${this.#addressOf(followId, known)}/${post.id}/${fileId}`, largestFile)
+      if (answer.ok && answer.isWhole) fetched.set(fileId, answer.content)
     }
     return fetched
   }
 
-  #take(followId: string, known: Source, { posts, profiles, upTo, starts }: Posts, files: FetchedFiles) {
-    const { rows, communities } = this.node
-    const community = communities.find(known.communityId)
-    const isThere = community?.get(channel, known.channelId) && community.about?.keptBy === ''
-    if (!community || !isThere) {
-      this.end(followId)
-      return
-    }
-    for (const signed of profiles) {
-      const { id, known: theirs } = openProfile(signed)
-      const before = community.get(profile, id)?.profile
-      const isNewer = !before || (theirs.profile.number > before.number && goesOn(before, theirs.profile))
-      if (isNewer) rows.put(community.id, profile, id, theirs)
-    }
-    for (const post of posts) this.#put(followId, known, post, files)
-    rows.put(sourcesScope, source, followId, { ...known, after: upTo, starts })
-  }
+  /** Puts a post into the channel, with those whom it names. Whoever has it followed brings no more than they may write. */
+  #take(followId: string, known: Source, post: Post, people: ReadonlyMap<string, SignedProfile>, files: FetchedFiles) {
+    const { rows, communities, rates } = this.node
+    const { communityId, channelId, origin } = known
+    const community = communities.find(communityId)
+    const isThere = community?.get(channel, channelId) && community.about?.keptBy === ''
+    if (!community || !isThere) return this.end(followId)
 
-  #put(followId: string, { communityId, channelId, origin }: Source, post: Post, files: FetchedFiles) {
     const { id, withdrawn, authorId, device, box, signature, edition, editedAt } = post
-    const scope = channelScope(communityId, channelId)
-    const messageId = digestId(`${followId} ${id}`)
-    const before = findMessage(this.node, scope, messageId)
-    // whoever manages messages here may have deleted it
-    if (before?.content.withdrawn || box.length > largestBox) return
+    const { messageId, before, isOld } = this.#copyOf(followId, known, post)
+    if (isOld || box.length > largestBox) return
     if (withdrawn) {
       if (before) withdraw(this.node, { communityId, channelId, messageId }, before)
       return
     }
-    if (before && before.content.edition >= edition) return
+    let taken = 1
+    for (const named of [authorId, ...mentionedIn(decode(Content, box).text)].slice(0, mostNamed)) {
+      const signed = people.get(named)
+      const present = community.get(profile, named)
+      if (!signed || (present && sameBytes(present.content, signed.content))) continue
+      const theirs = openProfile(signed).known
+      if (present && (theirs.profile.number <= present.profile.number || !goesOn(present.profile, theirs.profile)))
+        continue
+      rows.put(communityId, profile, named, theirs)
+      taken++
+    }
+    rates.demand(`${origin.followedBy} copies`, copiesAMinute, minuteMs, "you're sending messages too fast", taken)
     const written = { authorId, device, keys: [], box, signature, edition }
     const times = { sentAt: Math.min(post.sentAt, Date.now()), editedAt, withdrawn, threadId: '' }
     const copied = { ...written, ...times, origin: { ...origin, messageId: id } }
-    this.node.rows.put(scope, message, messageId, copied, { born: before?.born })
-    for (const { fileId } of attachedTo(post)) {
-      const content = files.get(fileId)
-      if (!content || this.node.files.find(communityId, fileId)) continue
+    rows.put(channelScope(communityId, channelId), message, messageId, copied, { born: before?.born })
+    for (const [fileId, content] of files) {
       try {
+        countStored(rates, origin.followedBy, content.length)
         this.node.files.put({ id: fileId, communityId, channelId, accountId: authorId, belongsTo: messageId }, content)
       } catch (error) {
         // without room for it the announcement comes alone

@@ -112,8 +112,8 @@ test('whoever follows a channel gets what is announced after its node came back 
   for (const text of since) await news.say(anna, text)
   await other.start()
   await expect.poll(async () => (await home.texts(ben).catch(() => [])).slice(6)).toEqual(since)
-  const { following } = await cleo.ask(core.follows, late)
-  expect(following).toMatchObject([{ hasEnded: true }])
+  const following = async () => (await cleo.ask(core.follows, late)).following
+  await expect.poll(following).toMatchObject([{ hasEnded: true }])
 })
 
 test('nobody follows what is sealed, or into what they don’t manage', async () => {

@@ -76,6 +76,9 @@ export const Posts = growing({
 export type Posts = Value<typeof Posts>
 
 export const mostFollows = 50
+/** That one account has begun, in all communities of a node, and for how many a member gives out a community's channels. */
+export const mostFollowsOfOne = 200
+export const mostFollowersOfOne = 20
 
 /** Lets somebody who knows a secret have what is announced from now on; the answer is the number from which. */
 export const lendChannel = nodeOperation(

@@ -3,12 +3,12 @@ import * as core from '../../../src/core_bridge/core'
 import { mayManageChannel } from '../../model/community'
 import { isId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
-import { followPurpose, followText, profile } from '../../model/rows'
+import { followPurpose, followText, member, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, demandVoice, ownCommunity } from '../../node/rules'
 import { isSigned } from '../../node/signatures'
 import { seenChannel } from '../messages/writing'
-import { copyingOf } from './copying'
+import { copyingOf, knownSources } from './copying'
 import { rememberMoves } from './lending'
 import {
   countFollowers,
@@ -16,13 +16,15 @@ import {
   follower,
   lendChannel,
   listSources,
+  mostFollowersOfOne,
   mostFollows,
+  mostFollowsOfOne,
   receive,
   source,
   sourcesScope,
 } from './model'
 
-const mostFollowers = 10_000
+const noMore = "There can't be any more of these. Remove one first."
 
 export const serveFollows = (node: HomeNode) => {
   const { rows, communities } = node
@@ -35,10 +37,19 @@ export const serveFollows = (node: HomeNode) => {
     demand(!place.encrypted, "Only announcement channels that aren't end-to-end encrypted can be followed.")
     const scope = officeScope(communityId)
     demand(isId(followId) && isId(secretDigest) && !rows.find(scope, follower, followId), 'bad follow')
-    demand(rows.list(scope, follower).length < mostFollowers, 'too large')
+    const own = rows.list(scope, follower).filter(([, { by }]) => by === who.accountId)
+    demand(own.length < mostFollowersOfOne, noMore)
     const since = rows.latest
     rows.put(scope, follower, followId, { channelId, by: who.accountId, secretDigest, since })
     return since
+  })
+
+  // nobody stays on as the one who follows
+  node.onCommitted(member, ({ scope: communityId, id, value }) => {
+    const scope = officeScope(communityId)
+    const followers = value ? [] : rows.list(scope, follower).filter(([, { by }]) => by === id)
+    if (followers.length === 0) return
+    node.changes.make(() => followers.map(([followId]) => rows.remove(scope, follower, followId))).catch(console.error)
   })
 
   node.change(receive, ({ followId, title, source: wanted }, who) => {
@@ -55,9 +66,10 @@ export const serveFollows = (node: HomeNode) => {
     const signed = device && isSigned(device.signKey, followPurpose, text, origin.signature)
     demand(isTheirs && signed === true, 'a follow must be signed by this device')
     demand(isId(followId) && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
-    const others = rows.list(sourcesScope, source).filter(([, known]) => known.communityId === communityId)
-    const isFree = Math.max(others.length, rows.list(scope, follow).length) < mostFollows
+    const sources = knownSources(node)
+    const isFree = Math.max(sources.of(communityId).length, rows.list(scope, follow).length) < mostFollows
     demand(isFree, 'a community can follow at most 50 channels')
+    demand(sources.of(origin.followedBy).length < mostFollowsOfOne, noMore)
     rows.put(scope, follow, followId, { title, by: origin.followedBy, hasEnded: false })
     rows.put(sourcesScope, source, followId, { ...wanted, address: new URL(wanted.address).origin })
   })
@@ -73,10 +85,12 @@ export const serveFollows = (node: HomeNode) => {
   node.answer(listSources, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
     demand(community.isOwner(who.accountId), "Only the community's owner can move it.")
-    return rows.list(sourcesScope, source).flatMap(([followId, known]) => {
-      const title = rows.read(channelScope(communityId, known.channelId), follow, followId)?.title
-      return known.communityId === communityId && title !== undefined ? { followId, title, source: known } : []
-    })
+    return knownSources(node)
+      .of(communityId)
+      .flatMap(([followId, known]) => {
+        const title = rows.read(channelScope(communityId, known.channelId), follow, followId)?.title
+        return title !== undefined ? { followId, title, source: known } : []
+      })
   })
 
   node.answer(countFollowers, ({ communityId }, who) => {

@@ -1,0 +1,65 @@
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { emptyOf, encode } from '../../../src/core_bridge/wire'
+import { randomId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
+import { about, Content, channel, message, newChannel, noAbout, textContent } from '../../model/rows'
+import { openDatabase } from '../../node/database'
+import { HomeNode } from '../../node/home_node'
+import { minuteMs } from '../../node/rates'
+import { copyingOf } from './copying'
+import { Posts, Source, source, sourcesScope } from './model'
+
+const folder = mkdtempSync(join(tmpdir(), 'velwyn-copying-'))
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true })
+})
+
+test('a source that always has more to tell fills a channel no faster than people do', async () => {
+  const post = { ...emptyOf(Posts), isAll: false }
+  let asked = 0
+  const endless = createServer((_request, response) => {
+    asked++
+    const written = {
+      authorId: randomId(),
+      device: '',
+      signature: new Uint8Array(),
+      edition: 0,
+      sentAt: 1,
+      editedAt: 0,
+    }
+    const box = encode(Content, textContent('more'))
+    const posts = Array.from({ length: 100 }, () => ({ ...written, id: randomId(), box, withdrawn: false }))
+    response.end(encode(Posts, { ...post, upTo: asked, posts }))
+  }).listen(0, '127.0.0.1')
+  await once(endless, 'listening')
+  const address = `http://127.0.0.1:${(endless.address() as AddressInfo).port}`
+
+  vi.useFakeTimers({ toFake: ['setInterval', 'Date'] })
+  const database = openDatabase(folder)
+  const node = new HomeNode(database, 'http://127.0.0.1:1')
+  const [communityId, channelId] = [randomId(), randomId()]
+  const scope = channelScope(communityId, channelId)
+  await node.changes.make(() => {
+    node.rows.put(communityId, about, communityId, { ...noAbout, kind: 'community' })
+    node.rows.put(scope, channel, channelId, newChannel)
+    const followed = { ...emptyOf(Source), communityId, channelId, address }
+    for (const id of ['first', 'second']) node.rows.put(sourcesScope, source, id, followed)
+  })
+  copyingOf(node)
+  const copied = () => node.rows.stored(scope, message).length
+  for (const [round, most] of [120, 240].entries()) {
+    vi.advanceTimersByTime(minuteMs)
+    await expect.poll(copied).toBe(most)
+    // each follow asks once
+    await expect.poll(() => asked).toBe(2 * (round + 1))
+  }
+  endless.close()
+  database.close()
+})
