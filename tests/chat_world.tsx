@@ -40,6 +40,7 @@ const channel = (channelId: string) =>
     canSend: true,
     canReact: true,
     canAttach: true,
+    canMentionEveryone: true,
   })
 
 const engine = make(core.CommunityView, {

@@ -9,7 +9,6 @@ export const connectQuietCore = (answers: Answers) => {
   const settings = new Map<string, string>()
   const fake = connectFakeCore({
     linesUpdate: { token: '1', lines: [] },
-    moderationUpdate: { token: '1' },
     newMessages: [],
     blockedIds: [],
     typingNames: [],

@@ -3,8 +3,8 @@
  * out from them which devices a channel is sealed for.
  *
  * The owner may do everything. Everybody else has the permissions of "everyone" and of their roles, ranks as high as the
- * highest of these, and acts only on people and roles below. A channel's overwrites come last: those of everyone, then of
- * the roles, then the member's own.
+ * highest of these that moderates or manages, and acts only on people and roles below. A channel's overwrites come last: those
+ * of everyone, then of the roles, then the member's own.
  */
 
 import type { PermsView } from '../../src/core_bridge/core'
@@ -13,6 +13,7 @@ import { activeDevices, type Device } from './profile'
 import {
   type Author,
   about,
+  away,
   type Channel,
   category,
   channel,
@@ -49,6 +50,9 @@ export type Permission = (typeof permissionNames)[number]
 
 const allPermissions = (1 << permissionNames.length) - 1
 const permissionBit = (name: Permission) => 1 << permissionNames.indexOf(name)
+
+/** Roles that allow nothing else protect nobody and put nobody above others. */
+const plainPermissions = ['send', 'invite', 'mentionEveryone'] as const
 
 export const permissionBits = (perms: Partial<PermsView>) =>
   permissionNames.reduce((bits, name) => (perms[name] ? bits | permissionBit(name) : bits), 0)
@@ -196,11 +200,17 @@ export const onlyThrough = (community: Community, userId: string, roleId: number
 export const may = (community: Community, userId: string, permission: Permission) =>
   (permissionsOf(community, userId) & permissionBit(permission)) !== 0
 
-/** Above every role for the owner, 0 for somebody without one. */
+const isPlain = ({ permissions }: Role) =>
+  (permissions & ~plainPermissions.reduce((bits, name) => bits | permissionBit(name), 0)) === 0
+
+/** How high a role stands where it comes to power. Its stored rank gives it a place in lists. */
+export const powerOf = (one: Role) => (isPlain(one) ? 0 : one.rank)
+
+/** Above every role for the owner, 0 for somebody whose roles neither moderate nor manage. */
 export const rankOf = (community: Community, userId: string) => {
   if (community.isOwner(userId)) return Number.POSITIVE_INFINITY
   const known = community.get(member, userId)
-  return known ? Math.max(...rolesOf(community, known).map(({ rank }) => rank), 0) : 0
+  return known ? Math.max(...rolesOf(community, known).map(powerOf), 0) : 0
 }
 
 /** Whether somebody may act on another member: never on oneself, the owner, or somebody as high. */
@@ -210,6 +220,20 @@ export const mayActOn = (community: Community, userId: string, targetId: string,
   community.get(member, targetId) !== undefined &&
   !community.isOwner(targetId) &&
   rankOf(community, userId) > rankOf(community, targetId)
+
+export const mayChangeRole = (community: Community, userId: string, one: Role) =>
+  may(community, userId, 'manageRoles') && powerOf(one) < rankOf(community, userId)
+
+/** Whether somebody may give a role to anybody at all. */
+export const mayGive = (community: Community, userId: string, one: Role) =>
+  isPlain(one) ? may(community, userId, 'manageRoles') : mayChangeRole(community, userId, one)
+
+/** Plain roles go to every other member, the owner included, the others to those below. */
+export const mayGiveTo = (community: Community, userId: string, targetId: string, roleId: string) => {
+  const known = community.get(role, roleId)
+  if (!known || roleId === everyoneRow || userId === targetId || !community.get(member, targetId)) return false
+  return mayGive(community, userId, known) && (isPlain(known) || mayActOn(community, userId, targetId, 'manageRoles'))
+}
 
 /** They post announcements. */
 export const managesMessages = (community: Community, userId: string) =>
@@ -227,6 +251,22 @@ const belongs = (community: Community, userId: string) =>
 /** Whatever such a member reads, whoever runs the node can read too. */
 const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
 
+/** Those who went away from their computer are moved there, so nobody makes a noise. */
+export const isAwayChannel = (community: Community, channelId: string) => {
+  const { channelId: chosen, minutes = 0 } = community.get(away, '') ?? {}
+  return minutes > 0 && chosen === channelId
+}
+
+const inMessages = ChannelRight.attach | ChannelRight.mentionEveryone
+const inTalks = ChannelRight.speak | ChannelRight.share | ChannelRight.soundboard
+
+/** What is allowed and can be done: who doesn't write sends no pictures either, and who doesn't come in says nothing. */
+const usable = (community: Community, channelId: string, bits: number) => {
+  if (!(bits & ChannelRight.view)) return 0
+  const writes = bits & ChannelRight.send ? bits : bits & ~inMessages
+  return bits & ChannelRight.connect && !isAwayChannel(community, channelId) ? writes : writes & ~inTalks
+}
+
 /** What a member may do in a channel, without regard to a timeout; also in one that is only thought of. */
 export const channelRights = (
   community: Community,
@@ -236,7 +276,9 @@ export const channelRights = (
 ) => {
   const known = community.get(member, userId)
   if (!place || !known || !belongs(community, userId)) return 0
-  if (community.isOwner(userId) && community.about?.kind === 'community') return allInChannel
+  if (community.isOwner(userId) && community.about?.kind === 'community') {
+    return usable(community, channelId, allInChannel)
+  }
   const isServerReader = place.serverReaders.includes(userId)
   const isClosedTo = place.encrypted && isOnServer(known) && !isServerReader
   if (isClosedTo && community.about?.kind === 'community') return 0
@@ -265,7 +307,7 @@ export const channelRights = (
   )
   // whoever lets a bot read a private channel lets it in
   if (isServerReader) bits |= ChannelRight.view
-  return bits & ChannelRight.view ? bits : 0
+  return usable(community, channelId, bits)
 }
 
 /** A bot on the server reads an encrypted channel or a conversation. */
@@ -301,12 +343,14 @@ export const authorThen = (
   { author, authorId }: Pick<Message, 'author' | 'authorId'>,
 ): Author => author ?? authorNow(community, channelId, authorId)
 
+type Target = Pick<Overwrite, 'kind' | 'targetId'>
+
 const isFor =
-  ({ kind, targetId }: Pick<Overwrite, 'kind' | 'targetId'>) =>
+  ({ kind, targetId }: Target) =>
   (other: Overwrite) =>
     other.kind === kind && other.targetId === targetId
 
-export const overwriteFor = (place: Channel, target: Pick<Overwrite, 'kind' | 'targetId'>): Overwrite =>
+export const overwriteFor = (place: Channel, target: Target): Overwrite =>
   place.overwrites.find(isFor(target)) ?? { kind: target.kind, targetId: target.targetId, allow: 0, deny: 0 }
 
 /** A channel with another overwrite for somebody; one that says nothing is none. */
@@ -327,6 +371,12 @@ export const isInTimeout = (community: Community, userId: string, now: number) =
 export const presentRights = (community: Community, channelId: string, userId: string, now: number) => {
   const bits = channelRights(community, channelId, userId)
   return isInTimeout(community, userId, now) ? bits & ~takenByTimeout : bits
+}
+
+/** Whether somebody may say what a role or a member may do in channels that they manage. */
+export const mayOverwrite = (community: Community, userId: string, { kind, targetId }: Target) => {
+  const known = kind === 'role' ? community.get(role, targetId) : undefined
+  return (known ? powerOf(known) : rankOf(community, targetId)) < rankOf(community, userId)
 }
 
 export const mayManageChannel = (community: Community, channelId: string, userId: string) =>

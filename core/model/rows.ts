@@ -196,6 +196,9 @@ export const profile: Kind<KnownProfile> = kind(24, 'community', KnownProfile, {
   },
 })
 
+/** The voice channel to which those are moved who went away from their computer; a community has one row of these. */
+export const away = kind(37, 'community', growing({ channelId: field(1, text), minutes: field(2, u32) }))
+
 /** Somebody who was asked to come and hasn't answered. */
 export const invited = kind(25, 'community', growing({ by: field(1, text), at: field(2, u64) }))
 

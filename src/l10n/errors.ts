@@ -6,6 +6,7 @@ import { messageOf } from '../core_bridge/native_core'
 import catalog from './error_catalog.json'
 import { type L, pageErrors } from './gen/l'
 import { tr } from './locales'
+import { needLabel } from './need_label'
 
 type MessageName = keyof L
 type Entry = readonly [pattern: RegExp, message: MessageName, counted: boolean]
@@ -54,7 +55,8 @@ const fill = (name: MessageName, groups: Readonly<Record<string, string>>, count
   if (typeof message !== 'function') return String(message)
   if (counted) return message.call(tr, Number.parseInt(groups.count ?? '', 10) || 0) as string
   const translated = Object.entries(groups).map(
-    ([argument, group]) => [argument, translateGroup(group, depth)] as const,
+    ([argument, group]) =>
+      [argument, argument === 'permission' ? needLabel(tr, group) : translateGroup(group, depth)] as const,
   )
   const [only] = translated
   return message.call(tr, translated.length === 1 && only ? only[1] : Object.fromEntries(translated)) as string

@@ -1,9 +1,9 @@
 /** Who manages a community's channels says where those go who went away. */
 import * as core from '../../../src/core_bridge/core'
-import { channel } from '../../model/rows'
+import { away, channel } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, managed } from '../../node/rules'
-import { away, minuteChoices } from './model'
+import { minuteChoices } from './model'
 
 export const serveAway = (node: HomeNode) => {
   node.change(core.setAfk, ({ communityId, channelId, idleMinutes: minutes }, who) => {

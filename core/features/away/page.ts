@@ -3,9 +3,10 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
 import { channelsInOrder, may } from '../../model/community'
+import { away } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
-import { away, minuteChoices } from './model'
+import { minuteChoices } from './model'
 
 interface IdleDetector extends EventTarget {
   readonly userState: 'active' | 'idle' | null

@@ -6,7 +6,7 @@ import { Owner } from '../../../src/platform/owner'
 import { randomId } from '../../model/ids'
 import { channel, member } from '../../model/rows'
 import { BotMemory } from './bot_memory'
-import { calm, Paused, perform } from './deeds'
+import { calm, NotToThem, Paused, perform } from './deeds'
 import { tellDirectly } from './direct'
 import { dueTimers } from './due_timers'
 import { type Flow, readRules } from './language/flow'
@@ -180,6 +180,11 @@ export class BlocksBot extends Owner {
         try {
           await perform(bot, deed, event)
         } catch (error) {
+          if (error instanceof NotToThem) {
+            const text = "You stand above me, so I can't change your roles."
+            if (event.messageId !== '') await perform(bot, { kind: 'reply', text, buttons: [] }, event)
+            throw error
+          }
           // what can't be done here and now is left out
           if (error instanceof Paused || !(error instanceof CoreError)) throw error
         }

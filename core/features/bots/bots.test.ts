@@ -142,7 +142,7 @@ when someone takes a reaction back
   }
 
   await react(true)
-  const reason = "You don't have the permission for that."
+  const reason = 'The bot lacks the permission "manage_roles".'
   await expect.poll(bot).toMatchObject({ running: true, connected: false, error: reason })
   await anna.ask(core.setMemberRole, { communityId, userId: botId, roleId: staff, given: true })
   const { rules = '' } = (await bot()) ?? {}
@@ -153,6 +153,24 @@ when someone takes a reaction back
   await expect.poll(rolesOfBen).toEqual([guest])
   await react(false)
   await expect.poll(rolesOfBen).toEqual([])
+
+  // the owner tries it too; and a role that stands above the bot isn't given in silence
+  await anna.ask(core.react, { ...room, messageId, emoji: '👍', added: true })
+  const ownRoles = async () => (await anna.ask(core.profile, { userId: anna.id, communityId })).roles
+  await expect.poll(ownRoles).toMatchObject([{ name: 'Guest' }])
+  await anna.ask(core.saveRole, {
+    communityId,
+    roleId: guest,
+    name: 'Guest',
+    perms: make(core.PermsView, { kick: true }),
+  })
+  await anna.ask(core.react, { ...room, messageId, emoji: '👍', added: false })
+  await expect.poll(() => room.texts(anna)).toContain("You stand above me, so I can't change your roles.")
+  await anna.ask(core.setMemberRole, { communityId, userId: botId, roleId: staff, given: false })
+  const low = await makeRole('Helpers', { manageRoles: true })
+  await anna.ask(core.setMemberRole, { communityId, userId: botId, roleId: low, given: true })
+  await react(true)
+  await expect.poll(bot).toMatchObject({ error: 'The role "Guest" stands above the bot\'s own.' })
 
   await anna.ask(core.removeBot, { communityId, botId })
   expect(await anna.ask(core.bots, room)).toEqual([])

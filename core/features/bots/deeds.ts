@@ -6,6 +6,8 @@ import {
   channelRights,
   channelsInOrder,
   may,
+  mayGive,
+  mayGiveTo,
   mayInChannel,
   type Permission,
 } from '../../model/community'
@@ -36,6 +38,13 @@ export class Paused extends CoreError {
   }
 }
 
+/** It can't be done to somebody who stands above the bot. They are told, and nothing follows that would say it is done. */
+export class NotToThem extends CoreError {
+  constructor() {
+    super("target's role is not below yours")
+  }
+}
+
 const noSending = "You can't send messages in this channel."
 
 /** What others wrote may have come into a text: it calls nobody but those it names. */
@@ -50,8 +59,16 @@ const communityOf = ({ node, community }: ServerBot, { conversationId }: BotEven
   return here
 }
 
-const demandPermission = ({ id }: ServerBot, community: Community, permission: Permission) => {
-  if (!may(community, id, permission)) throw new Paused("You don't have the permission for that.")
+/** As rules name what they need. */
+const permissions = {
+  send: 'send',
+  kick: 'kick',
+  manage_roles: 'manageRoles',
+  manage_messages: 'manageMessages',
+} as const satisfies Readonly<Record<string, Permission>>
+
+const demandPermission = ({ id }: ServerBot, community: Community, need: keyof typeof permissions) => {
+  if (!may(community, id, permissions[need])) throw new Paused(`The bot lacks the permission "${need}".`)
 }
 
 /** The channel that a rule names, else where it happened, else the first open one. */
@@ -64,7 +81,7 @@ const channelFor = (bot: ServerBot, community: Community, named: string | null, 
     if (known.encrypted && !has(channelId, ChannelRight.view)) {
       throw new Paused('Only the owner can let a bot on the server read an encrypted channel.')
     }
-    if (!has(channelId, ChannelRight.send)) throw new Paused(noSending)
+    if (!has(channelId, ChannelRight.send)) throw new Paused(`The bot can't write in #${known.name}.`)
     return channelId
   }
   if (community.about?.kind === 'community') demandPermission(bot, community, 'send')
@@ -143,7 +160,7 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: 
   switch (deed.kind) {
     case 'delete_message': {
       const rights = channelRights(community, channelId, bot.id)
-      if (!(rights & ChannelRight.manageMessages)) demandPermission(bot, community, 'manageMessages')
+      if (!(rights & ChannelRight.manageMessages)) demandPermission(bot, community, 'manage_messages')
       return node.changes.make(() => writings(node).remove(communityId, channelId, messageId, who))
     }
     case 'timeout':
@@ -153,11 +170,14 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: 
       )
     case 'add_role':
     case 'remove_role': {
-      demandPermission(bot, community, 'manageRoles')
+      demandPermission(bot, community, 'manage_roles')
       const roleId = Number(deed.role.slice(1))
-      if (!community.get(role, String(roleId))) throw new Paused('That role no longer exists.')
+      const known = community.get(role, String(roleId))
+      if (!known) throw new Paused('That role no longer exists.')
       const given = deed.kind === 'add_role'
       if ((community.get(member, userId)?.roleIds.includes(roleId) ?? !given) === given) return
+      if (!mayGive(community, bot.id, known)) throw new Paused(`The role "${known.name}" stands above the bot's own.`)
+      if (!mayGiveTo(community, bot.id, userId, String(roleId))) throw new NotToThem()
       return node.changes.make(() => giveRole(node, { communityId, userId, roleId, given }, who))
     }
   }

@@ -1,7 +1,7 @@
 /** Bots of a community: whoever manages them adds, changes and removes them here. */
 import * as core from '../../../src/core_bridge/core'
 import { decode } from '../../../src/core_bridge/wire'
-import type { Community } from '../../model/community'
+import { ChannelRight, type Community, mayInChannel, withOverwrite } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { Content, channel, profile } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
@@ -113,8 +113,19 @@ export const serveBots = (node: HomeNode) => {
       return botId
     }
     const place = community.get(channel, channelId)
-    demand(place !== undefined && !place.encrypted && !place.isVoice, 'That channel no longer exists.')
-    return addBot(node, community, 'webhook', botName(name), { channelId, secretDigest, holderId: who.accountId })
+    if (!place || place.encrypted || place.isVoice) return refuse('That channel no longer exists.')
+    demand(
+      mayInChannel(community, channelId, who.accountId, ChannelRight.send),
+      "You can't send messages in this channel.",
+    )
+    const id = addBot(node, community, 'webhook', botName(name), { channelId, secretDigest, holderId: who.accountId })
+    // whoever writes there has it write there too, also where members can't
+    if (!mayInChannel(community, channelId, id, ChannelRight.send)) {
+      const allow = ChannelRight.view | ChannelRight.send
+      const opened = withOverwrite(place, { kind: 'member', targetId: id, allow, deny: 0 })
+      node.rows.put(channelScope(communityId, channelId), channel, channelId, opened)
+    }
+    return id
   })
 
   node.change(core.saveBot, ({ communityId, botId, rules, running }, who) => {
@@ -156,10 +167,12 @@ export const serveBots = (node: HomeNode) => {
     node.log(communityId, who.accountId, entry)
   })
 
-  node.answer(core.botCommands, ({ communityId }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+  node.answer(core.botCommands, ({ communityId, channelId }, who) => {
+    const { community } = seenChannel(node, communityId, channelId, who)
     return atWork.in(community).flatMap((one) => {
-      if (!(one instanceof BlocksBot)) return []
+      // nobody answers where the bot doesn't read
+      const hears = mayInChannel(community, channelId, one.bot.id, ChannelRight.view)
+      if (!(one instanceof BlocksBot) || !hears) return []
       const botName = community.get(profile, one.bot.id)?.profile.name ?? ''
       return one.commands.map(({ name, description, args }) => ({
         name: name.toLowerCase(),

@@ -24,6 +24,8 @@ const meet = async () => {
 
 test('a service posts through its secret address, until there is a new one', async () => {
   const { anna, ben, room } = await meet()
+  // where only moderators write, whoever sets it up has it write too
+  await anna.ask(core.setChannelKind, { ...room, kind: 'announcement' })
   const { botId, url } = await anna.ask(core.createWebhook, { ...room, name: 'Builds' })
   const post = async (address: string, body: string) => (await fetch(address, { method: 'POST', body })).status
   expect(await post(url, JSON.stringify({ content: 'Build 7 is done, <@everyone>' }))).toBe(204)

@@ -69,7 +69,7 @@ test('roles rank in the order of their making, and give no more than their giver
   await expect(save(ben, 'Boss', { ...none, ban: true })).rejects.toThrow("You don't have the permission")
   await expect(save(ben, 'Keeper', none, keeper)).rejects.toThrow("You don't have the permission")
   await ben.ask(core.setMemberRole, { communityId, userId: cleo.id, roleId: helper, given: true })
-  const { roles } = await ben.ask(core.moderation, room)
+  const { roles } = await ben.ask(core.moderation, { communityId, userId: cleo.id })
   expect(roles.map(({ name, editable, canGive }) => [name, editable, canGive])).toEqual([
     ['Keeper', false, false],
     ['Helper', true, true],

@@ -6,23 +6,25 @@ import {
   type Community,
   categoriesInOrder,
   channelsInOrder,
+  isAwayChannel,
   isPrivate,
   isSparedSlowMode,
   may,
   mayManageChannel,
   mayReadLog,
+  permissionsOf,
+  permsOf,
   presentRights,
   serverCanRead,
   theTwo,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { raidPauseSeconds } from '../../model/protection'
-import { type Channel, channel, invited, member } from '../../model/rows'
+import { away, type Channel, channel, invited, member } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
 import { initialsOf, nameIn } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
-import { away, isAwayChannel } from '../away/model'
 import { groupNames } from '../conversations/group_name'
 import { declined } from '../conversations/model'
 import { invitationsLastMs } from '../invitations/model'
@@ -55,13 +57,14 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     pinCount: channel.rows.all(pin).size,
     canSend: has(ChannelRight.send),
     canReact: has(ChannelRight.react),
-    canAttach: has(ChannelRight.attach) && has(ChannelRight.send),
+    canAttach: has(ChannelRight.attach),
     canConnect: has(ChannelRight.connect),
     canSpeak: has(ChannelRight.speak),
     isAfk: isAwayChannel(community, channelId),
     serverCanRead: serverCanRead(community, channelId),
     kind: place.kind,
     callingThread,
+    canMentionEveryone: has(ChannelRight.mentionEveryone),
   }
 }
 
@@ -136,5 +139,6 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     timeoutUntil: community.isOwner(me)
       ? 0
       : session.shownTime(community.id, community.get(member, me)?.timeoutUntil ?? 0),
+    perms: permsOf(permissionsOf(community, me)),
   }
 }

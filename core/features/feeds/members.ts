@@ -1,15 +1,25 @@
 /** Members and roles of a community as the application shows them. */
 import type { MemberView, ModerationView } from '../../../src/core_bridge/core'
-import { type Community, may, mayActOn, onlyThrough, permissionsOf, permsOf, rankOf } from '../../model/community'
+import {
+  type Community,
+  may,
+  mayActOn,
+  mayChangeRole,
+  mayGiveTo,
+  onlyThrough,
+  permissionsOf,
+  permsOf,
+} from '../../model/community'
 import { member, role } from '../../model/rows'
 import { colorIn, nameIn, rolesOf } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { silenced } from '../voice/model'
 
-export const memberViews = (session: Session, community: Community): readonly MemberView[] =>
-  [...community.all(member)]
+export const memberViews = (session: Session, community: Community): readonly MemberView[] => {
+  const { me } = session
+  const roles = may(community, me, 'manageRoles') ? [...community.all(role).keys()] : []
+  return [...community.all(member)]
     .map(([userId, { roleIds, timeoutUntil, botKind }]) => {
-      const { me } = session
       const mayDo = (permission: Parameters<typeof may>[2]) => mayActOn(community, me, userId, permission)
       // two people who talk to each other are equals
       const isOwner = community.isOwner(userId) && community.about?.kind !== 'direct'
@@ -25,7 +35,7 @@ export const memberViews = (session: Session, community: Community): readonly Me
         nameColor: colorIn(community, userId),
         canKick: mayDo('kick'),
         canBan: mayDo('ban'),
-        canEditRoles: mayDo('manageRoles'),
+        canEditRoles: roles.some((roleId) => mayGiveTo(community, me, userId, roleId)),
         canMakeOwner: isPerson && userId !== me && community.isOwner(me) && community.about?.kind === 'community',
         botKind,
         canTimeout: mayDo('kick'),
@@ -38,25 +48,22 @@ export const memberViews = (session: Session, community: Community): readonly Me
       }
     })
     .sort((a, b) => a.name.localeCompare(b.name))
+}
 
-export const moderationView = ({ me }: Session, community: Community): ModerationView => {
-  const mayManage = may(community, me, 'manageRoles')
-  const ownRank = rankOf(community, me)
+/** With the roles that may be given to one member, if it is about somebody. */
+export const moderationView = ({ me }: Session, community: Community, userId = ''): ModerationView => {
   const roles = [...community.all(role)].sort(([, a], [, b]) => b.rank - a.rank)
   return {
     isOwner: community.isOwner(me),
     perms: permsOf(permissionsOf(community, me)),
-    roles: roles.map(([id, { name, rank, permissions, color }]) => {
-      const below = mayManage && rank < ownRank
-      return {
-        roleId: Number(id),
-        name,
-        perms: permsOf(permissions),
-        color,
-        editable: below,
-        canGive: below && rank > 0,
-        reliedOn: permsOf(onlyThrough(community, me, Number(id))),
-      }
-    }),
+    roles: roles.map(([id, known]) => ({
+      roleId: Number(id),
+      name: known.name,
+      perms: permsOf(known.permissions),
+      color: known.color,
+      editable: mayChangeRole(community, me, known),
+      canGive: mayGiveTo(community, me, userId, id),
+      reliedOn: permsOf(onlyThrough(community, me, Number(id))),
+    })),
   }
 }

@@ -30,9 +30,8 @@ export const serveTransfers = (node: HomeNode) => {
     let upload = uploads.find(who, fileId)
     if (from === 0 || !upload) {
       const community = ownCommunity(communities, communityId, who)
-      const needed = ChannelRight.attach | ChannelRight.send
       const rights = presentRights(community, channelId, accountId, Date.now())
-      demand((rights & needed) === needed, "you can't attach files in this channel")
+      demand((rights & ChannelRight.attach) !== 0, "you can't attach files in this channel")
       demand(isId(fileId), 'bad id')
       demand(size > sealLength && size <= largestFile, 'files are at most 5 MB')
       rates.demand(`${accountId} uploads`, filesAMinute, minuteMs, "you're uploading too fast; wait a moment")

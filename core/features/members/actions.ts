@@ -1,5 +1,5 @@
 /** What moderators do to members, by hand or through a bot. */
-import { everyone, mayActOn, rankOf } from '../../model/community'
+import { everyone, mayActOn, mayGiveTo } from '../../model/community'
 import { officeScope } from '../../model/kind'
 import { ban, type Member, member, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
@@ -47,9 +47,9 @@ export const giveRole = (
 ) => {
   const { communityId, userId, roleId, given } = of
   const community = ownCommunity(node.communities, communityId, who)
-  const known = community.get(role, String(roleId)) ?? refuse('That role no longer exists.')
+  demand(community.get(role, String(roleId)) !== undefined, 'That role no longer exists.')
   demand(roleId !== everyone, 'bad role id')
-  demand(mayActOn(community, who.accountId, userId, 'manageRoles') && known.rank < rankOf(community, who.accountId))
+  demand(mayGiveTo(community, who.accountId, userId, String(roleId)))
   const others = (community.get(member, userId)?.roleIds ?? []).filter((id) => id !== roleId)
   changeMember(node, of, { roleIds: given ? [...others, roleId] : others })
   node.log(communityId, who.accountId, {

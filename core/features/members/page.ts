@@ -16,8 +16,8 @@ export const serveMembers = (table: OperationTable<Session>) => {
 
   forwardToCommunity(table, core.removeMember, core.setTimeout, core.endTimeout, core.setMemberRole, core.setNickname)
 
-  table.serve(core.moderation, ({ communityId }, session) =>
-    moderationView(session, session.community(communityId).community),
+  table.serve(core.moderation, ({ communityId, userId }, session) =>
+    moderationView(session, session.community(communityId).community, userId),
   )
 
   table.serve(core.memberTimeout, ({ communityId, userId }, session) => {

@@ -4,8 +4,10 @@ import {
   channelRights,
   everyone,
   lostThrough,
+  mayChangeRole,
   mayInChannel,
   mayManageChannel,
+  mayOverwrite,
   onlyThrough,
   overwriteFor,
   permissionBits,
@@ -21,6 +23,7 @@ import { changeOverwrite, changeRole, mergedBits } from './model'
 
 /** The first role ranks here, each later one below. */
 const highestRank = 1000
+const noRoom = 'There is no room below your own role for a new one.'
 const wouldLoseIt = "You can't take away what you'd lose too and couldn't get back."
 
 export const serveRoles = (node: HomeNode) => {
@@ -29,15 +32,11 @@ export const serveRoles = (node: HomeNode) => {
   node.change(changeRole, ({ communityId, roleId, before, after }, who) => {
     const community = managed(communities, communityId, who, 'manageRoles')
     demandVoice(community, who)
-    const ownRank = rankOf(community, who.accountId)
     const all = [...community.all(role)]
     const known = roleId === undefined ? undefined : community.get(role, String(roleId))
     demand(roleId === undefined || known !== undefined, 'That role no longer exists.')
-    const rank = known?.rank ?? Math.min(highestRank + 1, ...all.map(([, each]) => each.rank || highestRank + 1)) - 1
-    demand(
-      rank < ownRank && (known !== undefined || rank > 0),
-      known ? undefined : 'There is no room below your own role for a new one.',
-    )
+    demand(!known || mayChangeRole(community, who.accountId, known))
+    const lowest = Math.min(highestRank + 1, ...all.map(([, each]) => each.rank || highestRank + 1)) - 1
     const present = known ?? { name: '', permissions: 0, color: undefined }
     const permissions = mergedBits(present.permissions, before.permissions, after.permissions)
     const given = permissions & ~present.permissions
@@ -46,6 +45,10 @@ export const serveRoles = (node: HomeNode) => {
     demand((given & permissionBits({ manageBots: true })) === 0 || community.isOwner(who.accountId))
     const id = roleId ?? Math.max(...all.map(([each]) => Number(each))) + 1
     demand((taken & onlyThrough(community, who.accountId, id)) === 0, wouldLoseIt)
+    // nobody lifts a role above their own, or others with it, by what they allow it
+    const keepsPlace = known !== undefined && mayChangeRole(community, who.accountId, { ...known, permissions })
+    const rank = keepsPlace ? known.rank : lowest
+    demand(keepsPlace || (rank > 0 && rank < rankOf(community, who.accountId)), noRoom)
     const name = known && after.name === before.name ? known.name : after.name
     const color = after.color === before.color ? present.color : after.color
     const isEveryone = id === everyone
@@ -68,8 +71,7 @@ export const serveRoles = (node: HomeNode) => {
     const isGone = kind === 'role' ? 'That role no longer exists.' : 'not a member'
     // what is left of somebody who has gone can only be taken away
     demand(known !== undefined || (after.allow | after.deny) === 0, isGone)
-    const rank = kind === 'role' ? (community.get(role, targetId)?.rank ?? 0) : rankOf(community, targetId)
-    demand(rank < rankOf(community, who.accountId))
+    demand(mayOverwrite(community, who.accountId, { kind, targetId }))
     const present = overwriteFor(place, { kind, targetId })
     const allow = mergedBits(present.allow, before.allow, after.allow)
     const deny = mergedBits(present.deny, before.deny, after.deny) & ~allow

@@ -7,9 +7,9 @@ import {
   channelRights,
   lostThrough,
   mayManageChannel,
+  mayOverwrite,
   overwriteFor,
   permissionBits,
-  rankOf,
   withOverwrite,
 } from '../../model/community'
 import { channel, member, type Overwrite, role } from '../../model/rows'
@@ -56,7 +56,6 @@ const reliedOn = (
 const overwriteView = (session: Session, community: Community, channelId: string, overwrite: Overwrite) => {
   const { kind, targetId, allow, deny } = overwrite
   const known = kind === 'role' ? community.get(role, targetId) : undefined
-  const rank = known?.rank ?? rankOf(community, targetId)
   return {
     kind,
     targetId,
@@ -64,7 +63,7 @@ const overwriteView = (session: Session, community: Community, channelId: string
     color: known?.color,
     allow,
     deny,
-    editable: rank < rankOf(community, session.me),
+    editable: mayOverwrite(community, session.me, overwrite),
     reliedOn: reliedOn(community, channelId, session.me, overwrite),
   }
 }

@@ -60,6 +60,40 @@ test('a manager can’t lock themselves out, and sees the private channels they 
   await expect.poll(() => secret.texts(cleo)).toEqual(['after'])
 })
 
+test('only roles that moderate or manage put somebody above others, and nobody lifts one above their own', async () => {
+  const { anna, ben, cleo, communityId, perms } = await gather()
+  const make = (name: string, more: Partial<core.PermsView> = {}) =>
+    anna.ask(core.saveRole, { communityId, name, perms: { ...perms, ...more } })
+  const give = (who: Person, { id }: Person, roleId: number) =>
+    who.ask(core.setMemberRole, { communityId, userId: id, roleId, given: true })
+  const [gardener, late] = [await make('Gardeners'), await make('Late moderators', { kick: true, manageRoles: true })]
+  const dora = await Person.create('Dora', node)
+  await new Room(communityId, '').bring(anna, dora)
+  await give(anna, cleo, gardener)
+  await give(anna, dora, late)
+  const membersFor = async (who: Person) => {
+    await who.ask(core.sync)
+    const { members = [] } = await who.ask(core.membersUpdate, { communityId, token: '' })
+    return (one: Person) => members.find(({ userId }) => userId === one.id)
+  }
+  const seen = await membersFor(dora)
+  expect([cleo, ben, anna].map((one) => seen(one)?.canTimeout)).toEqual([true, false, false])
+  const offered = async ({ id }: Person) => {
+    const { roles } = await dora.ask(core.moderation, { communityId, userId: id })
+    return roles.flatMap(({ canGive, name }) => (canGive ? name : []))
+  }
+  expect(await offered(anna)).toEqual(['Readers', 'Gardeners'])
+  await give(dora, anna, gardener)
+  await dora.ask(core.setTimeout, { communityId, userId: cleo.id, seconds: 60, reason: '' })
+  await expect(give(dora, ben, late)).rejects.toThrow("You don't have the permission")
+
+  // the older role begins to moderate: it comes to stand below hers
+  const more = { communityId, roleId: gardener, name: 'Gardeners', perms: { ...perms, kick: true } }
+  await dora.ask(core.saveRole, more)
+  expect((await membersFor(dora))(cleo)?.canKick).toBe(true)
+  expect((await membersFor(cleo))(dora)?.canKick).toBe(false)
+})
+
 test('two people who change one role or channel at once both keep what they changed', async () => {
   const { anna, ben, communityId, room, perms, readers } = await gather()
   const save = (person: Person, changes: Partial<core.PermsView>, name = 'Readers') =>

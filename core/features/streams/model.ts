@@ -5,7 +5,6 @@ import { field, growing } from '../../model/growing'
 import { Stream } from '../../protocol/media'
 import { nodeOperation } from '../../protocol/node_operation'
 import { signalKind } from '../../protocol/signals'
-import { isAwayChannel } from '../away/model'
 
 const SharedStream = growing({
   id: field(1, u32),
@@ -26,7 +25,6 @@ export const mayNotShare = (isCamera: boolean) =>
 
 /** Whether somebody may show anything there at this moment. */
 export const mayShareIn = (community: Community, channelId: string, userId: string) =>
-  !isAwayChannel(community, channelId) &&
   (presentRights(community, channelId, userId, Date.now()) & ChannelRight.share) !== 0
 
 export const streamOf = (isCamera: boolean) => (isCamera ? Stream.camera : Stream.screen)

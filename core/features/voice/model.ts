@@ -5,7 +5,6 @@ import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
 import { nodeOperation } from '../../protocol/node_operation'
 import { signalKind } from '../../protocol/signals'
-import { isAwayChannel } from '../away/model'
 
 const Guest = growing({
   userId: field(1, text),
@@ -69,7 +68,6 @@ export const silenced = kind(36, 'community', growing({ muted: field(1, bool), d
 
 /** Whether anything that somebody says or plays may be heard there at this moment. */
 export const mayBeHeardIn = (community: Community, channelId: string, userId: string) =>
-  !isAwayChannel(community, channelId) &&
   community.get(silenced, userId)?.muted !== true &&
   (presentRights(community, channelId, userId, Date.now()) & ChannelRight.speak) !== 0
 

@@ -1,10 +1,10 @@
 /** Where the person talks, and whether they are heard and hear. They are in one place at a time, whichever node keeps it. */
 import type { VoiceStatusView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
+import { isAwayChannel } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
-import { isAwayChannel } from '../away/model'
 import { tablesOf } from '../games/known_tables'
 import { streamListOf } from '../streams/stream_list'
 import { equipmentOf } from './equipment'

@@ -105,7 +105,7 @@ export const addExternalBot = asyncOperation(4, { communityId: text, name: text 
 export const apiBotsAvailable = asyncOperation(7, { communityId: text }, bool)
 export const blockSummary = syncOperation(17, { block: text }, text)
 export const botChannels = asyncOperation(19, { communityId: text, botId: text }, list(ChannelChoice))
-export const botCommands = asyncOperation(20, { communityId: text }, list(CommandView))
+export const botCommands = asyncOperation(20, { communityId: text, channelId: text }, list(CommandView))
 export const botTemplates = syncOperation(21, {}, list(TemplateView))
 export const botTest = asyncOperation(
   22,

@@ -38,6 +38,7 @@ export const ChannelView = record('ChannelView', {
   serverCanRead: bool, // a bot on the server reads the encrypted channel
   kind: ChannelKind, // means nothing for voice channels
   callingThread: text, // message in whose thread something waits for the user; empty: none
+  canMentionEveryone: bool, // the user may mention @everyone
 })
 export type ChannelView = Value<typeof ChannelView>
 

@@ -3,6 +3,7 @@ import { asyncOperation } from '../operations'
 import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 import { CategoryView, ChannelView } from './channels'
 import { DeclinedView } from './conversations'
+import { PermsView } from './roles'
 
 /** Conversations are small communities of their own. */
 export const CommunityKind = oneOf('community', 'direct', 'group')
@@ -28,6 +29,7 @@ export const CommunityView = record('CommunityView', {
   canReadLog: bool, // the user may read the moderation log
   idleMinutes: u32, // idle minutes before the move to the away channel; 0: never
   timeoutUntil: u64, // end of the user's own timeout, milliseconds since 1970; 0: none
+  perms: PermsView, // what the user may do there
 })
 export type CommunityView = Value<typeof CommunityView>
 

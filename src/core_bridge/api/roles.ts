@@ -27,7 +27,7 @@ export const RoleView = record('RoleView', {
   perms: PermsView, // the role's permissions
   color: optional(u32), // colour 0xRRGGBB; absent: none
   editable: bool, // the user may edit the role
-  canGive: bool, // the user may give the role to members and take it back
+  canGive: bool, // the user may give the role to the member asked about, and take it back
   reliedOn: PermsView, // what the user may do through this role alone, and so can't take from it
 })
 export type RoleView = Value<typeof RoleView>
@@ -86,7 +86,7 @@ export const effectivePerms = asyncOperation(
   { communityId: text, channelId: text, userId: text },
   EffectivePermsView,
 )
-export const moderation = asyncOperation(175, { communityId: text }, ModerationView)
+export const moderation = asyncOperation(175, { communityId: text, userId: optional(text) }, ModerationView)
 export const saveRole = asyncOperation(
   244,
   { communityId: text, roleId: optional(u32), name: text, perms: PermsView, color: optional(u32) },

@@ -1,30 +1,28 @@
-/** What the bots of the open community can be asked for. */
-import { computed, observableRef } from 'mobx'
+/** What bots can be asked for in the open channel. */
+import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
 import { HomePart } from '../home/home_part'
 
 export class BotCommands extends HomePart {
-  @observableRef accessor known: readonly core.CommandView[] = []
-
-  /** Nobody answers a command in a channel that no bot of the server reads. */
-  @computed get offered() {
-    const channel = this.home.place.currentChannel
-    return !channel?.encrypted || channel.serverCanRead ? this.known : []
-  }
+  @observableRef accessor offered: readonly core.CommandView[] = []
 
   override start() {
     this.react(
-      () => this.home.place.community,
-      (communityId) => this.#load(communityId),
+      () => [this.home.place.key, this.home.place.currentChannel?.serverCanRead],
+      () => {
+        this.offered = []
+        this.#load()
+      },
       { fireImmediately: true },
     )
-    this.own(onCoreEvent('bots', () => this.#load(this.home.place.community)))
+    this.own(onCoreEvent('bots', () => this.#load()))
   }
 
-  async #load(communityId: string | undefined) {
-    const known = communityId === undefined ? [] : ((await quietly(core.botCommands({ communityId }))) ?? [])
-    if (communityId === this.home.place.community) this.known = known
+  async #load() {
+    const { channel } = this.home.place
+    const offered = channel && (await quietly(core.botCommands(channel)))
+    if (channel === this.home.place.channel) this.offered = offered ?? []
   }
 }

@@ -87,14 +87,3 @@ export const testEvents = (l: L) =>
     ['time', l.botTestEventTimeOfDay],
     ['every', l.botTestEventTimer],
   ] as const
-
-/** What rules need their bot to be allowed. */
-export const needLabel = (l: L, need: string) => {
-  const labels: Readonly<Record<string, string>> = {
-    send: l.permSendMessages,
-    react: l.botPermissionReact,
-    manage_roles: l.permManageRoles,
-    manage_messages: l.permManageMessages,
-  }
-  return labels[need] ?? l.permKickMembers
-}

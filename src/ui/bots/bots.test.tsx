@@ -14,7 +14,7 @@ const key = (name: string) => page.getByTestId(name)
 const field = (name: string) => key(name).getByRole('textbox')
 
 const channels = [
-  make(core.ChannelView, { channelId: 'open', name: 'general' }),
+  make(core.ChannelView, { channelId: 'open', name: 'general', canSend: true }),
   make(core.ChannelView, { channelId: 'sealed', name: 'secret', encrypted: true }),
   make(core.ChannelView, { channelId: 'voice', name: 'lounge', isVoice: true }),
 ]

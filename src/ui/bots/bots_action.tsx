@@ -3,12 +3,10 @@ import RobotIcon from '@mui/icons-material/SmartToyRounded'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
-import type { HomeScreenState } from '../home/home_screen_state'
 
-export const botsAction = (home: HomeScreenState, community: CommunityView): Action | false =>
+export const botsAction = (community: CommunityView): Action | false =>
   community.kind === 'community' &&
-  (community.isOwner ||
-    (home.place.community === community.communityId && home.data.moderation?.perms.manageBots === true)) && {
+  community.perms.manageBots && {
     key: 'menu-bots',
     label: tr.botsTitle,
     icon: <RobotIcon />,

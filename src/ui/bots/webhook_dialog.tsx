@@ -63,8 +63,11 @@ const WebhookDialog = ({ channels, close }: WebhookDialogProps) => {
   )
 }
 
-/** Only open text channels can be written to from outside. */
+/** Only open text channels can be written to from outside, and by the leave of somebody who writes there. */
 export const askForWebhook = (channels: readonly ChannelView[]) =>
   showDialog<NewWebhook>((close) => (
-    <WebhookDialog channels={channels.filter(({ encrypted, isVoice }) => !encrypted && !isVoice)} close={close} />
+    <WebhookDialog
+      channels={channels.filter(({ encrypted, isVoice, canSend }) => !encrypted && !isVoice && canSend)}
+      close={close}
+    />
   ))

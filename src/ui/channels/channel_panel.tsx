@@ -70,7 +70,7 @@ const CommunityHeader = observer(({ home, community }: PanelProps & { readonly c
         </h2>
         <p className={list.subtitle}>{l.communityHostedOn(serverName(community.serverAddress))}</p>
       </div>
-      {home.data.moderation?.perms.invite && (
+      {community.perms.invite && (
         <IconAction data-key="community-invite" label={l.communityInvitePeople} onClick={() => invite(home)}>
           <InviteIcon />
         </IconAction>

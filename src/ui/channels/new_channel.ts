@@ -11,14 +11,14 @@ export const newChannel = async (home: HomeScreenState) => {
   const { currentCommunity: community } = home.place
   if (!community) return
   const { communityId, name: communityName, serverAddress, categories, isOwner } = community
-  const roles = home.data.moderation?.roles.filter(({ roleId }) => roleId !== everyone) ?? []
+  const { roles } = await core.moderation({ communityId })
   const { showCreateChannelDialog } = await import('./create_channel_dialog')
   const created = await showCreateChannelDialog({
     communityId,
     communityName,
     serverAddress,
     categories,
-    roles,
+    roles: roles.filter(({ roleId }) => roleId !== everyone),
     ownRoleIds: isOwner ? undefined : home.data.members.find(({ isSelf }) => isSelf)?.roleIds,
   })
   if (!created) return

@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { line, startChat } from '../../../tests/chat'
-import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
-import { make } from '../../core_bridge/wire'
 
 test('a reply stands in its thread; one that fails comes back before what was written meanwhile', async () => {
   const root = line('m1', 0, { replyCount: 1 })
@@ -37,13 +35,11 @@ test('a reply stands in its thread; one that fails comes back before what was wr
 })
 
 test('a thread asks too before it notifies everyone', async () => {
-  const perms = make(core.PermsView, { mentionEveryone: true })
   const { home, fake } = startChat([line('m1')], {
     threadLines: { token: '1', lines: [line('m1')] },
     sendReply: undefined,
-    moderationUpdate: { token: '1', moderation: make(core.ModerationView, { perms }) },
   })
-  await expect.poll(() => home.data.moderation).toBeDefined()
+  await expect.element(page.getByText('message m1')).toBeVisible()
   home.place.openThread('m1')
   await page.getByTestId('thread-reply').fill('@everyone hello')
   await userEvent.keyboard('{Enter}')

@@ -8,7 +8,7 @@ import { openProfile } from '../people/open_profile'
 
 export const bansAction = (home: HomeScreenState, community: CommunityView): Action | false =>
   community.kind === 'community' &&
-  home.data.moderation?.perms.ban === true && {
+  community.perms.ban && {
     key: 'bans',
     label: tr.bansTitle,
     icon: <BansIcon />,

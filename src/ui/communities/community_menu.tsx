@@ -39,7 +39,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     newCategoryAction(home, community),
     pictureAction(home, community),
     emojiAction(community),
-    botsAction(home, community),
+    botsAction(community),
     rolesAction(home, community),
     bansAction(home, community),
     protectAction(home, community),

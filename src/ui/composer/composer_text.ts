@@ -134,6 +134,6 @@ export class ComposerText {
   }
 
   get #mayMentionEveryone() {
-    return this.home.data.moderation?.perms.mentionEveryone ?? false
+    return this.home.place.currentChannel?.canMentionEveryone ?? false
   }
 }

@@ -143,12 +143,7 @@ test('what the last start left unsent waits in its channel, and goes from there 
 })
 
 test('everyone is only called after a question, in the channel where it was asked', async () => {
-  const perms = make(core.PermsView, { mentionEveryone: true })
-  const { home, fake } = startChat(lines(3), {
-    ...sending(),
-    moderationUpdate: { token: '1', moderation: make(core.ModerationView, { perms }) },
-  })
-  await expect.poll(() => home.data.moderation).toBeDefined()
+  const { home, fake } = startChat(lines(3), sending())
   await composer().fill('@everyone hello')
   await userEvent.keyboard('{Enter}')
   await page.getByTestId('dialog-cancel').click()
@@ -170,23 +165,11 @@ test('what is typed while nothing has the focus is written; a name in it means i
 
 test("a bot's command is offered where it would be heard; one that is whole is just sent", async () => {
   const commands = ['remind', 'rank', 'roll'].map((name) => make(core.CommandView, { name, botName: 'Helper' }))
-  const channels = ['general', 'cards'].map((name) =>
-    make(core.ChannelView, {
-      channelId: name,
-      name,
-      canView: true,
-      canSend: true,
-      encrypted: name === 'cards',
-      hasKeys: true,
-    }),
-  )
-  const community = make(core.CommunityView, { communityId: 'engine', kind: 'community', channels })
   const { home, fake } = startChat(lines(3), {
     ...sending(),
-    botCommands: commands,
-    communitiesUpdate: { token: '1', communities: [community] },
+    botCommands: ({ channelId }) => (channelId === 'general' ? commands : []),
   })
-  await expect.poll(() => home.botCommands.known).toHaveLength(3)
+  await expect.poll(() => home.botCommands.offered).toHaveLength(3)
   await composer().fill('/R')
   await expect.element(page.getByRole('option')).toHaveLength(3)
   await userEvent.keyboard('{ArrowUp}{Enter}')

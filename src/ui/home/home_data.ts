@@ -1,4 +1,4 @@
-/** What the core knows of the person's communities, and of the members and rights of the open one. */
+/** What the core knows of the person's communities, and of the members of the open one. */
 import { computed, observableRef } from 'mobx'
 import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mutes'
 import * as core from '../../core_bridge/core'
@@ -10,9 +10,8 @@ const nothing: readonly never[] = []
 export class HomeData extends HomePart {
   @observableRef accessor communities: readonly core.CommunityView[] = nothing
   @observableRef accessor members: readonly core.MemberView[] = nothing
-  @observableRef accessor moderation: core.ModerationView | undefined = undefined
   @observableRef accessor blocked: ReadonlySet<string> = new Set()
-  readonly #feeds = { communities: new Feed(), members: new Feed(), moderation: new Feed() }
+  readonly #feeds = { communities: new Feed(), members: new Feed() }
 
   /**
    * Reads the core's copy of everything that the screen shows. Reloads may overlap: whoever goes elsewhere meanwhile has
@@ -26,7 +25,7 @@ export class HomeData extends HomePart {
     if (this.ended || place.here !== here) return
     place.follow(this.communities)
     const moved = place.here !== here
-    await Promise.all([this.#readBlocked(), history.read(), this.#readMembers(), this.#readModeration()])
+    await Promise.all([this.#readBlocked(), history.read(), this.#readMembers()])
     if (!moved || this.ended) return
     await history.markRead()
     await this.#readCommunities()
@@ -73,27 +72,16 @@ export class HomeData extends HomePart {
 
   async #readMembers() {
     const communityId = this.home.place.community
+    const feed = this.#feeds.members
     if (communityId === undefined) {
       this.members = nothing
+      // whoever comes back there needs them all
+      feed.keep('', '')
       return
     }
-    const feed = this.#feeds.members
     const { token, members } = await core.membersUpdate({ communityId, token: feed.tokenFor(communityId) })
     if (communityId !== this.home.place.community) return
     feed.keep(communityId, token)
     if (members) this.members = members
-  }
-
-  async #readModeration() {
-    const communityId = this.home.place.community
-    if (communityId === undefined) {
-      this.moderation = undefined
-      return
-    }
-    const feed = this.#feeds.moderation
-    const { token, moderation } = await core.moderationUpdate({ communityId, token: feed.tokenFor(communityId) })
-    if (communityId !== this.home.place.community) return
-    feed.keep(communityId, token)
-    if (moderation) this.moderation = moderation
   }
 }

@@ -28,7 +28,8 @@ interface OfMember {
 class MemberRolesState extends ViewState {
   /** Those that the person may give. */
   readonly roles = new Fetched(async () => {
-    const { roles } = await core.moderation({ communityId: this.of.communityId })
+    const { communityId, member } = this.of
+    const { roles } = await core.moderation({ communityId, userId: member.userId })
     return roles.filter(({ canGive }) => canGive)
   })
   @observableRef accessor held: ReadonlySet<number>

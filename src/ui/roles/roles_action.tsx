@@ -7,7 +7,7 @@ import type { HomeScreenState } from '../home/home_screen_state'
 
 export const rolesAction = (home: HomeScreenState, community: CommunityView): Action | false =>
   community.kind === 'community' &&
-  home.data.moderation?.perms.manageRoles === true && {
+  community.perms.manageRoles && {
     key: 'roles',
     label: tr.communityRoles,
     icon: <RolesIcon />,

@@ -1,0 +1,12 @@
+/** What a bot must be allowed, in the words of the rules, called as permissions are. */
+import type { L } from './gen/l'
+
+export const needLabel = (l: L, need: string) => {
+  const labels: Readonly<Record<string, string>> = {
+    send: l.permSendMessages,
+    react: l.botPermissionReact,
+    manage_roles: l.permManageRoles,
+    manage_messages: l.permManageMessages,
+  }
+  return labels[need] ?? l.permKickMembers
+}
