@@ -94,12 +94,13 @@ class PageCore {
       const session = this.#session ?? this.#over
       if (!session) throw new CoreError('not signed in')
       // the home screen may learn of it and ask too, before the dialog has its answer
-      if (session === this.#over) return
-      await deleteEverywhere(session)
+      if (session === this.#over) return []
+      const refusing = await deleteEverywhere(session)
       this.#over = session
       this.#end()
       await this.#store.erase()
       this.#accountStored = false
+      return refusing
     })
     table.serve(core.getSetting, async ({ key }) => (await this.#store.read(`setting:${key}`, text)) ?? '')
     table.serve(core.setSetting, ({ key, value }) => this.#store.write([put(`setting:${key}`, text, value)]))

@@ -69,3 +69,31 @@ test('somebody who has gone from all that they shared is no longer seen there', 
   await anna.ask(core.deleteAccount, end)
   await expect.poll(seen).toBeUndefined()
 })
+
+test('a node that refuses holds nothing up, and is named; one that is gone for good does so for a month', async () => {
+  const refuses = await TestNode.built((source) =>
+    source.replace(
+      'node.change(eraseAccount, (',
+      "node.change(eraseAccount, () => refuse('unknown account')); const _ = ((",
+    ),
+  )
+  const [anna, ben, cleo] = await Promise.all([
+    Person.create('Anna', home),
+    Person.create('Ben', refuses),
+    Person.create('Cleo', away),
+  ])
+  await (await Room.create(ben)).bring(ben, anna)
+  const room = await Room.create(cleo)
+  await room.bring(cleo, anna)
+  await anna.ask(core.leaveCommunity, room)
+  await anna.ask(core.sync)
+  anna.close()
+  await away.kill()
+  await anna.open()
+  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('closed')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * 86_400_000 })
+  expect(await anna.ask(core.deleteAccount, end)).toEqual([refuses.address])
+  vi.useRealTimers()
+  await away.start()
+  await refuses.end()
+})

@@ -1,8 +1,10 @@
 /** Deletes an account on all its nodes. */
 import * as core from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { u64 } from '../../../src/core_bridge/wire'
+import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { put } from '../../page/store'
 import { accountDeleted, eraseAccount } from '../../protocol/deletion_operations'
@@ -15,12 +17,18 @@ const longestAwayMs = 30 * 24 * hourMs
 
 const reachedKey = (address: string) => `node-reached/${address}`
 
-/** Notes now and then which nodes are there. */
+const noteReached = (session: Session, nodes: readonly NodeClient[]) =>
+  session.store.write(nodes.map(({ copy }) => put(reachedKey(copy.address), u64, Date.now())))
+
+/** Notes which nodes are there. */
 export const attendDeletion = (session: Session) => {
-  session.every(hourMs, () => {
-    const there = [...session.nodes.values()].filter(({ sync }) => sync.isCurrent)
-    return session.store.write(there.map(({ copy }) => put(reachedKey(copy.address), u64, Date.now())))
-  })
+  session.onReturned((node) => noteReached(session, [node]).catch(() => {}))
+  session.every(hourMs, () =>
+    noteReached(
+      session,
+      [...session.nodes.values()].filter(({ sync }) => sync.isCurrent),
+    ),
+  )
 }
 
 const blockersOf = (session: Session) =>
@@ -39,22 +47,35 @@ const isDeletedAt = async ({ account }: Session, address: string) => {
   }
 }
 
-/** Whether a node takes part; one that is only away for now stops everything while nothing is deleted yet. */
-const takesPart = async (session: Session, address: string) => {
+/** Whether a node takes part. One that is only away for now stops everything while nothing is deleted yet. */
+const takesPart = async (session: Session, node: NodeClient) => {
+  const { address } = node.copy
   try {
     return !(await isDeletedAt(session, address))
   } catch (error) {
+    // it refuses to be asked as well
+    if (!(error instanceof ConnectionLost)) return true
     const reachedAt = await session.store.read(reachedKey(address), u64)
-    if (reachedAt !== undefined && Date.now() - reachedAt > longestAwayMs) return false
+    if (reachedAt === undefined) await noteReached(session, [node])
+    else if (Date.now() - reachedAt > longestAwayMs) return false
     throw error
   }
 }
 
-/** The home node comes last: where something breaks, it can all be done again. */
+const eraseAt = async (session: Session, address: string, signature: Uint8Array) => {
+  try {
+    await session.account.connections.ask(address, eraseAccount, { signature })
+  } catch (error) {
+    // the answer may be lost with the connection
+    if (!(await isDeletedAt(session, address))) throw error
+  }
+}
+
+/** The home node comes last: where something breaks, it can all be done again. Answers the others that refused. */
 export const deleteEverywhere = async (session: Session) => {
-  const { account } = session
-  const home = account.view.serverAddress
-  if (await isDeletedAt(session, home)) return
+  const { account, home } = session
+  const { address: homeAddress } = home.copy
+  if (await isDeletedAt(session, homeAddress)) return []
   const blockers = blockersOf(session)
   if (blockers.length > 0) {
     const names = blockers.join(', ')
@@ -63,16 +84,19 @@ export const deleteEverywhere = async (session: Session) => {
     )
   }
   const signature = await account.signDeletion()
-  const others = [...session.nodes.keys()].filter((address) => address !== home)
-  const taking = await Promise.all(others.map((address) => takesPart(session, address)))
-  for (const address of [...others.filter((_address, i) => taking[i]), home]) {
+  const others = [...session.nodes.values()].filter((node) => node !== home)
+  const taking = await Promise.all(others.map((node) => takesPart(session, node)))
+  const refusing: string[] = []
+  for (const { copy } of others.filter((_node, i) => taking[i])) {
     try {
-      await account.connections.ask(address, eraseAccount, { signature })
+      await eraseAt(session, copy.address, signature)
     } catch (error) {
-      // the answer may be lost with the connection
-      if (!(await isDeletedAt(session, address))) throw error
+      if (error instanceof ConnectionLost) throw error
+      refusing.push(copy.address)
     }
   }
+  await eraseAt(session, homeAddress, signature)
+  return refusing
 }
 
 export const serveDeletion = (table: OperationTable<Session>) => {

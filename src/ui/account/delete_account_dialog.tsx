@@ -38,7 +38,9 @@ class DeleteAccountState extends FormState {
 
   delete() {
     return this.run(async () => {
-      await core.deleteAccount({ dataDirectory: startData().dataDirectory })
+      const refusing = await core.deleteAccount({ dataDirectory: startData().dataDirectory })
+      // nothing on this device knows of them any more
+      if (refusing.length > 0) await showDialog(() => <Refusing addresses={refusing} />)
       this.close(true)
     })
   }
@@ -53,6 +55,17 @@ const Blockers = ({ blockers }: { readonly blockers: readonly core.BlockerView[]
       ))}
     </ul>
   </>
+)
+
+/** Their people may be asked to. */
+const Refusing = ({ addresses }: { readonly addresses: readonly string[] }) => (
+  <AppDialog title={useL().accountKeptElsewhere} width={420} focusButton>
+    <ul className={style.blockers}>
+      {addresses.map((address) => (
+        <li key={address}>{address}</li>
+      ))}
+    </ul>
+  </AppDialog>
 )
 
 const DeleteAccountDialog = observer(({ close }: { readonly close: (deleted: boolean) => void }) => {
