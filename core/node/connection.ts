@@ -1,8 +1,9 @@
 /** One page's connection to the node. */
 import type { Bytes } from '../model/keys'
 import type { PageFeed } from './page_feed'
+import type { Holder } from './shares'
 
-export interface SignedIn {
+export interface SignedIn extends Holder {
   readonly accountId: string
   readonly deviceId: string
 }

@@ -4,6 +4,7 @@
  */
 import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { mostFileBytes, mostFiles } from '../model/attached'
 import type { NodeDatabase } from './database'
 import { refuse } from './rules'
 
@@ -26,7 +27,15 @@ interface StorageRules {
   readonly keepDays: number
 }
 
+interface Removable {
+  readonly number: number
+  readonly size: number
+}
+const sizeOfAll = (files: readonly Removable[]) => files.reduce((all, { size }) => all + size, 0)
+
 const dayMs = 24 * 3600_000
+/** What somebody has in a community without a message: two of them may be on their way. */
+const mostUnused = 2 * (mostFiles + 2) * mostFileBytes
 /** Files leave this much of the disk to what people write. */
 const reservedBytes = 200 * 1024 ** 2
 
@@ -47,6 +56,7 @@ export class Files {
   readonly #detach
   readonly #used
   readonly #oldest
+  readonly #unused
   readonly #remove
   readonly #rules
   readonly #setRules
@@ -74,8 +84,12 @@ export class Files {
     this.#used = database.prepare<[string], { size: number | null }>(
       'SELECT sum(size) AS size FROM files WHERE community = ?',
     )
-    this.#oldest = database.prepare<[string], { number: number; size: number }>(
+    this.#oldest = database.prepare<[string], Removable>(
       `SELECT number, size FROM files WHERE community = ? AND ${inChannels} ORDER BY number`,
+    )
+    this.#unused = database.prepare<[string, string, 0 | 1], Removable>(
+      `SELECT number, size FROM files
+       WHERE community = ? AND ${inChannels} AND belongs_to = '' AND (account = ?) = ? ORDER BY number`,
     )
     this.#remove = database.prepare('DELETE FROM files WHERE number = ?')
     this.#rules = database.prepare<[string], { oldestFirst: number; keepDays: number }>(
@@ -97,16 +111,17 @@ export class Files {
   }
 
   /** Refuses early what wouldn't fit. */
-  demandRoom(communityId: string, size: number) {
+  demandRoom(communityId: string, accountId: string, size: number) {
     const limit = this.limit(communityId)
-    const fits = this.used(communityId) + size <= limit
+    const othersUnused = sizeOfAll(this.#unused.all(communityId, accountId, 0))
+    const fits = this.used(communityId) - othersUnused + size <= limit
     if (!fits && (!this.rules(communityId).oldestFirst || size > limit)) this.#refuseFull(limit)
   }
 
   /** Stores a whole file, within a change. */
   put(file: Omit<StoredFile, 'size'>, content: Uint8Array) {
-    const { communityId } = file
-    this.#makeRoom(communityId, content.length)
+    const { communityId, accountId } = file
+    this.#makeRoom(communityId, accountId, content.length)
     try {
       this.#put.run({ ...file, size: content.length, stored: Date.now(), content })
     } catch (error) {
@@ -173,15 +188,25 @@ export class Files {
       .run({ now, yesterday: now - dayMs })
   }
 
-  #makeRoom(communityId: string, size: number) {
-    this.demandRoom(communityId, size)
-    let missing = this.used(communityId) + size - this.limit(communityId)
+  #makeRoom(communityId: string, accountId: string, size: number) {
+    this.demandRoom(communityId, accountId, size)
+    const own = this.#unused.all(communityId, accountId, 1)
+    this.#removeSome(own, sizeOfAll(own) + size - mostUnused)
+    const missing = this.used(communityId) + size - this.limit(communityId)
     if (missing <= 0) return
-    for (const file of this.#oldest.all(communityId)) {
-      this.#remove.run(file.number)
-      missing -= file.size
-      if (missing <= 0) return
+    const rest = this.#removeSome(this.#unused.all(communityId, accountId, 0), missing)
+    if (rest > 0) this.#removeSome(this.#oldest.all(communityId), rest)
+  }
+
+  /** Removes the first of some files until there is so much room; answers how much is still missing. */
+  #removeSome(files: readonly Removable[], missing: number) {
+    let rest = missing
+    for (const { number, size } of files) {
+      if (rest <= 0) break
+      this.#remove.run(number)
+      rest -= size
     }
+    return rest
   }
 
   #refuseFull(quota: number) {

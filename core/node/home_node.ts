@@ -81,10 +81,10 @@ export class HomeNode {
   readonly changes: Changes
   readonly decisions: Decisions
   readonly rates: Rates
-  readonly uploads = new Uploads()
   readonly relay = new Relay()
   /** What people have the node keep in mind: questions, answers that they haven't read, files on their way. */
   readonly memory = new Shares({ whole: 256 * 1024 ** 2, each: 32 * 1024 ** 2, little: 16 * 1024 })
+  readonly uploads = new Uploads(this.memory)
   /** Where the node keeps everything. */
   readonly folder: string
   readonly #presence: Presence

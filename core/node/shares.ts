@@ -35,7 +35,7 @@ const sumIn = <T extends Sized>(within: Sum<Sum<T>>, name: string) => {
 
 interface Bounds {
   readonly whole: number
-  /** For one account, and for all strangers from one address together. */
+  /** For an account at one address, and for all strangers there together. */
   readonly each?: number
   /** What isn't worth counting. */
   readonly little?: number

@@ -11,6 +11,7 @@ import { dayMs } from './rates'
 
 /** From one address: a school's worth. */
 const accountsADay = 500
+const tooManyAccounts = 'too many new accounts from your network today; try again tomorrow'
 
 export const serveSignIn = (node: HomeNode) => {
   const { accounts, rows, changes, table, rates } = node
@@ -40,11 +41,11 @@ export const serveSignIn = (node: HomeNode) => {
     if (!(await isSigned(signKey, signInPurpose(node.address), challenge, signature))) {
       throw new CoreError('bad login signature')
     }
-    if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, 'too many requests; slow down')
+    if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, tooManyAccounts)
     // another device may have been quicker
     const newest = isNews ? await changes.make(() => node.profiles.take(id, offered)) : known
     if (deviceIn(newest).removedAt !== undefined) throw new CoreError(deviceRemoved)
-    connection.signedIn = { accountId: id, deviceId }
+    connection.signedIn = { from: connection.from, accountId: id, deviceId }
     node.present.add(connection)
     return sameBytes(newest.content, signed.content) ? undefined : newest
   })

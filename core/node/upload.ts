@@ -6,9 +6,8 @@ import type { SignedIn } from './connection'
 import type { StoredFile } from './files'
 import { minuteMs } from './rates'
 import { demand } from './rules'
+import type { Share, Shares } from './shares'
 
-/** Of all files on their way. */
-const mostBytes = 512 * 1024 ** 2
 const keptMs = 10 * minuteMs
 
 class Upload {
@@ -20,6 +19,7 @@ class Upload {
     readonly deviceId: string,
     /** The file as it was announced and allowed, whatever is said with later pieces. */
     readonly file: StoredFile,
+    readonly memory: Share,
   ) {}
 
   /** Takes the next piece; with the last one the file is there. */
@@ -28,6 +28,7 @@ class Upload {
     demand(piece.length > 0 && this.received + piece.length <= size, 'bad file reference')
     this.#pieces.push(piece)
     this.received += piece.length
+    demand(this.memory.hold(this.received), 'too many files at once')
     this.heardAt = performance.now()
     return this.received === size ? Buffer.concat(this.#pieces) : undefined
   }
@@ -36,7 +37,7 @@ class Upload {
 export class Uploads {
   #underWay: readonly Upload[] = []
 
-  constructor() {
+  constructor(private readonly memory: Shares) {
     setInterval(() => this.#forgetOld(), minuteMs).unref()
   }
 
@@ -44,24 +45,27 @@ export class Uploads {
     return this.#underWay.find((one) => one.deviceId === deviceId && one.file.id === fileId)
   }
 
-  begin({ deviceId }: SignedIn, file: StoredFile) {
-    const others = this.#underWay.filter((one) => one.deviceId !== deviceId)
+  begin(who: SignedIn, file: StoredFile) {
+    const own = this.#underWay.filter(({ deviceId }) => deviceId === who.deviceId)
+    const others = own.filter((one) => one.file.id !== file.id)
     // a page sends one file after the other, and one more while it moves a community
-    const own = this.#underWay.filter((one) => one.deviceId === deviceId && one.file.id !== file.id).slice(-1)
-    this.#underWay = [...others, ...own]
-    const held = this.#underWay.reduce((all, { received }) => all + received, 0)
-    demand(held <= mostBytes, 'too many files at once')
-    const upload = new Upload(deviceId, file)
+    for (const one of own) if (one !== others.at(-1)) this.end(one)
+    const upload: Upload = new Upload(
+      who.deviceId,
+      file,
+      this.memory.share(who, () => this.end(upload)),
+    )
     this.#underWay = [...this.#underWay, upload]
     return upload
   }
 
   end(upload: Upload) {
+    upload.memory.hold(0)
     this.#underWay = this.#underWay.filter((one) => one !== upload)
   }
 
   #forgetOld() {
     const now = performance.now()
-    this.#underWay = this.#underWay.filter(({ heardAt }) => now - heardAt < keptMs)
+    for (const upload of this.#underWay) if (now - upload.heardAt >= keptMs) this.end(upload)
   }
 }

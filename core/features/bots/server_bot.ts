@@ -33,7 +33,7 @@ export class ServerBot {
   ) {}
 
   get who(): SignedIn {
-    return { accountId: this.id, deviceId: this.known.deviceId }
+    return { from: '', accountId: this.id, deviceId: this.known.deviceId }
   }
 
   get community() {

@@ -3,13 +3,18 @@
  * in them is sealed; the node can stop a link and nothing else.
  */
 import { type Bytes, joined, sameBytes } from '../../model/keys'
+import type { SignedIn } from '../../node/connection'
 import { demand, refuse } from '../../node/rules'
+import { type Share, Shares } from '../../node/shares'
 import { linkLastsMs, mostLeft, waitMs } from './model'
 
 const mostBoxes = 1000
+/** Words and a profile. */
+const largestWelcome = 64 * 1024
 
 interface Box {
   readonly accountId: string
+  readonly place: Share
   readonly until: number
   newcomer: Bytes | undefined
   /** When the new device asked last whether there is an answer. */
@@ -23,21 +28,27 @@ interface Box {
 
 export class LinkBoxes {
   readonly #boxes = new Map<string, Box>()
+  readonly #places = new Shares({ whole: mostBoxes })
 
   /** An account shows one code at a time. */
-  open(name: string, accountId: string) {
+  open(name: string, who: SignedIn) {
     const now = Date.now()
+    const { accountId } = who
     for (const [known, box] of this.#boxes) if (box.accountId === accountId || box.until < now) this.#close(known, box)
-    demand(this.#boxes.size < mostBoxes, 'too many device links open; try again soon')
     demand(!this.#boxes.has(name), 'another device is using this code; start again with a new code')
-    const empty = {
+    const place = this.#places.share(who, () => this.#close(name, box))
+    const box: Box = {
+      accountId,
+      place,
+      until: now + linkLastsMs,
       newcomer: undefined,
       askedAt: 0,
       welcome: undefined,
       isContested: false,
-      waiting: new Set<() => void>(),
+      waiting: new Set(),
     }
-    this.#boxes.set(name, { accountId, until: now + linkLastsMs, ...empty })
+    this.#boxes.set(name, box)
+    place.hold(1)
   }
 
   close(name: string, accountId: string) {
@@ -55,6 +66,7 @@ export class LinkBoxes {
   welcome(name: string, accountId: string, welcome: Uint8Array) {
     const box = this.#own(name, accountId)
     demand(box.newcomer !== undefined, 'no device is waiting')
+    demand(welcome.length <= largestWelcome, 'too large')
     demand(Date.now() - box.askedAt < 2 * waitMs, 'the new device stopped')
     box.welcome = joined(welcome)
     this.#tell(box)
@@ -92,6 +104,7 @@ export class LinkBoxes {
 
   #close(name: string, box: Box) {
     this.#boxes.delete(name)
+    box.place.hold(0)
     this.#tell(box)
   }
 

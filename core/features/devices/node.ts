@@ -34,9 +34,9 @@ export const serveDevices = (node: HomeNode) => {
       refuse('this account has no recovery secret to share'),
   )
 
-  node.answer(openLinkBox, ({ box }, { accountId }) => {
+  node.answer(openLinkBox, ({ box }, who) => {
     demand(isId(box), 'not a Velwyn link code')
-    boxes.open(box, accountId)
+    boxes.open(box, who)
   })
   node.answer(findNewcomer, ({ box }, { accountId }) => boxes.newcomer(box, accountId))
   node.answer(welcomeNewcomer, ({ box, welcome }, { accountId }) => boxes.welcome(box, accountId, welcome))

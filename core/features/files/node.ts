@@ -6,14 +6,13 @@ import { channelScope } from '../../model/kind'
 import type { StoredFile } from '../../node/files'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
-import { dayMs, minuteMs } from '../../node/rates'
+import { countStored, minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import { lengthOf, noFile, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
 import { findMessage } from '../messages/writing'
 
 const largestFile = mostFileBytes + sealLength
 const filesAMinute = 60
-const bytesADay = 1024 ** 3
 const hourMs = 3600_000
 
 export const serveTransfers = (node: HomeNode) => {
@@ -35,12 +34,11 @@ export const serveTransfers = (node: HomeNode) => {
       demand(isId(fileId), 'bad id')
       demand(size > sealLength && size <= largestFile, 'files are at most 5 MB')
       rates.demand(`${accountId} uploads`, filesAMinute, minuteMs, "you're uploading too fast; wait a moment")
-      files.demandRoom(communityId, size)
+      files.demandRoom(communityId, accountId, size)
       upload = uploads.begin(who, { id: fileId, communityId, channelId, accountId, belongsTo: '', size })
     }
     if (from !== upload.received) return upload.received
-    const tooMuch = "you've uploaded too much today; try again later"
-    rates.demand(`${accountId} uploads bytes`, bytesADay, dayMs, tooMuch, piece.length)
+    countStored(rates, accountId, piece.length)
     const content = upload.add(piece)
     if (!content) return upload.received
     uploads.end(upload)

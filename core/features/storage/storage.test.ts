@@ -128,6 +128,23 @@ test('a full disk takes no half file, old files go after their time, and lost on
   expect(files.find('garden', 'small')).toBeUndefined()
 })
 
+test('files that nobody posts take no room from those that somebody does', () => {
+  const database = openDatabase(mkdtempSync(join(node.folder, 'unused-')))
+  const files = new Files(database, 100 * megabyte)
+  const put = (accountId: string, id: string) => {
+    const file = { communityId: 'garden', channelId: 'general', accountId, belongsTo: '', id }
+    database.transaction(() => files.put(file, Buffer.alloc(5 * megabyte)))()
+  }
+  for (let i = 0; i < 20; i++) for (const eve of ['eve', 'mallory']) put(eve, `${eve} ${i}`)
+  const posted = Array.from({ length: 20 }, (_, i) => `picture ${i}`)
+  for (const id of posted) {
+    put('anna', id)
+    files.attach([id], `with ${id}`, 'anna', 'garden', 'general')
+  }
+  expect(files.list('garden').map(({ id }) => id)).toEqual(posted)
+  expect(() => put('eve', 'more')).toThrow('its owner can make room')
+})
+
 test('the device keeps what was looked at, up to its limits, until it is cleared', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { Shares } from './shares'
+import { Uploads } from './upload'
+
+test('whoever finishes no file keeps nobody else from sending theirs', () => {
+  const uploads = new Uploads(new Shares({ whole: 100 }))
+  const begin = (accountId: string, device: number, size: number) => {
+    const who = { from: 'school', accountId, deviceId: `${accountId} ${device}` }
+    const place = { communityId: 'garden', channelId: 'general', belongsTo: '' }
+    return uploads.begin(who, { id: `file ${device}`, accountId, size, ...place })
+  }
+  const anna = begin('anna', 1, 30)
+  anna.add(new Uint8Array(10))
+  for (let device = 0; device < 50; device++) begin('eve', device, 20).add(new Uint8Array(19))
+  expect(anna.add(new Uint8Array(20))).toHaveLength(30)
+  expect(() => begin('eve', 99, 200).add(new Uint8Array(101))).toThrow('too many files at once')
+})
