@@ -1,9 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { decode, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
+import { callSignal } from './features/voice/model'
 import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
 import {
@@ -19,6 +20,8 @@ import {
   textContent,
 } from './model/rows'
 import { openDatabase } from './node/database'
+import { Signals } from './page/signals'
+import type { Signal } from './protocol/node_operations'
 
 let node: TestNode
 let anna: Person
@@ -134,6 +137,45 @@ test('what was changed or deleted stays so, and nobody’s words or reactions ar
     await anna.ask(core.sync)
     expect(await room.lines(ben)).toMatchObject(isRight)
   }
+})
+
+test('a call that the node tells of again doesn’t ring, nor when its caller has gone', async () => {
+  const heard: Signal[] = []
+  let repeats = false
+  const take = Signals.prototype.take
+  const passing = vi.spyOn(Signals.prototype, 'take').mockImplementation(function (this: Signals, node, signals) {
+    const repeated = repeats ? heard.slice() : []
+    heard.push(...signals.filter(({ number }) => number === callSignal.number))
+    return take.call(this, node, [...repeated, ...signals])
+  })
+  const { conversationId } = await anna.ask(core.startConversation, {
+    addresses: [`${ben.id}::${node.address}`],
+    name: '',
+  })
+  await ben.ask(core.sync)
+  for (const { id } of await ben.ask(core.checkInvites)) await ben.ask(core.joinInvite, { inviteId: id })
+  const channels = (await anna.community(conversationId))?.channels ?? []
+  const channelId = channels.find(({ isVoice }) => isVoice)?.channelId ?? ''
+  await ben.community(conversationId)
+  const rung: string[] = []
+  const ring = async () => {
+    const callId = await anna.ask(core.startCall, { conversationId, channelId })
+    rung.push(`call:ring:${conversationId}:${channelId}:${callId}:${anna.id}:0`)
+    await expect.poll(() => ben.events).toContain(rung.at(-1))
+  }
+  await ring()
+  repeats = true
+  await ring()
+  anna.close()
+  ben.close()
+  await ben.open()
+  await ben.community(conversationId)
+  await anna.open()
+  await anna.community(conversationId)
+  await ring()
+  expect(heard.length).toBeGreaterThan(2)
+  expect(ben.events.filter((event) => event.startsWith('call:'))).toEqual(rung)
+  passing.mockRestore()
 })
 
 test('nobody’s portrait is exchanged', async () => {

@@ -1,12 +1,13 @@
 /** An account whose page does as it likes, for tests of what a node and other pages take. Import it after `core_people`. */
 import { randomId } from '../core/model/ids'
 import { Receiver, randomBytes, Signer } from '../core/model/keys'
-import { channelScope } from '../core/model/kind'
+import { channelScope, placeOf } from '../core/model/kind'
 import { accountIdOf, type Device, deviceIdOf, signProfile } from '../core/model/profile'
 import { channel, message } from '../core/model/rows'
 import type { KeyOffice, Device as PageDevice } from '../core/model/sealing'
 import { Connections } from '../core/page/connections'
 import { keyOffice } from '../core/page/key_office'
+import { Moments } from '../core/page/moments'
 import { NodeCopy } from '../core/page/node_copy'
 import { firstSignalKind, SealedSignal } from '../core/page/signals'
 import { Store } from '../core/page/store'
@@ -21,7 +22,7 @@ import {
   type Writing,
   write,
 } from '../core/protocol/node_operations'
-import type { SignalKind } from '../core/protocol/signals'
+import { areYouThere, hereIAm, type SignalKind } from '../core/protocol/signals'
 import { encode } from '../src/core_bridge/wire'
 
 export const newDevice = async () => {
@@ -65,6 +66,7 @@ export class Stranger {
   largestAnswer = 0
 
   readonly heard: Signal[] = []
+  readonly #moments = new Moments()
 
   /** What becomes of each key that it makes. */
   spoil = (key: NewKey) => key
@@ -148,18 +150,23 @@ export class Stranger {
     const pass = (passed: Uint8Array) =>
       this.links.call(this.node, passSignals, { signals: [{ number, scope, to, content: passed }] })
     if (!sealed || !known?.encrypted) return pass(content)
-    const about = { id: '', kind: firstSignalKind + number }
+    const moment = this.#moments.next()
+    const about = { id: moment.page, edition: moment.at, kind: firstSignalKind + number }
     const { newKey, ...box } = await this.seal({ communityId, channelId }, content, about)
     if (newKey) await this.links.ask(this.node, offerKey, { communityId, channelId, key: newKey })
-    return pass(encode(SealedSignal, box))
+    return pass(encode(SealedSignal, { ...box, ...moment }))
   }
 
-  /** Keeps what the node passes on, until the node ends. */
+  /** Keeps what the node passes on, until the node ends, and says that its page is there. */
   async listen() {
     for (;;) {
       const told = await this.links.call(this.node, news, { start: undefined })
       this.heard.push(...told.signals)
       await this.copy.take(told)
+      for (const { number, scope, device, content } of told.signals) {
+        const { communityId, channelId = '' } = placeOf(scope)
+        if (number === areYouThere.number) await this.signal({ communityId, channelId }, hereIAm, content, device)
+      }
     }
   }
 

@@ -85,6 +85,7 @@ export class Session extends Owner {
     super()
     this.own(() => store.end())
     this.own(() => account.connections.dispose())
+    this.own(() => this.signals.dispose())
     this.kept = new KeptFiles(store)
     this.files = new SealedFiles(store, this.kept)
     this.outbox = new Outbox(this)

@@ -1,19 +1,31 @@
 /** What pages say to each other in passing: features listen here, and send. */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { bytes, decode, encode, list, text } from '../../src/core_bridge/wire'
-import type { Community } from '../model/community'
+import { bytes, decode, encode, list, text, u64 } from '../../src/core_bridge/wire'
+import { Owner } from '../../src/platform/owner'
 import { field, growing } from '../model/growing'
 import { placeOf } from '../model/kind'
 import { channel } from '../model/rows'
 import { locked } from '../model/sealing'
 import { passSignals, type Signal } from '../protocol/node_operations'
-import { type SignalKind, signalOf } from '../protocol/signals'
+import { areYouThere, hereIAm, type SignalKind, signalOf } from '../protocol/signals'
+import { AtPace } from './at_pace'
+import { type Moment, Moments } from './moments'
 import type { NodeClient } from './node_client'
 
 /** Where the rows of a channel have their kinds, signals have numbers beyond them: no box fits in another's place. */
 export const firstSignalKind = 1000
 
-export const SealedSignal = growing({ keys: field(1, list(text)), box: field(2, bytes), signature: field(3, bytes) })
+/** Signed with when it was said, in place of what a row has as its id and edition. */
+export const SealedSignal = growing({
+  keys: field(1, list(text)),
+  box: field(2, bytes),
+  signature: field(3, bytes),
+  page: field(4, text),
+  at: field(5, u64),
+})
+
+/** Between questions to one device whether it is there, and between answers. */
+const pauseMs = 1000
 
 export interface Received<T> {
   readonly node: NodeClient
@@ -32,11 +44,21 @@ interface Waiting {
   readonly answer: (reached: number) => void
 }
 
-export class Signals {
+export class Signals extends Owner {
+  readonly #moments = new Moments()
+  readonly #due = new Map<string, () => void>()
+  readonly #atPace = new AtPace(this, pauseMs, (what) => this.#due.get(what)?.())
   readonly #listeners = new Map<number, Set<(received: Received<unknown>) => void>>()
   readonly #waiting = new Map<NodeClient, Waiting[]>()
   /** What is sent first arrives first, however long sealing takes. */
   readonly #last = new WeakMap<NodeClient, Promise<unknown>>()
+
+  constructor() {
+    super()
+    this.on(areYouThere, ({ node, scope, device, value }) =>
+      this.#sendAtPace(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device)),
+    )
+  }
 
   /** Listens to a signal; the answer ends it. */
   on<T>(kind: SignalKind<T>, act: (received: Received<T>) => void) {
@@ -72,18 +94,36 @@ export class Signals {
     for (const signal of signals) {
       const { number, scope, from, device } = signal
       const kind = signalOf(number)
-      const listeners = this.#listeners.get(number)
-      if (!kind || !listeners) continue
+      const listeners = this.#listeners.get(number) ?? []
+      if (!kind) continue
       try {
-        const content = await this.#open(node, kind, signal)
-        if (!content) continue
+        const opened = await this.#open(node, kind, signal)
+        if (!opened) continue
+        const { content, moment } = opened
+        const who = `${device} ${scope}`
+        if (moment && number === hereIAm.number) {
+          this.#moments.answered(who, decode(hereIAm.codec, content).question, moment)
+          continue
+        }
         const value = decode(kind.codec, content)
-        for (const listener of listeners) listener({ node, scope, from, device, value })
+        const tell = () => {
+          for (const listener of listeners) listener({ node, scope, from, device, value })
+        }
+        const question = moment ? this.#moments.hear(who, moment, tell) : tell()
+        if (question) {
+          this.#sendAtPace(`question ${who}`, () => this.send(node, areYouThere, scope, { question }, device))
+        }
       } catch (error) {
         // whoever sent rubbish keeps nobody from the next signal
         console.error(error)
       }
     }
+  }
+
+  /** The latest of its kind counts. */
+  #sendAtPace(what: string, send: () => unknown) {
+    this.#due.set(what, send)
+    this.#atPace.ask(what)
   }
 
   async #flush(node: NodeClient) {
@@ -107,10 +147,6 @@ export class Signals {
     )
   }
 
-  #place(community: Community, channelId: string, { number }: SignalKind<unknown>) {
-    return { community, channelId, kind: firstSignalKind + number, id: '', belongsTo: '', edition: 0 }
-  }
-
   /** The encrypted channel of a scope in which a signal is sealed. */
   #sealedIn(node: NodeClient, kind: SignalKind<unknown>, scope: string) {
     const { communityId, channelId } = placeOf(scope)
@@ -119,18 +155,23 @@ export class Signals {
     const known = community?.get(channel, channelId)
     // one that this node doesn't keep, or that has just closed, isn't an open one
     if (!community || !known) throw new CoreError('That channel no longer exists.')
-    return known.encrypted ? this.#place(community, channelId, kind) : undefined
+    return known.encrypted ? { community, channelId, kind: firstSignalKind + kind.number, belongsTo: '' } : undefined
   }
 
   async #seal(node: NodeClient, { kind, scope, content }: Waiting) {
     const place = this.#sealedIn(node, kind, scope)
-    return place ? encode(SealedSignal, await node.sealInPassing(place, content)) : content
+    if (!place) return content
+    const moment = this.#moments.next()
+    const sealed = await node.sealInPassing({ ...place, id: moment.page, edition: moment.at }, content)
+    return encode(SealedSignal, { ...sealed, ...moment })
   }
 
   async #open(node: NodeClient, kind: SignalKind<unknown>, { scope, from, device, content }: Signal) {
     const place = this.#sealedIn(node, kind, scope)
-    if (!place) return content
-    const opened = await node.copy.sealing.open(place, from, device, decode(SealedSignal, content))
-    return opened === locked ? undefined : opened
+    if (!place) return { content }
+    const { page, at, ...sealed } = decode(SealedSignal, content)
+    const opened = await node.copy.sealing.open({ ...place, id: page, edition: at }, from, device, sealed)
+    const moment: Moment = { page, at }
+    return opened && opened !== locked ? { content: opened, moment } : undefined
   }
 }

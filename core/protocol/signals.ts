@@ -2,8 +2,9 @@
  * Signals are passed on and never stored: who types, who speaks, who calls, what moves on a table. A signal goes to those who
  * have a scope open, or to one account or device among them.
  */
-import { type Lasting, nothing } from '../../src/core_bridge/wire'
+import { type Lasting, nothing, text } from '../../src/core_bridge/wire'
 import { ChannelRight } from '../model/community'
+import { field, growing } from '../model/growing'
 
 interface Options {
   /** What its sender must be allowed in the channel at this moment; seeing it is enough otherwise. With 0 only nodes say it. */
@@ -37,3 +38,8 @@ export const largestSignal = 300 * 1024
 
 /** Told again and again while somebody writes. */
 export const typing = signalKind(1, nothing, { right: ChannelRight.send })
+
+/** Nobody can have answered before: the answer is sealed and signed, so its page is there now. */
+const Question = growing({ question: field(1, text) })
+export const areYouThere = signalKind(2, Question)
+export const hereIAm = signalKind(3, Question, { sealed: true })

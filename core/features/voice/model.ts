@@ -47,6 +47,8 @@ export const voiceKey = signalKind(
     secret: field(1, bytes),
     /** Its sender lacks the key of whoever gets this. */
     asks: field(2, bool),
+    /** How far each of its streams had come some seconds ago: nothing from before is said now. */
+    from: field(3, list(u32)),
   }),
   { right: ChannelRight.connect, sealed: true },
 )

@@ -22,6 +22,8 @@ import type { VoiceSettings } from './settings'
 /** To one device that asks for the key of what is said. */
 const betweenAnswersMs = 1000
 const lookEveryMs = 1000
+/** What is on its way for longer than so many looks isn't heard. */
+const longestOnItsWay = 10
 /** Whoever comes back from a long sleep doesn't find themselves talking. */
 const patienceMs = 60_000
 
@@ -57,6 +59,8 @@ export class Stay extends Owner {
   readonly #heard = new Map<string, HeardGuest>()
   #heardElsewhere: ReadonlySet<string> = new Set()
   #secret = randomBytes(32)
+  /** How far the person's streams had come at each of the last looks. */
+  #counts: readonly (readonly number[])[] = Array.from({ length: longestOnItsWay }, () => [])
   #readers: string
   #lookedAt = Date.now()
   #connectedAt = Date.now()
@@ -159,6 +163,9 @@ export class Stay extends Owner {
     const now = Date.now()
     const hasSlept = now - this.#lookedAt > patienceMs
     this.#lookedAt = now
+    const streams = [this.#sealed, ...this.#others.values()]
+    const numbers = Object.values(Stream).map((stream) => streams.find((one) => one.stream === stream)?.number ?? 0)
+    this.#counts = [...this.#counts.slice(1), numbers]
     if (this.isConnected) this.#connectedAt = now
     if (hasSlept || now - this.#connectedAt > patienceMs) return this.around.lost('The voice connection was lost.')
     // other people may read here now: nobody hears what was said before they came or after they left
@@ -172,14 +179,21 @@ export class Stay extends Owner {
   /** To everybody in the channel, or to one device. */
   #tellKey({ asks = false, to = '' } = {}) {
     const { session, place } = this.around
-    void session.signals.send(place.node, voiceKey, this.scope, { secret: this.#secret, asks }, to)
+    const [from = []] = this.#counts
+    void session.signals.send(place.node, voiceKey, this.scope, { secret: this.#secret, asks, from }, to)
   }
 
-  #takeKey({ node, scope, from, device, value: { secret, asks } }: Received<Value<typeof voiceKey.codec>>) {
+  #takeKey({
+    node,
+    scope,
+    from,
+    device,
+    value: { secret, asks, from: numbers },
+  }: Received<Value<typeof voiceKey.codec>>) {
     if (node !== this.around.place.node || scope !== this.scope || secret.length !== 32) return
     const guest = this.around.guests().find((one) => one.device === device && one.userId === from)
     if (!guest || device === this.#ownDevice) return
-    this.#hearing(guest).opened.takeKey(joined(secret))
+    this.#hearing(guest).opened.takeKey(joined(secret), numbers)
     if (asks) this.#answers.ask(device)
   }
 

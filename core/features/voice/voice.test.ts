@@ -70,7 +70,7 @@ test('however often somebody asks for keys, they are told now and then', async (
   for (const person of [ada, ben]) await person.ask(core.voiceJoin, place)
   await eve.links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
   await expect.poll(() => namesIn(ben, communityId, lounge)).toEqual(['Ada', 'Ben', 'Eve'])
-  const question = encode(voiceKey.codec, { secret: new Uint8Array(32), asks: true })
+  const question = encode(voiceKey.codec, { secret: new Uint8Array(32), asks: true, from: [] })
   const told = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
   for (let i = 0; i < 100; i++) await eve.signal(place, voiceKey, question)
   await expect.poll(told).toBeGreaterThan(2)

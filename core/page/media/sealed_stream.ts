@@ -5,6 +5,10 @@
 import type { Bytes } from '../../model/keys'
 import type { Packet, Stream } from '../../protocol/media'
 
+/** A node can hold back what people say, and pass it on when they have long gone: now and then they have to say that they are there. */
+const askedAfterMs = 20_000
+const believedMs = 60_000
+
 const { subtle } = crypto
 
 const importKey = (secret: Bytes) => subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt', 'decrypt'])
@@ -25,11 +29,16 @@ export class SealedStream {
   #last: Promise<unknown> = Promise.resolve()
 
   constructor(
-    private readonly stream: Stream,
+    readonly stream: Stream,
     secret: Bytes,
     private readonly send: (packet: Packet) => void,
   ) {
     this.#key = importKey(secret)
+  }
+
+  /** How far it has come. */
+  get number() {
+    return this.#number
   }
 
   /** From the next packet on. */
@@ -53,19 +62,28 @@ export class OpenedStreams {
   /** The number of each stream's latest packet. */
   readonly #latest = new Map<number, number>()
   #last: Promise<unknown> = Promise.resolve()
+  #toldAt = Number.NEGATIVE_INFINITY
 
   constructor(
     private readonly receive: (stream: number, content: Bytes) => void,
-    /** Something came that no known key opens. */
+    /** Something came that no known key opens, or its sender hasn't told it for long. */
     private readonly lacksKey: () => void = () => {},
   ) {}
 
-  takeKey(secret: Bytes) {
+  /** Told by the sender's page. What its streams sent before these numbers isn't played any more. */
+  takeKey(secret: Bytes, from: readonly number[] = []) {
     this.#keys = [importKey(secret), ...this.#keys.slice(0, 1)]
+    this.#toldAt = performance.now()
+    for (const [stream, number] of from.entries()) {
+      this.#latest.set(stream, Math.max(number, this.#latest.get(stream) ?? 0))
+    }
   }
 
   /** What doesn't open, was here before or comes after a later one is dropped: it is played at once, or not at all. */
   take(packet: Packet) {
+    const silentMs = performance.now() - this.#toldAt
+    if (silentMs > askedAfterMs) this.lacksKey()
+    if (silentMs > believedMs) return
     const opening = this.#open(packet)
     this.#last = this.#last.then(async () => {
       const content = await opening

@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest'
+import { randomBytes } from '../../model/keys'
+import { type Packet, Stream } from '../../protocol/media'
+import { OpenedStreams, SealedStream } from './sealed_stream'
+
+test('what somebody said before they told their key isn’t heard, and nothing once they no longer say that they are there', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  const packets: Packet[] = []
+  const heard: number[] = []
+  const asks = vi.fn()
+  const secret = randomBytes(32)
+  const sealed = new SealedStream(Stream.voice, secret, (packet) => packets.push(packet))
+  const opened = new OpenedStreams((_stream, [word = 0]) => heard.push(word), asks)
+  for (let word = 1; word <= 6; word++) sealed.pass(new Uint8Array([word]))
+  await expect.poll(() => packets).toHaveLength(6)
+  const pass = (...words: readonly number[]) => {
+    for (const word of words) opened.take(packets[word - 1] ?? { stream: 0, number: 0, box: new Uint8Array() })
+  }
+  opened.takeKey(secret, [0, 2])
+  pass(1, 2, 3)
+  await expect.poll(() => heard).toEqual([3])
+  vi.advanceTimersByTime(30_000)
+  pass(4)
+  await expect.poll(() => heard).toEqual([3, 4])
+  expect(asks).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(40_000)
+  pass(5)
+  opened.takeKey(secret)
+  pass(6)
+  await expect.poll(() => heard).toEqual([3, 4, 6])
+  vi.useRealTimers()
+})
