@@ -56,6 +56,8 @@ export class PageFeed {
   readonly #due = new Set<string>()
   #closed: string[] = []
   #signals: Signal[] = []
+  /** Where among them stands what the node itself says, by its kind and place. */
+  readonly #fromNode = new Map<string, number>()
   #signalBytes = 0
   readonly #statuses = new Map<string, ShownStatus>()
   #hurried = false
@@ -127,8 +129,18 @@ export class PageFeed {
     this.#grouped.clear()
   }
 
-  /** False for a page that doesn't keep up: what is passed on is worth nothing later. */
+  /**
+   * False for a page that doesn't keep up: what is passed on is worth nothing later. What the node says takes no room from
+   * others, nor they from it: the latest takes the place of what waits.
+   */
   signal(signal: Signal) {
+    if (signal.from === '') {
+      const name = `${signal.number} ${signal.scope}`
+      const place = this.#fromNode.get(name) ?? this.#signals.length
+      this.#fromNode.set(name, place)
+      this.#signals[place] = signal
+      return true
+    }
     const size = signal.content.length + signalOverhead
     if (this.#signalBytes + size > mostSignalBytes) return false
     this.#signalBytes += size
@@ -256,6 +268,7 @@ export class PageFeed {
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
     this.#closed = []
     this.#signals = []
+    this.#fromNode.clear()
     this.#signalBytes = 0
     this.#statuses.clear()
     this.#hurried = false

@@ -1,27 +1,29 @@
-/** Does what others ask for at once, but only once in a while, however often they ask: what this device may send is scarce. */
+/**
+ * Does what others ask for at once, but only once in a while, however often they ask: what this device may send is scarce. The
+ * latest of what was asked for meanwhile is done after that.
+ */
 import type { Owner } from '../../src/platform/owner'
 
 export class AtPace {
-  /** What was just done, and whether it was asked for again since. */
-  readonly #done = new Map<string, boolean>()
+  /** What was just done, with what was asked for since. */
+  readonly #done = new Map<string, (() => unknown) | undefined>()
 
   constructor(
     private readonly owner: Owner,
     private readonly everyMs: number,
-    private readonly act: (what: string) => void,
   ) {}
 
-  ask(what: string) {
+  ask(what: string, act: () => unknown) {
     if (this.#done.has(what)) {
-      this.#done.set(what, true)
+      this.#done.set(what, act)
       return
     }
-    this.#done.set(what, false)
-    this.act(what)
+    this.#done.set(what, undefined)
+    act()
     this.owner.after(this.everyMs, () => {
-      const isAskedAgain = this.#done.get(what)
+      const next = this.#done.get(what)
       this.#done.delete(what)
-      if (isAskedAgain) this.ask(what)
+      if (next) this.ask(what, next)
     })
   }
 }

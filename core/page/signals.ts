@@ -46,8 +46,7 @@ interface Waiting {
 
 export class Signals extends Owner {
   readonly #moments = new Moments()
-  readonly #due = new Map<string, () => void>()
-  readonly #atPace = new AtPace(this, pauseMs, (what) => this.#due.get(what)?.())
+  readonly #atPace = new AtPace(this, pauseMs)
   readonly #listeners = new Map<number, Set<(received: Received<unknown>) => void>>()
   readonly #waiting = new Map<NodeClient, Waiting[]>()
   /** What is sent first arrives first, however long sealing takes. */
@@ -56,7 +55,7 @@ export class Signals extends Owner {
   constructor() {
     super()
     this.on(areYouThere, ({ node, scope, device, value }) =>
-      this.#sendAtPace(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device)),
+      this.#atPace.ask(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device)),
     )
   }
 
@@ -111,19 +110,13 @@ export class Signals extends Owner {
         }
         const question = moment ? this.#moments.hear(who, moment, tell) : tell()
         if (question) {
-          this.#sendAtPace(`question ${who}`, () => this.send(node, areYouThere, scope, { question }, device))
+          this.#atPace.ask(`question ${who}`, () => this.send(node, areYouThere, scope, { question }, device))
         }
       } catch (error) {
         // whoever sent rubbish keeps nobody from the next signal
         console.error(error)
       }
     }
-  }
-
-  /** The latest of its kind counts. */
-  #sendAtPace(what: string, send: () => unknown) {
-    this.#due.set(what, send)
-    this.#atPace.ask(what)
   }
 
   async #flush(node: NodeClient) {

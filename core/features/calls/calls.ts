@@ -4,6 +4,7 @@ import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
 import { channelScope, placeOf } from '../../model/kind'
 import { member } from '../../model/rows'
+import { AtPace } from '../../page/at_pace'
 import type { CommunityPlace, Session } from '../../page/session'
 import { equipmentOf } from '../voice/equipment'
 import { callSignal } from '../voice/model'
@@ -12,13 +13,17 @@ const answers = new Set(['accept', 'decline', 'busy', 'cancel'])
 const signals = new Set(['ring', ...answers])
 const isRefusal = (what: string) => what === 'decline' || what === 'busy'
 const betweenRingsMs = 3000
+/** Of one caller: each new call is answered, and answers are scarce. */
+const betweenCallsMs = 3000
 
 class Calls {
   /** The call that this page made last: who is there to answer it and hasn't refused. */
   #made: { readonly callId: string; readonly rung: Set<string> } | undefined
   #ringing: ReturnType<typeof setInterval> | undefined
+  readonly #callers: AtPace
 
   constructor(private readonly session: Session) {
+    this.#callers = new AtPace(session, betweenCallsMs)
     session.signals.on(callSignal, ({ node, scope, from, value: { what, callId } }) => {
       const { communityId, channelId } = placeOf(scope)
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
@@ -28,7 +33,11 @@ class Calls {
       // in a group others may still answer
       if (isRefusal(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
       const isOwn = from === session.me ? 1 : 0
-      session.events.emit(['call', what, communityId, channelId, callId, from, isOwn].join(':'))
+      const tell = () => session.events.emit(['call', what, communityId, channelId, callId, from, isOwn].join(':'))
+      if (what === 'ring') return this.#callers.ask(from, tell)
+      // a call that was still to ring doesn't any more
+      if (what === 'cancel') this.#callers.ask(from, () => {})
+      tell()
     })
   }
 

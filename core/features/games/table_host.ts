@@ -20,17 +20,16 @@ class TableHost {
   readonly loaded: Promise<void>
   /** What each channel was last told, without the count of changes. */
   readonly #listed = new Map<string, string>()
-  /** Tells a channel's list. */
   readonly #lists: AtPace
   #lastStart = 0
 
   constructor(private readonly session: Session) {
-    this.#lists = new AtPace(session, betweenListsMs, (scope) => this.#tell(scope))
+    this.#lists = new AtPace(session, betweenListsMs)
     this.loaded = this.#takeUp()
     session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.take(received))
-    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#lists.ask(scope))
+    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#tellSoon(scope))
     // told to every page that comes to the channel: this one may have been away
-    session.signals.on(voiceRoom, ({ scope }) => this.#lists.ask(scope))
+    session.signals.on(voiceRoom, ({ scope }) => this.#tellSoon(scope))
     session.onChanged(member, ({ scope }) => this.#letGo(scope))
     session.onChanged(channel, ({ scope }) => this.#letGo(scope))
     session.every(signEveryMs, () => this.#sign())
@@ -128,7 +127,11 @@ class TableHost {
     const list = JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
     if (list === this.#listed.get(scope)) return
     this.#listed.set(scope, list)
-    this.#lists.ask(scope)
+    this.#tellSoon(scope)
+  }
+
+  #tellSoon(scope: string) {
+    this.#lists.ask(scope, () => this.#tell(scope))
   }
 
   #sign() {

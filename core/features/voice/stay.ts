@@ -64,7 +64,7 @@ export class Stay extends Owner {
   #readers: string
   #lookedAt = Date.now()
   #connectedAt = Date.now()
-  readonly #answers = new AtPace(this, betweenAnswersMs, (device) => this.#tellKey({ to: device }))
+  readonly #answers = new AtPace(this, betweenAnswersMs)
 
   constructor(
     private readonly around: Surroundings,
@@ -194,7 +194,7 @@ export class Stay extends Owner {
     const guest = this.around.guests().find((one) => one.device === device && one.userId === from)
     if (!guest || device === this.#ownDevice) return
     this.#hearing(guest).opened.takeKey(joined(secret), numbers)
-    if (asks) this.#answers.ask(device)
+    if (asks) this.#answers.ask(device, () => this.#tellKey({ to: device }))
   }
 
   #volumeOf({ device, userId }: Guest) {

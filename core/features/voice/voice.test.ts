@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
-import { encode } from '../../../src/core_bridge/wire'
+import { decode, encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { Stranger } from '../../../tests/stranger'
-import { enterVoice, voiceKey } from './model'
+import { typing } from '../../protocol/signals'
+import { enterVoice, voiceKey, voiceRoom } from './model'
 
 let node: TestNode
 
@@ -75,6 +76,24 @@ test('however often somebody asks for keys, they are told now and then', async (
   for (let i = 0; i < 100; i++) await eve.signal(place, voiceKey, question)
   await expect.poll(told).toBeGreaterThan(2)
   expect(told()).toBeLessThan(50)
+})
+
+test('however much members signal to a page, it learns who talks', async () => {
+  const { people, communityId, lounge } = await gather()
+  const [ada, ben] = people
+  const place = { communityId, channelId: lounge }
+  const [eve, page] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  for (const one of [eve, page]) {
+    await one.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
+    await one.look()
+  }
+  const join = (person: Person) => person.ask(core.voiceJoin, place)
+  await join(ada)
+  for (let i = 0; i < 20; i++) await eve.signal(place, typing, new Uint8Array(280 * 1024), page.id)
+  await join(ben)
+  page.listen().catch(() => {})
+  const rooms = () => page.heard.filter(({ number }) => number === voiceRoom.number)
+  await expect.poll(() => rooms().map(({ content }) => decode(voiceRoom.codec, content).guests.length)).toEqual([2])
 })
 
 test('moderators mute, move and disconnect, and nobody else does', async () => {

@@ -50,6 +50,9 @@ test('one call rings at a time, until it is answered here or elsewhere', async (
   post('ring', 'second')
   await expect.poll(() => answersTo('second')).toEqual(['busy'])
   post('cancel', 'second')
+  // in a group nobody else ends it
+  fake.post('eventStream', 'call:cancel:chat:talk:first:eve:0')
+  await expect.element(key('incoming-call')).toHaveTextContent('Bob')
   post('accept', 'first', 1)
   await expect.element(key('incoming-call')).not.toBeInTheDocument()
   expect(fake.asked('voiceJoin')).toEqual([])

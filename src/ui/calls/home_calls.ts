@@ -129,7 +129,7 @@ export class HomeCalls extends HomePart {
       if (!fromSelf && !isIncoming) this.#ring(event)
     } else if (isIncoming) {
       // the caller gave up, or the person answered on another device
-      if (kind === 'cancel' || fromSelf) this.stopRinging()
+      if ((kind === 'cancel' && event.from === this.incoming?.event.from) || fromSelf) this.stopRinging()
     } else if (this.call?.event.call === call && !fromSelf) {
       this.#answered(kind, this.call.title)
     }
