@@ -11,7 +11,7 @@ import { hostOperations } from './operations'
 import { PageServer } from './page_server'
 import { announceServing, dataDirectory, takeDirectory, whoServes } from './system/data_directory'
 import { readFileIfThere } from './system/files'
-import { findHomeNode, keepHomeNode } from './system/node_process'
+import { addressHere, findHomeNode, keepHomeNode, nodeDirectory } from './system/node_process'
 import { Reserve } from './system/reserve'
 import { runProgram, StartProblem } from './system/start_problem'
 
@@ -53,7 +53,13 @@ await runProgram(async () => {
   while (!reserve.spend(() => takeDirectory(directory))) if (await showRunning(directory)) return
 
   const nodeProgram = join(built, 'node/main.js')
-  const homeNode = await findHomeNode(nodeProgram)
+  const homeNode = await findHomeNode(nodeProgram).catch((problem: StartProblem) => {
+    const address = addressHere(nodeDirectory())
+    if (!address) throw problem
+    // accounts that live elsewhere don't need it, and it is started as soon as that works
+    console.log(problem.message)
+    return address
+  })
   let store: DeviceStore
   try {
     store = new DeviceStore(directory, systemKeychain(join(programs, 'keychain.js')))
@@ -67,7 +73,7 @@ await runProgram(async () => {
   const server = new PageServer({
     pages: join(built, 'page'),
     port: portFromEnvironment(),
-    operations: hostOperations({ dataDirectory: directory, store, links, programs }),
+    operations: hostOperations({ dataDirectory: directory, store, nodeDirectory: nodeDirectory(), links, programs }),
     openLink: (opened) => links.put(opened),
     startData: (styleNonce): StartData => ({
       environment: Object.fromEntries(

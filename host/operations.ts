@@ -13,7 +13,9 @@ import { linkMailbox } from './opened_links'
 import { playingPrograms } from './playing_programs'
 import { ProgramSounds } from './program_sound'
 import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
+import { whoServes } from './system/data_directory'
 import { replaceFile } from './system/files'
+import { addressHere } from './system/node_process'
 import { fetchFromWeb, postToWeb } from './system/web'
 
 const startFiles = new Set(['language', 'appearance.json'])
@@ -49,13 +51,21 @@ const bringToLoginSite = (content: string) => {
 interface Parts {
   readonly dataDirectory: string
   readonly store: DeviceStore
+  /** That of this machine's home node. */
+  readonly nodeDirectory?: string
   /** What the person opened with Velwyn. */
   readonly links?: Mailbox<string>
   /** The folder with the programs that the host starts. */
   readonly programs?: string
 }
 
-export const hostOperations = ({ dataDirectory, store, links = linkMailbox(), programs = '' }: Parts) => {
+export const hostOperations = ({
+  dataDirectory,
+  store,
+  nodeDirectory,
+  links = linkMailbox(),
+  programs = '',
+}: Parts) => {
   const table = new OperationTable<AbortSignal>()
   const opened = new OpenedFiles(dataDirectory)
   table.serve(host.writeStartFile, ({ name, content }) => {
@@ -78,6 +88,11 @@ export const hostOperations = ({ dataDirectory, store, links = linkMailbox(), pr
   table.serve(host.storeSize, () => store.size())
   table.serve(host.storeMeasure, (range) => store.measure(range))
   table.serve(host.storeErase, () => store.erase())
+  table.serve(
+    host.isImpostor,
+    ({ address }) =>
+      nodeDirectory !== undefined && address === addressHere(nodeDirectory) && whoServes(nodeDirectory) === undefined,
+  )
   table.serve(host.openedLinks, (_nothing, pageGone) => links.take(pageGone))
   const archive = new Archive()
   table.serve(host.beginArchive, ({ path }, pageGone) => archive.begin(path, pageGone))

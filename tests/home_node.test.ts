@@ -1,4 +1,8 @@
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocketServer } from 'ws'
 import { People } from './people'
 
 let people: People
@@ -21,4 +25,36 @@ test('a home node that is killed comes back, and what was written meanwhile arri
   await ada.page.keyboard.press('Enter')
   await bob.page.getByRole('log').getByText('Is anybody there?').waitFor()
   expect([...ada.faults, ...bob.faults].filter((fault) => !fault.includes('WebSocket'))).toEqual([])
+})
+
+test('somebody else at the port of the home node keeps nobody out, and hears nothing', async () => {
+  const eve = people.person('Eve')
+  await eve.open()
+  await eve.createAccount()
+  await eve.close()
+  people.stopNode()
+  const port = Number(readFileSync(join(people.nodeFolder, 'port'), 'utf8'))
+  let impostor: WebSocketServer | undefined
+  await expect
+    .poll(async () => {
+      impostor = new WebSocketServer({ port, host: '127.0.0.1' })
+      return once(impostor, 'listening').then(
+        () => 'taken',
+        () => 'busy',
+      )
+    })
+    .toBe('taken')
+  let came = 0
+  let said = 0
+  impostor?.on('connection', (socket) => {
+    came++
+    socket.on('message', () => said++)
+  })
+  await eve.open()
+  await eve.key('home').waitFor()
+  await expect.poll(() => came).toBeGreaterThan(0)
+  for (const socket of impostor?.clients ?? []) socket.terminate()
+  impostor?.close()
+  await eve.createCommunity('Garden')
+  expect(said).toBe(0)
 })

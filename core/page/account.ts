@@ -2,6 +2,7 @@
 import type { AccountView } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { bool, bytes, text, type Value } from '../../src/core_bridge/wire'
+import { isImpostor } from '../../src/platform/host_operations'
 import { deletionOf, deletionPurpose } from '../model/deletion'
 import { field, growing } from '../model/growing'
 import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
@@ -88,6 +89,7 @@ export class Account {
         await this.takeProfile(profile)
         return this.isRemoved
       },
+      isImpostor: (address) => store.host(isImpostor, { address }),
     })
   }
 

@@ -48,6 +48,8 @@ interface Identity {
   onNewerProfile(profile: SignedProfile): unknown
   /** Whether the account has removed this device, by what it signed itself: a node could say so of any. */
   isRemovedBy(profile: SignedProfile): Promise<boolean>
+  /** Whether somebody else answers in the place of this machine's home node. */
+  isImpostor?(address: string): Promise<boolean>
 }
 
 /** A node's address in its normal form. */
@@ -174,6 +176,10 @@ export class Connections extends Owner {
   async #open(address: string, forget: () => void) {
     if (this.ended) throw new ConnectionLost('the connection is gone')
     const link = await openLink(address)
+    if (await this.identity.isImpostor?.(address)) {
+      link.close()
+      throw new ConnectionLost('the connection is gone')
+    }
     const close = this.own(() => link.close())
     link.onClose = () => {
       close()

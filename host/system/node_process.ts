@@ -10,6 +10,12 @@ import { StartProblem } from './start_problem'
 export const nodeDirectory = () =>
   prepareDirectory(process.env.VELWYN_NODE_DIR || join(applicationSupport(), 'velwyn-node'))
 
+/** Where the machine's pages find the node, once it has run. Its accounts know the port, so it stays. */
+export const addressHere = (directory: string) => {
+  const port = readFileIfThere(join(directory, 'port'))
+  return port && `http://127.0.0.1:${port}`
+}
+
 const patienceMs = 15_000
 const checkEveryMs = 2_000
 

@@ -79,6 +79,12 @@ export const storeMeasure = remoteOperation(18, 'storeMeasure', keyRangeFields, 
 /** Where the store's key lies: "keychain", or "file" where this system has no keychain. */
 export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, oneOf('keychain', 'file'))
 
+/**
+ * Whether an address is that of this machine's home node while that isn't running: whoever answers there is somebody else on
+ * the machine.
+ */
+export const isImpostor = remoteOperation(34, 'isImpostor', { address: text }, bool)
+
 /** Links that the person opened with Velwyn, each told once; waits until there is one. */
 export const openedLinks = remoteOperation(20, 'openedLinks', {}, list(text))
 
