@@ -94,7 +94,7 @@ test('on a full disk nothing is half there, and the node goes on when there is r
 const disk = openDisk(64)
 afterAll(() => disk?.close())
 
-test.runIf(disk)('a node whose disk is full starts again, and takes small changes', async () => {
+test.runIf(disk)('a node whose disk is full starts again, takes nothing new, and deletes', async () => {
   const { folder: onDisk = '', fill = () => {} } = disk ?? {}
   const reserve = new Reserve(onDisk)
   const start = () => {
@@ -109,13 +109,14 @@ test.runIf(disk)('a node whose disk is full starts again, and takes small change
   fill()
 
   start()
-  await node.changes.make(() => found('old', 'renamed'))
-  expect(nameOf('old')).toBe('renamed')
-
-  reserve.keep()
-  fill()
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
-  await expect(node.changes.make(() => found('old', 'x'.repeat(50_000_000)))).rejects.toThrow('internal error')
-  expect(nameOf('old')).toBe('renamed')
+  const write = async () => {
+    for (let i = 0; ; i++) await node.changes.make(() => found(`new ${i}`, 'x'.repeat(10_000)))
+  }
+  await expect(write()).rejects.toThrow('internal error')
+  const remove = () => node.rows.remove('old', about, 'old')
+  const both = await Promise.allSettled([node.changes.make(() => found('more')), node.changes.make(remove, true)])
+  expect(both.map(({ status }) => status)).toEqual(['rejected', 'fulfilled'])
+  expect(['old', 'more'].map(nameOf)).toEqual([undefined, undefined])
   log.mockRestore()
 })

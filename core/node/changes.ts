@@ -10,6 +10,8 @@ import type { NodeDatabase } from './database'
 import type { Rows, Written } from './rows'
 
 interface Waiting {
+  /** It takes something away, and may use up the reserve of a full disk for that. */
+  readonly removes: boolean
   /** Makes the change and answers how to tell its result. */
   readonly run: () => () => void
   readonly fail: (error: unknown) => void
@@ -48,13 +50,13 @@ export class Changes {
   }
 
   /** Makes a change within the next commit. The answer comes when it is on the disk; what the change throws undoes it. */
-  make<T>(change: () => T): Promise<T> {
+  make<T>(change: () => T, removes = false): Promise<T> {
     return new Promise((resolve, fail) => {
       const run = () => {
         const result = change()
         return () => resolve(result)
       }
-      if (this.#waiting.push({ run, fail }) === 1) setImmediate(() => this.#commit())
+      if (this.#waiting.push({ removes, run, fail }) === 1) setImmediate(() => this.#commit())
     })
   }
 
@@ -74,6 +76,7 @@ export class Changes {
   }
 
   #makeAll(changes: readonly Waiting[]): readonly (() => void)[] {
+    const written = this.#written.length
     const before = this.rows.latest
     try {
       return this.database.transaction(() => {
@@ -82,9 +85,11 @@ export class Changes {
         return results
       })()
     } catch (error) {
-      this.#undo(0, before)
-      // texts and deletions are small; files are refused long before
-      if (this.#reserve.makesRoomAfter(error)) return this.#makeAll(changes)
+      this.#undo(written, before)
+      if (changes.some((change) => this.#mayUseReserve(change, error))) {
+        const removed = this.#reserve.lend(() => this.#makeAll(changes.filter(({ removes }) => removes)))
+        return [...removed, ...this.#makeAll(changes.filter(({ removes }) => !removes))]
+      }
       const told = toldAs(error)
       return changes.map((change) => () => change.fail(told))
     }
@@ -98,11 +103,14 @@ export class Changes {
       return this.database.transaction(change.run)()
     } catch (error) {
       // a full disk takes back everything
-      if (!this.database.inTransaction) throw error
+      if (!this.database.inTransaction || this.#mayUseReserve(change, error)) throw error
       this.#undo(written, before)
-      if (this.#reserve.makesRoomAfter(error)) return this.#make(change)
       return () => change.fail(toldAs(error))
     }
+  }
+
+  #mayUseReserve({ removes }: Waiting, error: unknown) {
+    return removes && this.#reserve.helpsAfter(error)
   }
 
   #undo(written: number, latest: number) {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type Database from 'better-sqlite3'
 import { openPrivately } from '../../host/system/private_database'
 import { databaseFiles, setAside } from '../../host/system/set_aside'
+import { StartProblem } from '../../host/system/start_problem'
 
 /** What brings a file from each version of its schema to the next; the first makes an empty one. */
 const steps = [
@@ -63,7 +64,9 @@ export const openDatabase = (directory: string): NodeDatabase => {
   // what people delete doesn't stay in free pages
   database.pragma('secure_delete = ON')
   const taken = Math.max(0, version - firstVersion)
-  if (taken > steps.length) throw new Error(`the data in ${directory} was written by a newer node`)
+  if (taken > steps.length) {
+    throw new StartProblem(`The data in ${directory} was written by a newer version of Velwyn. Update this one first.`)
+  }
   database.transaction(() => {
     for (const step of steps.slice(taken)) database.exec(step)
     database.pragma(`user_version = ${firstVersion + steps.length}`)

@@ -89,6 +89,7 @@ export class HomeNode {
   readonly folder: string
   readonly #presence: Presence
   readonly #changing = new OperationTable<SignedIn>()
+  readonly #removing = new Set<number>()
   readonly #answering = new OperationTable<SignedIn>()
   readonly #listeners = new Map<number, ((written: Written) => void)[]>()
 
@@ -137,6 +138,12 @@ export class HomeNode {
   /** Serves an operation that changes something: within a commit, and once however often it is sent with the same id. */
   change<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
     this.#changing.serve(betweenVersions(operation), handler)
+  }
+
+  /** The same for what takes something away: it works on a full disk too. */
+  remove<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
+    this.#removing.add(operation.number)
+    this.change(operation, handler)
   }
 
   /** Serves an operation that changes no row: it may run twice, and nobody asks for it again when the answer is lost. */
@@ -253,7 +260,7 @@ export class HomeNode {
           if (made[0] !== Reply.data) throw new Refused(made)
           keep.run(answerId, made, Date.now())
           return made
-        })
+        }, this.#removing.has(operation))
         .catch((error) => {
           if (error instanceof Refused) return error.reply
           throw error

@@ -5,10 +5,11 @@
 import { randomInt } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { announceServing, takeDirectory, whoServes } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
-import { nodeDirectory } from '../../host/system/node_process'
-import { Reserve } from '../../host/system/reserve'
+import { markAsGroups, nodeDirectory } from '../../host/system/node_process'
+import { isDiskFull, Reserve } from '../../host/system/reserve'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
 import { showCalls } from '../../src/core_bridge/trace'
 import { serveFeatures } from '../features/on_node'
@@ -25,6 +26,17 @@ const firstPorts = [20_000, 32_000] as const
 
 /** Nothing while it is being built. */
 const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?.mtimeMs
+
+const openData = (reserve: Reserve, directory: string) => {
+  try {
+    return reserve.spend(() => openDatabase(directory))
+  } catch (error) {
+    if (isDiskFull(error) || !(error instanceof Database.SqliteError)) throw error
+    throw new StartProblem(
+      `The home node's data in ${directory} can't be read (${error.message}). Put a backup of this folder in its place.`,
+    )
+  }
+}
 
 await runProgram(async () => {
   const directory = nodeDirectory()
@@ -58,12 +70,15 @@ await runProgram(async () => {
   showCalls(process.env.VELWYN_LOG)
   const address = settings.publicAddress || `http://127.0.0.1:${port}`
   reserve.watch()
-  const database = reserve.spend(() => openDatabase(directory))
+  const database = openData(reserve, directory)
   const node = reserve.spend(() => new HomeNode(database, address, settings))
   serveFeatures(node)
   server.serve(node, httpPaths)
   reserve.spend(() => announceServing(directory, address, port))
-  if (stays) console.log(`The home node is at ${address}`)
+  if (stays) {
+    reserve.spend(() => markAsGroups(directory, address))
+    console.log(`The home node is at ${address}`)
+  }
   node.relay.start(join(import.meta.dirname, 'relay.js'), settings.voicePort)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))

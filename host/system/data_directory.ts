@@ -6,6 +6,7 @@ import Database from 'better-sqlite3'
 import { messageOf } from '../../src/core_bridge/native_core'
 import { readFileIfThere, replaceFile } from './files'
 import { openPrivately } from './private_database'
+import { isDiskFull } from './reserve'
 import { StartProblem } from './start_problem'
 
 /** The folder in which the operating system wants applications to keep what they need. */
@@ -16,19 +17,22 @@ export const applicationSupport = () => {
   return XDG_DATA_HOME || join(HOME, '.local/share')
 }
 
-export const prepareDirectory = (path: string) => {
+/** A folder that somebody chose, or one among those of all applications. */
+export const prepareDirectory = (setting: 'VELWYN_DATA_DIR' | 'VELWYN_NODE_DIR', usualName: string) => {
+  const path = process.env[setting] || join(applicationSupport(), usualName)
   try {
     mkdirSync(path, { recursive: true, mode: 0o700 })
     accessSync(path, constants.R_OK | constants.W_OK)
   } catch (error) {
+    if (isDiskFull(error)) throw error
     throw new StartProblem(
-      `Velwyn can't write to its data folder ${path} (${messageOf(error)}). Choose another one with VELWYN_DATA_DIR.`,
+      `Velwyn can't write to its data folder ${path} (${messageOf(error)}). Choose another one with ${setting}.`,
     )
   }
   return path
 }
 
-export const dataDirectory = () => prepareDirectory(process.env.VELWYN_DATA_DIR || join(applicationSupport(), 'velwyn'))
+export const dataDirectory = () => prepareDirectory('VELWYN_DATA_DIR', 'velwyn')
 
 const lockFile = (directory: string) => join(directory, 'lock')
 const servingFile = (directory: string) => join(directory, 'serving.json')

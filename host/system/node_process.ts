@@ -3,12 +3,16 @@ import { spawn } from 'node:child_process'
 import { closeSync, openSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { applicationSupport, prepareDirectory, whoServes } from './data_directory'
-import { readFileIfThere } from './files'
+import { prepareDirectory, whoServes } from './data_directory'
+import { readFileIfThere, replaceFile } from './files'
 import { StartProblem } from './start_problem'
 
-export const nodeDirectory = () =>
-  prepareDirectory(process.env.VELWYN_NODE_DIR || join(applicationSupport(), 'velwyn-node'))
+export const nodeDirectory = () => prepareDirectory('VELWYN_NODE_DIR', 'velwyn-node')
+
+/** Written by a node that somebody runs for a group: its address. No other is started in its folder, with other settings. */
+const groupFile = (directory: string) => join(directory, 'runs_at')
+
+export const markAsGroups = (directory: string, address: string) => replaceFile(groupFile(directory), address)
 
 /** Where the machine's pages find the node, once it has run. Its accounts know the port, so it stays. */
 export const addressHere = (directory: string) => {
@@ -33,6 +37,13 @@ export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
   const running = whoServes(directory)
   if (running) return running.address
+  const groups = readFileIfThere(groupFile(directory))
+  if (groups) {
+    console.log(
+      `The home node at ${groups} isn't running. Start it again with "npm run node"; or delete ${groupFile(directory)}, and Velwyn starts one for this computer alone.`,
+    )
+    return groups
+  }
   const log = join(directory, 'node.log')
   const output = openLog(log)
   const started = spawn(process.execPath, [program], { detached: true, stdio: ['ignore', output, output] })
@@ -58,7 +69,8 @@ export const keepHomeNode = (program: string) => {
     if (starting) return
     starting = true
     try {
-      if (!whoServes(nodeDirectory())) await findHomeNode(program)
+      const directory = nodeDirectory()
+      if (!whoServes(directory) && !readFileIfThere(groupFile(directory))) await findHomeNode(program)
     } catch {
       // the page tells that the connection is lost; the next round tries again
     }

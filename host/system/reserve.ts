@@ -25,14 +25,8 @@ export class Reserve {
 
   /** Takes the room, or takes it back once there is enough again. */
   keep() {
-    try {
-      if (statSync(this.#file, { throwIfNoEntry: false })?.size === size) return
-      const { bavail, bsize } = statfsSync(this.directory)
-      // random, because some disks keep what repeats in no room at all
-      if (bavail * bsize > size + leftToOthers) writeFileSync(this.#file, randomBytes(size), { mode: 0o600 })
-    } catch {
-      this.#giveUp() // others were quicker
-    }
+    if (statSync(this.#file, { throwIfNoEntry: false })?.size === size) return
+    if (this.#free > size + leftToOthers) this.#take(size)
   }
 
   /** Sees to it for as long as the program runs. */
@@ -45,20 +39,41 @@ export class Reserve {
     try {
       return action()
     } catch (error) {
-      if (!this.makesRoomAfter(error)) throw error
-      return action()
+      if (!this.helpsAfter(error)) throw error
+      return this.lend(action)
     }
   }
 
-  /** Whether something that failed may work now: the disk was full, and the reserve is given up. */
-  makesRoomAfter(error: unknown) {
-    return isDiskFull(error) && this.#giveUp()
+  /** Whether something that failed may work in the room of the reserve. */
+  helpsAfter(error: unknown) {
+    return isDiskFull(error) && existsSync(this.#file)
   }
 
-  /** False where there was none. */
+  /** Does something in the room of the reserve. What is left of it stays for the next time. */
+  lend<T>(action: () => T): T {
+    this.#giveUp()
+    try {
+      return action()
+    } finally {
+      this.#take(Math.min(size, this.#free))
+    }
+  }
+
+  get #free() {
+    const { bavail, bsize } = statfsSync(this.directory)
+    return bavail * bsize
+  }
+
+  #take(bytes: number) {
+    try {
+      // random, because some disks keep what repeats in no room at all
+      writeFileSync(this.#file, randomBytes(bytes), { mode: 0o600 })
+    } catch {
+      this.#giveUp() // others were quicker
+    }
+  }
+
   #giveUp() {
-    const isThere = existsSync(this.#file)
     rmSync(this.#file, { force: true })
-    return isThere
   }
 }

@@ -134,7 +134,7 @@ export const serveBots = (node: HomeNode) => {
     saveRules(node, community, botId, rules, running)
   })
 
-  node.change(core.removeBot, ({ communityId, botId }, who) => {
+  node.remove(core.removeBot, ({ communityId, botId }, who) => {
     const community = managed(communities, communityId, who, 'manageBots')
     findBot(node, community, botId)
     forgetBot(node, botId)

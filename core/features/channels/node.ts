@@ -37,7 +37,7 @@ export const serveChannels = (node: HomeNode) => {
     return communityId
   })
 
-  node.change(core.deleteCommunity, ({ communityId }, who) => {
+  node.remove(core.deleteCommunity, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
     demand(community.isOwner(who.accountId), 'only the owner can delete the community')
     people.dissolve(community)
@@ -169,7 +169,7 @@ export const serveChannels = (node: HomeNode) => {
     node.log(communityId, who.accountId, { action: 'layout' })
   })
 
-  node.change(core.deleteCategory, ({ communityId, categoryId }, who) => {
+  node.remove(core.deleteCategory, ({ communityId, categoryId }, who) => {
     const community = managed(communities, communityId, who, 'manageChannels')
     const top = [...community.all(channel).values()].filter((place) => place.categoryId === undefined)
     let position = Math.max(-1, ...top.map((place) => place.position)) + 1

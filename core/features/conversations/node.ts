@@ -79,7 +79,7 @@ export const serveConversations = (node: HomeNode) => {
     }
   })
 
-  node.change(core.closeConversation, ({ conversationId }, who) => {
+  node.remove(core.closeConversation, ({ conversationId }, who) => {
     const community = ownCommunity(communities, conversationId, who)
     const alone = community.all(member).size === 1 && community.about?.kind !== 'community'
     demand(

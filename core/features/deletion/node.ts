@@ -12,7 +12,7 @@ import { ownedWithOthers } from './model'
 export const serveDeletion = (node: HomeNode) => {
   const { rows, communities, people, accounts } = node
 
-  node.change(eraseAccount, ({ signature }, { accountId }) => {
+  node.remove(eraseAccount, ({ signature }, { accountId }) => {
     const { accountKey } = accounts.find(accountId)?.profile ?? refuse('unknown account')
     demand(isSigned(accountKey, deletionPurpose, deletionOf(accountId), signature), 'bad login signature')
     const entered = rows.stored(accountId, membership).flatMap(({ id }) => communities.find(id) ?? [])

@@ -51,7 +51,7 @@ export const serveEmoji = (node: HomeNode) => {
     rows.put(communityId, emoji, itemId, { ...known, name })
   })
 
-  node.change(core.removeCommunityEmoji, ({ communityId, itemId }, who) => {
+  node.remove(core.removeCommunityEmoji, ({ communityId, itemId }, who) => {
     managedEmoji(communityId, who)
     rows.remove(communityId, emoji, itemId)
     files.detach(communityId, '', itemId)

@@ -128,7 +128,7 @@ export const serveEvents = (node: HomeNode) => {
     return eventId
   })
 
-  node.change(core.deleteEvent, ({ communityId, eventId }, who) => {
+  node.remove(core.deleteEvent, ({ communityId, eventId }, who) => {
     const community = managedEvents(communityId, who)
     remove(community, eventId, findEvent(community, eventId, who))
     files.detach(communityId, '', eventId)

@@ -74,7 +74,7 @@ export const serveFollows = (node: HomeNode) => {
     rows.put(sourcesScope, source, followId, { ...wanted, address: new URL(wanted.address).origin })
   })
 
-  node.change(core.unfollow, ({ communityId, channelId, followId }, who) => {
+  node.remove(core.unfollow, ({ communityId, channelId, followId }, who) => {
     const { community, scope } = seenChannel(node, communityId, channelId, who)
     demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
     demand(rows.read(scope, follow, followId) !== undefined, "this channel doesn't follow that one")

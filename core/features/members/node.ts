@@ -12,7 +12,7 @@ import { longestNickname } from './model'
 export const serveMembers = (node: HomeNode) => {
   const { rows, communities, people, accounts } = node
 
-  node.change(core.leaveCommunity, ({ communityId }, who) => {
+  node.remove(core.leaveCommunity, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
     const leavesOthers = community.all(member).size > 1 && community.about?.kind === 'community'
     if (leavesOthers && community.isOwner(who.accountId)) {
@@ -23,7 +23,7 @@ export const serveMembers = (node: HomeNode) => {
     people.leave(community, who.accountId)
   })
 
-  node.change(core.removeMember, (args, who) => removeMember(node, args, who))
+  node.remove(core.removeMember, (args, who) => removeMember(node, args, who))
   node.change(core.setTimeout, (args, who) => timeOut(node, args, who))
   node.change(core.setMemberRole, (args, who) => giveRole(node, args, who))
 

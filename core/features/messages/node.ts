@@ -13,7 +13,7 @@ export const serveMessages = (node: HomeNode) => {
     const taken = await node.changes.make(() => written.put(writing, who))
     return { taken, answer: node.hurry(connection) }
   })
-  node.change(takeBack, ({ communityId, channelId, ids }, who) => written.takeBack(communityId, channelId, ids, who))
+  node.remove(takeBack, ({ communityId, channelId, ids }, who) => written.takeBack(communityId, channelId, ids, who))
   node.change(offerKey, ({ communityId, channelId, key }, who) => written.offerKey(communityId, channelId, key, who))
   node.answer(findKeys, ({ communityId, channelId }, who) => written.findKeys(communityId, channelId, who))
   node.change(passKeysOn, (passed, who) => passOn(node, passed, who))
@@ -22,7 +22,7 @@ export const serveMessages = (node: HomeNode) => {
     for (const { born } of node.rows.births(scope, 0, before)) return born
     return 0
   })
-  node.change(core.deleteMessage, ({ communityId, channelId, messageId }, who) =>
+  node.remove(core.deleteMessage, ({ communityId, channelId, messageId }, who) =>
     written.remove(communityId, channelId, messageId, who),
   )
 }

@@ -21,7 +21,7 @@ export const serveStorage = (node: HomeNode) => {
     }
   })
 
-  node.change(core.setCommunityStorage, ({ communityId, ...rules }, who) => {
+  node.remove(core.setCommunityStorage, ({ communityId, ...rules }, who) => {
     const community = ownCommunity(communities, communityId, who)
     demand(community.isOwner(who.accountId), "only the owner can change the community's storage settings")
     demand(rules.keepDays <= longestDays, 'keep files at most 10 years')
