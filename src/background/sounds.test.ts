@@ -4,7 +4,7 @@ import { NewMessageView } from '../core_bridge/core'
 import { connectFakeCore } from '../core_bridge/fake_core'
 import { make } from '../core_bridge/wire'
 import { Presence } from './presence'
-import { newMessageCue, Sounds } from './sounds'
+import { friendCue, newMessageCue, Sounds } from './sounds'
 
 const load = async (stored = '') => {
   const fake = connectFakeCore({
@@ -53,18 +53,16 @@ test('settings that are damaged in places keep what can be read', async () => {
 })
 
 test('news makes the sound that it deserves', async () => {
-  const inFront = { inVoice: false, openPlace: 'books/general' }
-  const behind = { inVoice: false, openPlace: undefined }
-  const inVoice = { inVoice: true, openPlace: undefined }
+  const alone = { inVoice: false }
+  const inVoice = { inVoice: true }
   const plain = message({})
   const direct = message({ communityId: 'bob', direct: true })
   const mention = message({ mentionsMe: true, direct: true })
   await load()
-  expect(newMessageCue([plain], behind)).toBeUndefined()
-  expect(newMessageCue([plain, direct], behind)).toBe('message')
-  expect(newMessageCue([direct, mention], behind)).toBe('mention')
-  expect(newMessageCue([mention], inFront)).toBeUndefined()
-  expect(newMessageCue([mention], inVoice)).toBeUndefined()
+  expect(newMessageCue([plain], alone)).toBeUndefined()
+  expect(newMessageCue([plain, direct], alone)).toBe('message')
+  expect(newMessageCue([direct, mention], alone)).toBe('mention')
+  expect([newMessageCue([mention], inVoice), friendCue(inVoice)]).toEqual([undefined, undefined])
   choose({ in_call: true, mention: false })
   expect(newMessageCue([mention], inVoice)).toBe('message')
 })

@@ -102,18 +102,15 @@ const heard = (inVoice: boolean) => prefs.on && !amIDoNotDisturb() && (!inVoice 
 
 interface Listening {
   readonly inVoice: boolean
-  /** The channel in front of the person, as its community's id, "/" and its own; what is written there makes no sound. */
-  readonly openPlace: string | undefined
 }
 
-/** The sound that new messages deserve, if any. */
-export const newMessageCue = (
-  messages: readonly core.NewMessageView[],
-  { inVoice, openPlace }: Listening,
-): Cue | undefined => {
+/** The sound that new messages deserve which the person doesn't see, if any. */
+export const newMessageCue = (unseen: readonly core.NewMessageView[], { inVoice }: Listening): Cue | undefined => {
   if (!heard(inVoice)) return undefined
-  const elsewhere = messages.filter(({ communityId, channelId }) => `${communityId}/${channelId}` !== openPlace)
-  if (prefs.isOn('mention') && elsewhere.some(({ mentionsMe }) => mentionsMe)) return 'mention'
-  if (prefs.isOn('message') && elsewhere.some(({ direct }) => direct)) return 'message'
+  if (prefs.isOn('mention') && unseen.some(({ mentionsMe }) => mentionsMe)) return 'mention'
+  if (prefs.isOn('message') && unseen.some(({ direct }) => direct)) return 'message'
   return undefined
 }
+
+/** Requests and answers of friends are heard as messages are. */
+export const friendCue = ({ inVoice }: Listening): Cue | undefined => (heard(inVoice) ? 'friend' : undefined)

@@ -7,7 +7,7 @@ import Drawer from '@mui/material/Drawer'
 import Snackbar from '@mui/material/Snackbar'
 import { observable, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { createContext, type ReactElement, type ReactNode, useContext, useState } from 'react'
+import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import { flushSync } from 'react-dom'
 import style from './launchers.module.css'
 import { layout } from './layout'
@@ -30,16 +30,32 @@ interface DialogOptions {
   readonly stays?: boolean
 }
 
+interface LayerOptions {
+  /** Whoever looks at it doesn't read what lies below. */
+  readonly covers?: boolean
+  /** What it shows or holds would be lost with it. */
+  readonly stays?: boolean
+}
+
 class Layer {
   /** One that closes stays until it has left the screen. */
   @observable accessor open = true
+  /** What is written in it. */
+  readonly typed = new TypedText()
 
   constructor(
     readonly id: number,
+    readonly options: LayerOptions,
     readonly draw: (open: boolean, gone: () => void) => ReactNode,
+    /** Closes it without an answer. */
+    readonly dismiss: () => void,
     /** Whoever waits for an answer gets nothing. */
     readonly answerNothing: () => void,
   ) {}
+
+  get holdsUnsaved() {
+    return this.options.stays === true || this.typed.isChanged
+  }
 }
 
 interface Notice<T> {
@@ -67,6 +83,17 @@ export const openAbove = (window = aboveMainWindow) => {
 /** A dialog, sheet or menu waits for an answer. */
 export const isAnythingOpen = () => shown.layers.some(({ open }) => open)
 
+/** Something lies above the main window that whoever looks at it reads instead. */
+export const isCovered = () => aboveMainWindow.layers.some(({ open, options }) => open && options.covers)
+
+/** Something above a window would be lost with its dialog. */
+export const holdsUnsaved = (above = aboveMainWindow) => above.layers.some((layer) => layer.open && layer.holdsUnsaved)
+
+/** Closes all dialogs, sheets and menus, as each of them would without an answer. */
+export const dismissLayers = (above = aboveMainWindow) => {
+  for (const layer of above.layers.toReversed()) if (layer.open) layer.dismiss()
+}
+
 let lastId = 0
 
 /** A button that waits for the answer takes no focus; it has it again as soon as it can. */
@@ -87,7 +114,10 @@ const giveBackFocus = (opener: Element | null) => {
  * Puts up a layer until it is closed. `draw` gets the function that closes it, whether it is still open, and what to call
  * when it has left the screen.
  */
-export const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode) =>
+export const launch = <T,>(
+  draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode,
+  options: LayerOptions = {},
+) =>
   new Promise<T | undefined>((resolve) => {
     const opener = document.activeElement
     const close: Close<T> = (value) => {
@@ -100,28 +130,33 @@ export const launch = <T,>(draw: (close: Close<T>, open: boolean, gone: () => vo
     }
     const layer = new Layer(
       ++lastId,
+      options,
       (open, gone) => draw(close, open, gone),
+      () => close(),
       () => resolve(undefined),
     )
     shown.layers.push(layer)
   })
 
 export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: DialogOptions = {}) =>
-  launch<T>((close, open, gone) => (
-    <DialogLayer open={open} gone={gone} dismiss={() => close()} {...options}>
-      {render(close)}
-    </DialogLayer>
-  ))
+  launch<T>(
+    (close, open, gone) => (
+      <DialogLayer open={open} gone={gone} {...options}>
+        {render(close)}
+      </DialogLayer>
+    ),
+    { covers: true, stays: options.stays },
+  )
 
-const Dismiss = createContext(() => {})
+const AroundView = createContext<Layer | undefined>(undefined)
 
-/** Closes the dialog around a view as Escape does. */
-export const useDismiss = () => useContext(Dismiss)
+const nothing = () => {}
 
-const KeepTyped = createContext(() => {})
+/** Closes the dialog around a view as its own button does. */
+export const useDismiss = () => useContext(AroundView)?.dismiss ?? nothing
 
 /** For a dialog that stays open when it has saved what was written: from then on it closes as if nothing had been. */
-export const useKeepTyped = () => useContext(KeepTyped)
+export const useKeepTyped = () => useContext(AroundView)?.typed.keep ?? nothing
 
 const IsPage = createContext(false)
 
@@ -131,52 +166,48 @@ export const useIsPage = () => useContext(IsPage)
 interface LayerProps {
   readonly open: boolean
   readonly gone: () => void
-  readonly dismiss: () => void
   readonly children: ReactNode
 }
 
-const DialogLayer = observer(
-  ({ open, gone, dismiss, floating, label, wide, full, stays, children }: LayerProps & DialogOptions) => {
-    const page = full || (layout.isCompact && !floating)
-    const [typed] = useState(() => new TypedText())
-    return (
-      <Dialog
-        open={open}
-        ref={typed.watch}
-        // a tap beside it or Escape may be a mistake, and would throw away what was written
-        onClose={() => stays || typed.isChanged || dismiss()}
-        fullScreen={page}
-        maxWidth={false}
-        transitionDuration={page ? 0 : motionOf('dialog')}
-        slotProps={{
-          transition: { onExited: gone },
-          paper: { 'aria-label': label, className: page ? style.page : `${style.dialog} ${wide ? style.wide : ''}` },
-        }}
-      >
-        <Dismiss value={dismiss}>
-          <KeepTyped value={typed.keep}>
-            <IsPage value={page}>{children}</IsPage>
-          </KeepTyped>
-        </Dismiss>
-      </Dialog>
-    )
-  },
-)
+const DialogLayer = observer(({ open, gone, floating, label, wide, full, children }: LayerProps & DialogOptions) => {
+  const page = full || (layout.isCompact && !floating)
+  const layer = useContext(AroundView)
+  return (
+    <Dialog
+      open={open}
+      ref={layer?.typed.watch}
+      // a tap beside it or Escape may be a mistake, and would throw away what was written
+      onClose={() => layer?.holdsUnsaved || layer?.dismiss()}
+      fullScreen={page}
+      maxWidth={false}
+      transitionDuration={page ? 0 : motionOf('dialog')}
+      slotProps={{
+        transition: { onExited: gone },
+        paper: { 'aria-label': label, className: page ? style.page : `${style.dialog} ${wide ? style.wide : ''}` },
+      }}
+    >
+      <IsPage value={page}>{children}</IsPage>
+    </Dialog>
+  )
+})
 
 /** A sheet stands on the bottom edge and is at most 90 % high. */
 export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
-  launch<T>((close, open, gone) => (
-    <Drawer
-      className={style.sheetLayer}
-      anchor="bottom"
-      open={open}
-      onClose={() => close()}
-      transitionDuration={motionOf('sheet')}
-      slotProps={{ transition: { onExited: gone }, paper: { className: style.sheet } }}
-    >
-      {render(close)}
-    </Drawer>
-  ))
+  launch<T>(
+    (close, open, gone) => (
+      <Drawer
+        className={style.sheetLayer}
+        anchor="bottom"
+        open={open}
+        onClose={() => close()}
+        transitionDuration={motionOf('sheet')}
+        slotProps={{ transition: { onExited: gone }, paper: { className: style.sheet } }}
+      >
+        {render(close)}
+      </Drawer>
+    ),
+    { covers: true },
+  )
 
 /** A short notice, there for as long as it takes to read it; a new one takes the place of the one that is shown. */
 export const showNotice = (text: string) => {
@@ -255,8 +286,10 @@ export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above
   )
 })
 
-const LayerFrame = observer(({ layer, above }: { readonly layer: Layer; readonly above: Layers }) =>
-  layer.draw(layer.open, () => {
-    above.layers = above.layers.filter((other) => other !== layer)
-  }),
-)
+const LayerFrame = observer(({ layer, above }: { readonly layer: Layer; readonly above: Layers }) => (
+  <AroundView value={layer}>
+    {layer.draw(layer.open, () => {
+      above.layers = above.layers.filter((other) => other !== layer)
+    })}
+  </AroundView>
+))

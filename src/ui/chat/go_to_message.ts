@@ -13,8 +13,8 @@ interface FoundMessage extends MessageIds {
 export const goToMessage = async (home: HomeScreenState, found: FoundMessage) => {
   const { communityId, channelId, messageId, threadId, direct } = found
   const { history, place } = home
-  await place.open(communityId, channelId, { inDirect: direct })
-  if (home.ended || place.channel?.channelId !== channelId) return
-  if (threadId !== '') place.openThread(threadId)
+  const went = await place.open(communityId, channelId, { inDirect: direct })
+  if (!went || home.ended || place.channel?.channelId !== channelId) return
+  if (threadId !== '') place.openThread(threadId, ({ id }) => id === messageId)
   else if (!(await history.jumpTo(messageId))) showNotice(tr.jumpNotLoaded)
 }

@@ -15,12 +15,11 @@ export const openSearch = async (home: HomeScreenState, { communityId, name, kin
     name,
     hasChannels: kind === 'community',
     showPerson: (userId) => openProfile(home, userId),
-    place: () => home.place.here,
   })
   if (!hit || home.ended) return
   const { history, place } = home
-  await place.open(communityId, hit.channelId, { inDirect: place.inDirect })
-  if (hit.threadId) place.openThread(hit.threadId)
+  if (!(await place.open(communityId, hit.channelId, { inDirect: place.inDirect }))) return
+  if (hit.threadId) place.openThread(hit.threadId, ({ sentAt }) => sentAt === hit.sentAt)
   else if (!(await history.jumpToTime(hit.sentAt))) showNotice(tr.jumpNotLoaded)
 }
 

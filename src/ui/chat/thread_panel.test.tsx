@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { line, startChat } from '../../../tests/chat'
 import { CoreError } from '../../core_bridge/native_core'
+import { dismissLayers, showDialog } from '../../toolkit/launchers'
 
 test('a reply stands in its thread; one that fails comes back before what was written meanwhile', async () => {
   const root = line('m1', 0, { replyCount: 1 })
@@ -46,4 +47,26 @@ test('a thread asks too before it notifies everyone', async () => {
   await page.getByTestId('dialog-cancel').click()
   await expect.element(page.getByTestId('thread-reply')).toHaveValue('@everyone hello')
   expect(fake.asked('sendReply')).toEqual([])
+})
+
+test('a thread is read when its newest reply is in sight', async () => {
+  const root = line('m1', 0, { replyCount: 60 })
+  const replies = Array.from({ length: 60 }, (_, i) => line(`r${i}`, i + 1))
+  const { fake } = startChat([root], { threadLines: { token: '1', lines: [root, ...replies] } })
+  await page.getByTestId('replies').click()
+  const panel = page.getByTestId('thread-panel')
+  await expect.element(panel.getByText('message r1', { exact: true })).toBeVisible()
+  expect(fake.asked('markThreadRead')).toEqual([])
+  const dialog = showDialog(() => 'above it')
+  const list = panel.getByTestId('chat-list').element()
+  await expect
+    .poll(() => {
+      list.scrollTop = list.scrollHeight
+      return panel.getByText('message r59').elements().length
+    })
+    .toBe(1)
+  expect(fake.asked('markThreadRead')).toEqual([])
+  dismissLayers()
+  await dialog
+  await expect.poll(() => fake.asked('markThreadRead').length).toBeGreaterThan(0)
 })

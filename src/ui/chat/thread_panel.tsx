@@ -52,11 +52,13 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
         <MessageList
           ref={(list) => {
             state.list = list ?? undefined
+            home.sight.repliesDrawnBy(list)
           }}
           rows={shown}
           context={context}
           label={l.threadTitle}
           isThread={isBegun}
+          highlight={state.highlight}
           beginning={isBegun ? undefined : l.pinsMessageMissing}
           onLeave={() => reply.field?.focus()}
         />

@@ -1,5 +1,5 @@
 /** The conversation under one message: read again when something may have changed, and answered at its end. */
-import { computed } from 'mobx'
+import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
@@ -17,6 +17,7 @@ import { withoutBlocked } from '../messages/message_rows'
 import { openProfile } from '../people/open_profile'
 
 const refreshEvery = 4000
+const markedFor = 1600
 
 export class ThreadPanelState extends ViewState {
   /** The message that the thread is about, then its replies. */
@@ -25,6 +26,8 @@ export class ThreadPanelState extends ViewState {
     return answer.lines || !known ? answer : known
   })
   readonly reply: StoredText
+  /** The reply that the person came for, marked for a moment. */
+  @observableRef accessor highlight: { readonly messageId: string } | undefined = undefined
   list: MessageListState | undefined
   readonly #thread: ChannelIds & { readonly threadId: string }
 
@@ -46,10 +49,24 @@ export class ThreadPanelState extends ViewState {
       () => this.load(),
     )
     this.react(
-      () => this.home.inFront && this.shown.at(-1)?.id,
+      () => this.home.sight.thread === this.#thread.threadId && this.shown.at(-1)?.id,
       (newest) => newest && this.#markRead(),
     )
+    this.react(
+      () => this.shown.length > 0 && this.home.place.wantedReply,
+      (wanted) => wanted && this.#show(wanted),
+      { fireImmediately: true },
+    )
     this.reply.field?.focus()
+  }
+
+  #show(wanted: (reply: core.LineView) => boolean) {
+    const messageId = this.shown.findLast(wanted)?.id
+    this.home.place.wantedReply = undefined
+    this.highlight = messageId === undefined ? undefined : { messageId }
+    this.after(markedFor, () => {
+      this.highlight = undefined
+    })
   }
 
   @computed get shown(): readonly core.LineView[] {

@@ -88,12 +88,6 @@ export class GameHub extends HomePart {
     this.builder = undefined
   }
 
-  /** The chat is seen again, whatever covered it. */
-  uncover() {
-    this.shownTable = undefined
-    this.builder = undefined
-  }
-
   closeTable() {
     this.shownTable = undefined
   }

@@ -3,7 +3,6 @@ import { chatView } from '../chat/chat_pane'
 import { builderView, tableView } from '../games/table_centre'
 import { friendsView } from '../people/friends_page'
 import { callView } from '../streams/call_view'
-import { streamView } from '../streams/stream_stage'
 import type { CentreView } from './centre_view'
 
-export const centreViews: readonly CentreView[] = [builderView, tableView, streamView, callView, friendsView, chatView]
+export const centreViews: readonly CentreView[] = [builderView, tableView, callView, friendsView, chatView]

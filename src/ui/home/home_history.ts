@@ -40,7 +40,7 @@ export class HomeHistory extends HomePart {
   /** Whoever comes back to the newest message has seen what came meanwhile. */
   override start() {
     this.react(
-      () => this.home.panels.chatSeen,
+      () => this.home.sight.channel,
       (seen) => seen && this.home.data.reload(),
     )
   }
@@ -90,8 +90,8 @@ export class HomeHistory extends HomePart {
 
   /** Tells the core what has been seen; a failure is made good by the next reload. */
   async markRead() {
-    const { channel } = this.home.place
-    if (channel && this.home.panels.chatSeen) await quietly(core.markRead(channel))
+    const { channel } = this.home.sight
+    if (channel) await quietly(core.markRead(channel))
   }
 
   /** Asks for more of the past, when the reader comes near its end. */

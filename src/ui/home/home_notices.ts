@@ -1,4 +1,5 @@
 /** Tells the person about new messages, members and reminders, as their settings and the window's state want it. */
+import { observableRef } from 'mobx'
 import {
   messageBody,
   messageTitle,
@@ -21,10 +22,10 @@ import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { openEvents } from '../events/open_events'
-import { channelKey } from '../messages/message_ids'
 import { plainTextOf } from '../messages/plain_text'
 import { showInAppNotification } from '../parts/in_app_notification'
 import { HomePart } from './home_part'
+import { newestReply } from './home_place'
 
 /** By the ids of the people. */
 type Names = ReadonlyMap<string, string>
@@ -42,12 +43,13 @@ export class HomeNotices extends HomePart {
   readonly #voiceRooms = new Map<string, readonly VoiceRoomView[]>()
 
   /** The message that a banner tells of, and what takes that away. */
-  #told: { readonly message: NewMessageView; readonly close: () => void } | undefined
+  @observableRef private accessor told: { readonly message: NewMessageView; readonly close: () => void } | undefined =
+    undefined
 
   override start() {
     this.react(
-      () => (this.home.panels.chatSeen ? this.home.place.key : undefined),
-      (openPlace) => this.#told && this.#isSeen(this.#told.message, openPlace) && this.#told.close(),
+      () => this.told !== undefined && this.home.sight.shows(this.told.message),
+      (isSeen) => isSeen && this.told?.close(),
     )
     this.own(onCoreEvent('voice', (communityId) => this.#tellVoice(communityId)))
     this.react(
@@ -58,25 +60,24 @@ export class HomeNotices extends HomePart {
   }
 
   onNewMessages(messages: readonly NewMessageView[]) {
-    const { inFront, panels, place, voice } = this.home
-    const openPlace = panels.chatSeen ? place.key : undefined
-    const cue = newMessageCue(messages, { inVoice: voice.status !== undefined, openPlace })
+    const { inFront, sight, voice } = this.home
+    const unseen = messages.filter((message) => !sight.shows(message))
+    const cue = newMessageCue(unseen, { inVoice: voice.status !== undefined })
     if (cue) Sounds.play(cue)
     if (amIDoNotDisturb()) return
     if (!inFront) {
-      notifyNewMessages(messages, { plainText: plainTextOf, open: (message) => this.#open(message) })
+      notifyNewMessages(unseen, { plainText: plainTextOf, open: (message) => this.#open(message) })
       return
     }
-    const elsewhere = messages.filter((message) => !this.#isSeen(message, openPlace))
-    const message = elsewhere.at(-1)
+    const message = unseen.at(-1)
     if (!message || !Background.prefs.inApp) return
     const text = message.missedCall ? tr.callMissed : plainTextOf(message.text) || tr.notifyNewMessage
     const close = showInAppNotification({
       title: messageTitle(message),
-      body: messageBody(text, elsewhere.length),
+      body: messageBody(text, unseen.length),
       onTap: () => this.#open(message),
     })
-    this.#told = { message, close }
+    this.told = { message, close }
   }
 
   tellReminders() {
@@ -85,8 +86,8 @@ export class HomeNotices extends HomePart {
 
   async #openEvents(communityId: string) {
     const { place } = this.home
-    await place.openCommunity(communityId)
-    if (place.currentCommunity?.communityId === communityId) await openEvents(this.home, place.currentCommunity)
+    const went = await place.openCommunity(communityId)
+    if (went && place.currentCommunity?.communityId === communityId) await openEvents(this.home, place.currentCommunity)
   }
 
   tellFriends(news: readonly FriendNewsView[], open: () => void) {
@@ -139,18 +140,10 @@ export class HomeNotices extends HomePart {
     return new Map(people?.map(({ userId, name }) => [userId, name]))
   }
 
-  /** What calls somebody in a thread isn't seen beside it. */
-  #isSeen(message: NewMessageView, openPlace: string | undefined) {
-    const { threadId, mentionsMe } = message
-    const { place } = this.home
-    if (threadId !== '' && place.thread === threadId) return channelKey(message) === place.key
-    return channelKey(message) === openPlace && !(threadId !== '' && mentionsMe)
-  }
-
   async #open({ communityId, channelId, direct, threadId }: NewMessageView) {
     const { place } = this.home
-    await place.open(communityId, channelId, { inDirect: direct })
-    if (threadId !== '' && place.channel?.channelId === channelId) place.openThread(threadId)
+    const went = await place.open(communityId, channelId, { inDirect: direct })
+    if (went && threadId !== '' && place.channel?.channelId === channelId) place.openThread(threadId, newestReply)
   }
 
   #show(title: string, body: string, onTap?: () => void) {

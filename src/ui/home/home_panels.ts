@@ -39,6 +39,21 @@ export class HomePanels extends HomePart {
     return thread !== undefined && channel !== undefined && !this.centre?.alone
   }
 
+  /** What somebody shares stands above the chat or the friends. */
+  @computed get streamShown() {
+    return this.home.share.watching !== undefined && this.centre?.leavesRoom === true
+  }
+
+  /** The stream leaves no room for anything below it. */
+  @computed get streamIsAlone() {
+    return this.streamShown && this.home.share.needsAllRoom
+  }
+
+  /** The open channel's messages are on the screen. */
+  @computed get chatShown() {
+    return this.centre?.showsChat === true && !this.threadReplacesChat && !this.streamIsAlone
+  }
+
   /** A thread stands beside the chat where there is room, else in its place. */
   @computed get threadReplacesChat() {
     return this.threadShown && (layout.isNarrow || layout.width < 1000)
@@ -50,11 +65,12 @@ export class HomePanels extends HomePart {
     return isWanted && !this.centre?.alone && this.home.place.currentCommunity !== undefined
   }
 
-  /** Only messages that can be seen count as read: whoever reads further up hasn't seen what is new. */
-  @computed get chatSeen() {
-    const { history, inFront, place } = this.home
-    const isShown = !this.threadReplacesChat && this.centre?.showsChat === true && place.channel !== undefined
-    return inFront && isShown && history.newestSeen
+  @computed get channelDrawerShown() {
+    return layout.isNarrow && this.channelDrawerOpen
+  }
+
+  @computed get memberDrawerShown() {
+    return this.memberDrawerOpen && !this.membersShown && this.home.place.currentCommunity !== undefined
   }
 
   /** On narrow screens the panel is a drawer. */
@@ -75,6 +91,13 @@ export class HomePanels extends HomePart {
     }
     this.membersHidden = !this.membersHidden
     remember('members_hidden', this.membersHidden ? '1' : '0')
+  }
+
+  /** The person goes somewhere: whatever covers the chat gives way. */
+  uncover() {
+    for (const { giveWay } of centreViews) giveWay?.(this.home)
+    this.home.share.giveWay()
+    if (this.threadReplacesChat) this.home.place.thread = undefined
   }
 
   closeDrawers() {

@@ -1,16 +1,31 @@
 /** Where the person is: in a community or conversation, in one of its channels, and maybe in a thread. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
-import type { ChannelView, CommunityView } from '../../core_bridge/core'
+import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
+import { dismissLayers, holdsUnsaved } from '../../toolkit/launchers'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { emojiDrawer } from '../emoji/emoji_picture'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
+import { confirm } from '../parts/confirmation'
 import { HomePart } from './home_part'
+
+const mayThrowAway = async () =>
+  (await confirm({
+    title: tr.leaveUnsavedAsk,
+    explanation: tr.leaveUnsavedExplain,
+    yes: tr.messageDiscard,
+    danger: true,
+  })) === true
 
 interface Here {
   /** The id of a community or conversation. */
   readonly community?: string
   readonly channel?: ChannelIds
 }
+
+type WantedReply = (reply: LineView) => boolean
+
+export const newestReply: WantedReply = () => true
 
 /** What was open until it could no longer be read. */
 export interface GonePlace {
@@ -28,6 +43,8 @@ export class HomePlace extends HomePart {
   @observable accessor inDirect = false
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
+  /** What they came to that thread for. */
+  @observableRef accessor wantedReply: WantedReply | undefined = undefined
   /** Nothing else takes its place until the person goes somewhere: they may be in mid-sentence. */
   @observableRef accessor gone: GonePlace | undefined = undefined
   /** The open community as it last was. */
@@ -71,35 +88,50 @@ export class HomePlace extends HomePart {
   }
 
   async openConversation(conversationId: string) {
-    await this.open(conversationId, undefined, { inDirect: true })
-    this.#openCallingThread()
+    if (await this.open(conversationId, undefined, { inDirect: true })) this.#openCallingThread()
   }
 
-  async openCommunity(communityId: string) {
-    await this.open(communityId, undefined, { inDirect: false })
+  openCommunity(communityId: string) {
+    return this.open(communityId, undefined, { inDirect: false })
   }
 
   async openChannel(channelId: string) {
     if (this.community === undefined) return
-    await this.open(this.community, channelId, { inDirect: this.inDirect })
-    if (this.channel?.channelId === channelId) this.#openCallingThread()
+    const went = await this.open(this.community, channelId, { inDirect: this.inDirect })
+    if (went && this.channel?.channelId === channelId) this.#openCallingThread()
+  }
+
+  /**
+   * The person goes somewhere, maybe to where they are: whatever lies above it gives way, after a question where something
+   * would be lost. False when they stay.
+   */
+  async go(there: () => void) {
+    if (holdsUnsaved() && !(await mayThrowAway())) return false
+    dismissLayers()
+    runInAction(() => {
+      this.home.panels.uncover()
+      there()
+    })
+    return true
   }
 
   /**
    * Everything that belongs to the open channel changes with it at once; what the core knows follows. Without a channel the
-   * one that is open there stays, or the community's first is opened.
+   * one that is open there stays, or the community's first is opened. Whoever is there already comes to its newest message.
+   * False when the person stays where they are.
    */
   async open(community: string, channel: string | undefined, { inDirect }: { inDirect: boolean }) {
     const known = this.home.data.communities.find(({ communityId }) => communityId === community)
-    runInAction(() => {
+    const went = await this.go(() => {
       this.gone = undefined
       this.inDirect = inDirect
-      this.home.games.uncover()
-      this.home.friends.close()
       this.#go(community, channel ?? entranceOf(known, this.channel))
       if (channel !== undefined || inDirect) this.home.panels.closeDrawers()
     })
+    if (!went) return false
+    this.home.history.toNewest()
     await this.home.data.reload()
+    return true
   }
 
   /** Makes a change after which the person isn't in a community any more, and then comes to another one. */
@@ -142,8 +174,12 @@ export class HomePlace extends HomePart {
     })
   }
 
-  openThread(messageId: string) {
-    this.thread = messageId
+  /** Leads to the last of the replies that are wanted, else to the message that all are about. */
+  openThread(messageId: string, wanted?: WantedReply) {
+    runInAction(() => {
+      this.thread = messageId
+      this.wantedReply = wanted
+    })
   }
 
   /** The chat that it stood in place of is seen again, with what came meanwhile. */
@@ -157,7 +193,7 @@ export class HomePlace extends HomePart {
   /** Whoever goes where something waits for them comes to it, also if that is a thread. */
   #openCallingThread() {
     const { callingThread = '' } = this.currentChannel ?? {}
-    if (callingThread !== '' && this.thread === undefined) this.openThread(callingThread)
+    if (callingThread !== '' && this.thread === undefined) this.openThread(callingThread, newestReply)
   }
 
   /** The person may be let in again, and a community that moves is away for a moment. */

@@ -13,6 +13,7 @@ import { ThreadPanel } from '../chat/thread_panel'
 import { CommunityRail } from '../communities/community_rail'
 import { JoinSurgeBanner } from '../communities/join_surge_banner'
 import { MemberPanel } from '../people/member_panel'
+import { StreamStage } from '../streams/stream_stage'
 import { VoiceBar, VoiceStrip } from '../voice/voice_bar'
 import { VoiceNotice } from '../voice/voice_notice'
 import style from './home_screen.module.css'
@@ -40,7 +41,8 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
         {panels.channelsShown && <SidePanel home={home} />}
         <div className={style.middle}>
           <div className={style.centre} inert={panels.threadReplacesChat}>
-            <Centre home={home} />
+            {panels.streamShown && <StreamStage home={home} isAlone={panels.streamIsAlone} />}
+            {!panels.streamIsAlone && <Centre home={home} />}
           </div>
           {panels.threadShown && <ThreadPanel home={home} />}
         </div>
@@ -65,7 +67,11 @@ const Strips = ({ home }: HomeProps) => (
 
 const Centre = observer(({ home }: HomeProps) => {
   const { centre } = home.panels
-  return <Suspense>{centre && <centre.View home={home} />}</Suspense>
+  return (
+    <div className={style.view}>
+      <Suspense>{centre && <centre.View home={home} />}</Suspense>
+    </div>
+  )
 })
 
 /** The channels, and at their foot what stays in view wherever the person goes. */
@@ -77,7 +83,7 @@ const SidePanel = ({ home }: HomeProps) => (
 )
 
 const PanelDrawers = observer(({ home }: HomeProps) => {
-  const { panels, place } = home
+  const { panels } = home
   const close = () => panels.closeDrawers()
   const l = useL()
   const transitionDuration = motionOf('sheet')
@@ -85,7 +91,7 @@ const PanelDrawers = observer(({ home }: HomeProps) => {
     <>
       <Drawer
         anchor="left"
-        open={layout.isNarrow && panels.channelDrawerOpen}
+        open={panels.channelDrawerShown}
         onClose={close}
         transitionDuration={transitionDuration}
         slotProps={{ paper: { 'aria-label': l.channelListTitle, className: style.channelDrawer } }}
@@ -95,7 +101,7 @@ const PanelDrawers = observer(({ home }: HomeProps) => {
       </Drawer>
       <Drawer
         anchor="right"
-        open={panels.memberDrawerOpen && !panels.membersShown && place.currentCommunity !== undefined}
+        open={panels.memberDrawerShown}
         onClose={close}
         transitionDuration={transitionDuration}
         slotProps={{ paper: { 'aria-label': l.membersTitle, className: style.memberDrawer } }}

@@ -32,6 +32,7 @@ import { HomeNotices } from './home_notices'
 import { HomePanels } from './home_panels'
 import type { HomePart } from './home_part'
 import { HomePlace } from './home_place'
+import { HomeSight } from './home_sight'
 import { HomeSync } from './home_sync'
 import { HomeUpdates } from './home_update'
 import { QuickSwitcher } from './quick_switcher'
@@ -54,6 +55,7 @@ export class HomeScreenState extends ViewState {
   readonly history = this.#part(new HomeHistory(this))
   readonly typing = this.#part(new HomeTyping(this))
   readonly panels = this.#part(new HomePanels(this))
+  readonly sight = this.#part(new HomeSight(this))
   readonly notices = this.#part(new HomeNotices(this))
   readonly friends = this.#part(new HomeFriends(this))
   readonly closed = this.#part(new ClosedConversations(this))

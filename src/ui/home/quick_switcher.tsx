@@ -12,7 +12,7 @@ import { type KeyboardEvent, useId } from 'react'
 import type { L } from '../../l10n/gen/l'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
-import { closeLayers, launch } from '../../toolkit/launchers'
+import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { messagePerson } from '../people/start_conversation'
@@ -181,8 +181,6 @@ export class QuickSwitcher extends HomePart {
     const item = await showSwitcher([...places, ...friendItems(friends.list.value ?? [], places)])
     this.#isOpen = false
     if (!item || this.ended) return
-    // whatever was open under it was about another place
-    closeLayers()
     const { community, channel, person } = item
     if (person !== undefined) await messagePerson(this.home, person)
     else if (community !== undefined) await place.open(community, channel, { inDirect: item.kind === 'conversation' })

@@ -154,12 +154,19 @@ test('what comes while somebody reads further up is read when they come back to 
   await scrollUp(1200)
   const read = fake.asked('markRead').length
   await arrive(line('new', 500))
-  expect(home.panels.chatSeen).toBe(false)
+  expect(home.sight.channel).toBeUndefined()
   expect(fake.asked('markRead')).toHaveLength(read)
   await page.getByTestId('to-newest').click()
   await expect.element(message('new')).toBeInViewport()
   await expect.element(page.getByTestId('to-newest')).not.toBeInTheDocument()
   await expect.poll(() => fake.asked('markRead').length).toBeGreaterThan(read)
+})
+
+test.each([3, 60])('a jump to the newest of %i messages leaves it in sight', async (count) => {
+  const { home } = startChat(lines(count))
+  await expect.element(message(`m${count - 1}`)).toBeVisible()
+  await home.history.jumpTo(`m${count - 1}`)
+  await expect.poll(() => home.sight.channel).toBeDefined()
 })
 
 /** Whatever of a message's text lies under the bar of actions over it. */

@@ -94,7 +94,12 @@ export class MessageListState extends ViewState {
     if (index < 0) return
     this.atNewest = false
     this.#jumping = true
+    // the keyboard goes on from there
+    this.#focusing = true
+    this.current = messageId
     this.list?.scrollToIndex(index, { align: 'center' })
+    // a list that is there already, or needs no scrolling, wouldn't say that it has stopped
+    queueMicrotask(() => this.scroller?.dispatchEvent(new Event('scroll')))
   }
 
   /** Whoever comes from below comes to a message, not to the last of all buttons in view. */

@@ -41,4 +41,6 @@ const PictureViewer = ({ bytes, open, close, gone }: PictureViewerProps) => {
 }
 
 export const showPicture = (bytes: Uint8Array) =>
-  launch<void>((close, open, gone) => <PictureViewer bytes={bytes} open={open} close={close} gone={gone} />)
+  launch<void>((close, open, gone) => <PictureViewer bytes={bytes} open={open} close={close} gone={gone} />, {
+    covers: true,
+  })

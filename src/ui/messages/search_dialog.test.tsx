@@ -27,7 +27,6 @@ test('only the answer to the latest search counts', async () => {
     name: 'Books',
     hasChannels: true,
     showPerson: (id) => shown.push(id),
-    place: () => 'here',
   })
   const words = page.getByRole('textbox', { name: 'Words in messages' })
   await words.fill('tea')

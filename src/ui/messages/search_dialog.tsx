@@ -21,8 +21,6 @@ interface SearchProps {
   /** A conversation has only one. */
   readonly hasChannels: boolean
   readonly showPerson: (userId: string) => void
-  /** Where the person is: elsewhere the search is over. */
-  readonly place: () => unknown
 }
 
 interface SearchDialogProps extends SearchProps {
@@ -67,8 +65,8 @@ const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) =
   )
 }
 
-const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, place, close }: SearchDialogProps) => {
-  const state = useViewState(() => new SearchDialogState({ communityId, place, leave: () => close(undefined) }))
+const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, close }: SearchDialogProps) => {
+  const state = useViewState(() => new SearchDialogState(communityId))
   const l = useL()
   return (
     <ListDialog

@@ -4,22 +4,14 @@ import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
 import { ViewState } from '../../toolkit/view_state'
 
-interface Search {
-  readonly communityId: string
-  /** Where the person is. */
-  readonly place: () => unknown
-  readonly leave: () => void
-}
-
 export class SearchDialogState extends ViewState {
   @observable accessor text = ''
   readonly hits = new Fetched(async () => {
-    const { query } = this
-    const { communityId } = this.search
+    const { communityId, query } = this
     return query === '' ? [] : core.searchMessages({ communityId, query })
   })
 
-  constructor(private readonly search: Search) {
+  constructor(private readonly communityId: string) {
     super()
   }
 
@@ -29,8 +21,6 @@ export class SearchDialogState extends ViewState {
       () => this.hits.load(),
       { fireImmediately: true },
     )
-    // a person's card may lead elsewhere
-    this.react(this.search.place, this.search.leave)
   }
 
   @computed get query() {

@@ -224,4 +224,10 @@ const RowActions = observer(({ home, state, friend }: RowProps) => {
   )
 })
 
-export const friendsView: CentreView = { applies: ({ friends }) => friends.friendsOpen, View: FriendsPage, alone: true }
+export const friendsView: CentreView = {
+  applies: ({ friends }) => friends.friendsOpen,
+  View: FriendsPage,
+  giveWay: ({ friends }) => friends.close(),
+  alone: true,
+  leavesRoom: true,
+}

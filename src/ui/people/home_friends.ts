@@ -1,6 +1,6 @@
 /** The person's friends and requests, as the friends page, the badges and the quick switcher show them. */
-import { computed, observable, runInAction } from 'mobx'
-import { Sounds } from '../../background/sounds'
+import { computed, observable } from 'mobx'
+import { friendCue, Sounds } from '../../background/sounds'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { Fetched } from '../../toolkit/fetched'
@@ -20,15 +20,14 @@ export class HomeFriends extends HomePart {
     return this.list.value?.filter(({ relation }) => relation === 'incoming').length ?? 0
   }
 
-  open() {
-    const { games, panels, place } = this.home
-    runInAction(() => {
+  async open() {
+    const { panels, place } = this.home
+    const went = await place.go(() => {
       this.isOpen = true
       place.showDirect()
-      games.uncover()
       panels.closeDrawers()
     })
-    this.list.load()
+    if (went) await this.list.load()
   }
 
   /** Whoever has a conversation open that they put away or leave comes to their friends, and to no other chat. */
@@ -46,7 +45,8 @@ export class HomeFriends extends HomePart {
     const news = (await quietly(core.friendNews())) ?? []
     await this.list.refresh()
     if (this.ended || news.length === 0) return
-    Sounds.play('friend')
+    const cue = friendCue({ inVoice: this.home.voice.status !== undefined })
+    if (cue) Sounds.play(cue)
     this.home.notices.tellFriends(news, () => this.open())
   }
 }

@@ -1,4 +1,7 @@
-/** What the person shows in the call, at the foot of the voice bar: nobody forgets that they are seen. */
+/**
+ * What the person shows in the call, at the foot of the voice bar: nobody forgets that they are seen. Where only others film
+ * themselves, the way to their cameras.
+ */
 
 import MixerIcon from '@mui/icons-material/TuneRounded'
 import CameraIcon from '@mui/icons-material/VideocamRounded'
@@ -30,8 +33,20 @@ const encoderLabel = (l: L, encoder: string) =>
     'Processor (H.264, Windows)': l.encoderProcessorWindows,
   })[encoder] ?? encoder
 
-export const CameraStrip = observer(({ home: { share } }: StripProps) => {
+/** Back to everybody's cameras, once they gave way to a chat. */
+const ShowCall = observer(({ home: { share } }: StripProps) => {
   const l = useL()
+  if (share.callViewOpen) return null
+  return (
+    <Button size="small" data-key="camera-show-call" onClick={() => share.setCallViewOpen(true)}>
+      {l.callShowCall}
+    </Button>
+  )
+})
+
+export const CameraStrip = observer(({ home }: StripProps) => {
+  const l = useL()
+  const { share } = home
   const { camera } = share
   const isOn = camera?.on === true
   const [cameras, setCameras] = useState(0)
@@ -39,7 +54,17 @@ export const CameraStrip = observer(({ home: { share } }: StripProps) => {
     // the list is complete once one of them is on
     if (isOn) countCameras().then(setCameras, () => {})
   }, [isOn])
-  if (!isOn) return null
+  if (!isOn) {
+    return share.cameraStreams.length > 0 && !share.callViewOpen ? (
+      <section aria-label={l.callCameras} className={style.strip}>
+        <div className={style.facts}>
+          <CameraIcon />
+          <span className={style.grows}>{l.callCameras}</span>
+        </div>
+        <ShowCall home={home} />
+      </section>
+    ) : null
+  }
   const { height, fps, encoder, encoderDetail, viewers, nobodyWatching, problem } = camera
   const sending = l.cameraSendingLine({ videoHeight: height, frameRate: fps, codec: encoder, engine: encoderDetail })
   return (
@@ -59,11 +84,7 @@ export const CameraStrip = observer(({ home: { share } }: StripProps) => {
             {l.callSwitchCamera}
           </Button>
         )}
-        {!share.callViewOpen && (
-          <Button size="small" data-key="camera-show-call" onClick={() => share.setCallViewOpen(true)}>
-            {l.callShowCall}
-          </Button>
-        )}
+        <ShowCall home={home} />
         <Button size="small" color="error" data-key="camera-off" onClick={() => toggleCallCamera(share)}>
           {l.cameraTurnOff}
         </Button>

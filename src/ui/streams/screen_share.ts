@@ -28,6 +28,8 @@ export class ScreenShare extends HomePart {
   @observable accessor watching: number | undefined = undefined
   /** All cameras and screens of the call fill the centre, unless one is watched alone. */
   @observable accessor callViewOpen = false
+  /** The stream in the centre has the whole screen. */
+  @observable accessor isFull = false
   /** By the ids of their streams. */
   @observableRef accessor textures: ReadonlyMap<number, number> = new Map()
   /** Whoever closes the call view isn't brought back to it in the same call. */
@@ -43,13 +45,6 @@ export class ScreenShare extends HomePart {
         this.#stopPolling()
         if (inVoice) this.#stopPolling = this.every(statusEvery, () => this.refresh())
         else this.#reset()
-      },
-    )
-    // whoever goes to a channel wants to read there
-    this.react(
-      () => [this.home.place.key, this.home.friends.friendsOpen],
-      () => {
-        this.callViewOpen = false
       },
     )
     this.own(() => this.#reset())
@@ -125,6 +120,19 @@ export class ScreenShare extends HomePart {
     const id = this.watching
     this.watching = undefined
     if (id !== undefined) this.release(id)
+  }
+
+  /** On the whole screen, and on a phone that lies on its side, there is room for nothing else. */
+  get needsAllRoom() {
+    return this.isFull || (layout.isNarrow && layout.width > layout.height)
+  }
+
+  /** Whoever goes somewhere wants to read there. */
+  giveWay() {
+    if (this.isFull) {
+      this.isFull = false
+      document.exitFullscreen().catch(() => {})
+    } else if (this.needsAllRoom) this.stopWatching()
   }
 
   setCallViewOpen(open: boolean) {

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { line, lines, startChat } from '../../../tests/chat'
+import { key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+import { lifeCycle } from '../../platform/life_cycle'
+import { showDialog, showSheet } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
+import { showMenu } from '../../toolkit/menu'
+import type { HomeScreenState } from './home_screen_state'
+
+type Covers = (home: HomeScreenState) => unknown
+
+const table = { room: { community: 'engine', channel: 'general' }, id: 1 }
+const call = { kind: 'ring', conversation: 'c', channel: 'd', call: 'e', from: 'bob', fromSelf: false }
+const stream = { streamWatch: 1, streamUnwatch: undefined }
+
+/** What can lie above a chat, and whether somebody who looks at it has seen what is written there. */
+const covers: readonly (readonly [string, boolean, Covers])[] = [
+  ['nothing', true, () => {}],
+  ['another window', false, () => (lifeCycle.state = 'inactive')],
+  ['a page such as the settings', false, () => showDialog(() => 'a page', { full: true })],
+  ['a dialog', false, () => showDialog(() => 'a dialog')],
+  ['a sheet', false, () => showSheet(() => 'a sheet')],
+  ['a menu', true, () => showMenu({ x: 9, y: 9 }, [{ key: 'a', label: 'a', run: () => {} }])],
+  [
+    'the members, as a drawer',
+    false,
+    ({ panels }) => Object.assign(panels, { memberDrawerOpen: true, membersHidden: true }),
+  ],
+  [
+    'the channels, as a drawer',
+    false,
+    ({ panels }) => Object.assign(layout, { width: 400 }) && panels.toggleChannels(),
+  ],
+  ['somebody who calls', false, ({ calls }) => (calls.incoming = { event: call, title: 'Bob' })],
+  ['the friends page', false, ({ friends }) => friends.open()],
+  ['a table', false, ({ games }) => games.show(table)],
+  ['a game that is being made', false, ({ games }) => games.openBuilder('', table.room)],
+  [
+    'everybody’s cameras',
+    false,
+    ({ share, voice }) => {
+      voice.status = make(core.VoiceStatusView, { inVoice: true })
+      share.callViewOpen = true
+    },
+  ],
+  ['a stream above it', true, ({ share }) => (share.watching = 7)],
+  [
+    'a stream above the friends page',
+    false,
+    ({ share, friends }) => Object.assign(share, { watching: 7 }) && friends.open(),
+  ],
+  ['a stream on the whole screen', false, ({ share }) => Object.assign(share, { watching: 7, isFull: true })],
+  [
+    'a stream on a phone that lies on its side',
+    false,
+    ({ share }) => Object.assign(layout, { width: 800, height: 390 }) && Object.assign(share, { watching: 7 }),
+  ],
+  ['a thread beside it', true, ({ place }) => place.openThread('m1')],
+  ['a thread in its place', false, ({ place }) => Object.assign(layout, { width: 900 }) && place.openThread('m1')],
+  [
+    'older messages',
+    false,
+    () => {
+      const list = document.querySelector('[data-key="chat-list"]')
+      if (list) list.scrollTop -= 900
+    },
+  ],
+]
+
+test.each(covers)('under %s a chat is read: %s; whoever goes there sees it', async (_name, isRead, cover) => {
+  const news = [
+    make(core.NewMessageView, { communityId: 'engine', channelId: 'general', text: 'for you', mentionsMe: true }),
+  ]
+  const { home, fake } = startChat(lines(60), {
+    threadLines: { token: '1', lines: [line('m1')] },
+    newMessages: () => (fake.asked('newMessages').length > before ? news.splice(0) : []),
+    ...stream,
+  })
+  let before = Number.POSITIVE_INFINITY
+  await expect.poll(() => home.sight.channel).toBeDefined()
+  cover(home)
+  await expect.poll(() => home.sight.channel !== undefined).toBe(isRead)
+  await home.data.reload()
+  const read = fake.asked('markRead').length
+  before = fake.asked('newMessages').length
+  await home.sync.fetchUpdates()
+  expect(fake.asked('markRead').length > read).toBe(isRead)
+  // whoever talks isn't disturbed
+  expect(fake.asked('playCue')).toEqual(isRead || home.voice.status ? [] : [{ cue: 'mention' }])
+  if (lifeCycle.state === 'resumed') await expect.element(key('in-app-notification')).toHaveLength(isRead ? 0 : 1)
+  lifeCycle.state = 'resumed'
+  if (home.calls.incoming) home.calls.stopRinging()
+  await home.place.openChannel('general')
+  await expect.poll(() => home.sight.channel).toBeDefined()
+})
