@@ -118,7 +118,7 @@ test('nobody keeps a node busy for all by asking again and again for what costs 
   const channelId = await eve.links.ask(eve.node, core.createVoiceChannel, channel)
   const place = { communityId, channelId }
   const questions = [
-    () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], isAnew: true } }),
+    () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], isAnew: true, missed: [] } }),
     () => eve.links.ask(eve.node, findKeys, place),
     () => eve.links.ask(eve.node, enterVoice, { ...place, muted: false, deafened: false }),
   ]

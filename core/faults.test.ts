@@ -137,7 +137,7 @@ test('a page that begins to follow while it changes something waits for the news
   // behind others, both arrive together
   for (let i = 0; i < 20; i++) link.call(hurry, { wanted: [] })
   const change = link.call(passOn, { id: randomId(), operation: core.createCommunity.number, args })
-  const told = await link.call(news, { start: { after: 0, copies: [], isAnew: true } })
+  const told = await link.call(news, { start: { after: 0, copies: [], isAnew: true, missed: [] } })
   const hasIt = told.scopes.some(({ scope }) => scope !== id)
   expect((await change).answer).toBe(hasIt ? 0 : 2)
 })

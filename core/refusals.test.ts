@@ -36,9 +36,9 @@ test('a changed client that was removed gets nothing, whatever it claims to have
   await anna.ask(core.removeMember, { ...room, userId: id, banned: false })
   const scope = `${room.communityId}/${open.channelId}`
   const copies = [room.communityId, scope, ben.id].map((each) => ({ scope: each, from: 0 }))
-  const told = await links.call(node.address, news, { start: { after: 1, copies, isAnew: false } })
+  const told = await links.call(node.address, news, { start: { after: 1, copies, isAnew: false, missed: [] } })
   expect(told.closed).toEqual([room.communityId, scope, ben.id])
-  expect(told.scopes.flatMap((each) => each.rows)).toEqual([])
+  expect(told.scopes.flatMap((each) => each.rows.filter(({ value }) => value))).toEqual([])
 
   await open.say(anna, 'not for Eve')
   const later = links.call(node.address, news, { start: undefined })

@@ -90,3 +90,29 @@ test('what devices decided holds after their home node came back from a backup, 
   await expect.poll(() => garden.channel(cleo)).toMatchObject({ unreadCount: 1 })
   await far.end()
 })
+
+test('a community that has moved away isn’t back at its old node when that is restored, for nobody', async () => {
+  const far = await node.other()
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben, cleo)
+  await room.say(anna, 'here')
+  await node.backUp()
+  cleo.close()
+  await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
+  await room.say(ben, 'there')
+  await node.restore()
+  await cleo.open()
+  for (const person of [anna, ben, cleo]) {
+    await expect.poll(() => room.texts(person).catch(() => [])).toEqual(['here', 'there'])
+    await expect.poll(async () => (await person.community(room.communityId))?.serverAddress).toBe(far.address)
+  }
+  await room.say(cleo, 'all of us')
+  expect((await room.texts(anna)).at(-1)).toBe('all of us')
+  await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: node.address })
+  for (const person of [anna, ben, cleo]) {
+    await expect.poll(async () => (await room.texts(person).catch(() => [])).length).toBe(3)
+    await expect.poll(async () => (await person.community(room.communityId))?.serverAddress).toBe(node.address)
+  }
+  await far.end()
+})

@@ -79,6 +79,9 @@ export const officeScope = (communityId: string) => `office/${communityId}`
 export const isScopeOf = (communityId: string, scope: string) =>
   placeOf(scope).communityId === communityId || scope === officeScope(communityId)
 
+/** Where communities have gone from a node. Followed channels were the first of which it was kept. */
+export const movesScope = officeScope('follows')
+
 /** All invite links of a node. */
 export const linksScope = 'links'
 

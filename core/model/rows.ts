@@ -133,10 +133,12 @@ export const About = growing({
   picture: field(5, text),
   /** What its id was made from. */
   seed: field(6, text),
-  /** The node that keeps it when this one doesn't: after a move, or before it is over. */
+  /** The node that keeps it when this one doesn't: it has gone there, or is being brought from there. */
   keptBy: field(7, text),
   /** From its founder to its present owner. */
   handovers: field(8, list(Handover)),
+  /** It is being brought here, and opens once the other node has closed it. */
+  isComing: field(9, bool),
 })
 export type About = Value<typeof About>
 export const noAbout = emptyOf(About)
@@ -352,6 +354,9 @@ export const firstSeen = kind(121, 'office', growing({ at: field(1, u64) }))
 
 /** That the node was started; the row is born with the number from which that start counts. */
 export const nodeStart = kind(122, 'office', growing({}))
+
+/** Where a community has gone from here; the row has its id, and stays when nobody is left here. */
+export const goneTo = kind(132, 'office', growing({ address: field(1, text) }))
 
 /** A key of a large channel, sealed to the groups of its readers. The row is named after the key. */
 export const groupedKey = kind(85, 'office', growing(key))

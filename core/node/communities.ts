@@ -1,8 +1,8 @@
 /** The communities and conversations of the node in memory, as their rows are: loaded when first needed. */
 
 import { Community } from '../model/community'
-import { isScopeOf, placeOf } from '../model/kind'
-import { about } from '../model/rows'
+import { isScopeOf, movesScope, placeOf } from '../model/kind'
+import { about, goneTo } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { Rows, Written } from './rows'
 import { demand } from './rules'
@@ -32,6 +32,11 @@ export class Communities {
   /** Those that somebody needed since the node was started. */
   get loaded(): readonly Community[] {
     return [...this.#loaded.values()]
+  }
+
+  /** The node to which a community has gone from here; empty where it hasn't. */
+  goneTo(communityId: string) {
+    return this.rows.read(movesScope, goneTo, communityId)?.address ?? ''
   }
 
   hold(communityId: string) {

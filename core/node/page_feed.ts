@@ -81,10 +81,11 @@ export class PageFeed {
   }
 
   /** Takes over from what the page has; a page from the future had another node's rows under this address. */
-  begin({ after, copies, isAnew }: Copied) {
+  begin({ after, copies, isAnew, missed }: Copied) {
     const { accountId } = this.who
     const goesOn = !isAnew && after <= this.rows.latest
     const known = new Map(goesOn ? copies.map((copy) => [copy.scope, copy.from]) : [])
+    for (const scope of missed) known.delete(scope)
     for (const row of this.rows.stored(accountId, sealedKey)) this.#holdKey(row)
     this.#open(accountId, after, known)
     for (const { id } of this.rows.stored(accountId, membership)) this.review(id, after, known)

@@ -2,8 +2,9 @@
 
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import type { Community } from '../model/community'
+import { randomId } from '../model/ids'
 import { placeOf } from '../model/kind'
-import { founderOf, profile, readMark } from '../model/rows'
+import { enteredAt, founderOf, membership, profile, readMark } from '../model/rows'
 import { noFile, readPiece } from '../protocol/file_operations'
 import {
   bringFile,
@@ -12,12 +13,15 @@ import {
   type CarriedFile,
   comeAfter,
   expectCommunity,
+  findKeeper,
+  hasMoved,
   leaveBehind,
   listBelongings,
   moveAway,
   takeLinks,
   takeRows,
 } from '../protocol/moving_operations'
+import { nodeAddress } from './connections'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'
 import { Pace } from './transfers'
@@ -27,7 +31,8 @@ const mostRounds = 100
 /** Where people write all the time, they wait a moment for the last round. */
 const quietAfter = 2
 /** The owner may still be on the way, or the new node away for a moment. */
-const retryMs = 500
+const firstPauseMs = 500
+const longestPauseMs = 30_000
 
 /** Answers up to which change the new node has the scope. */
 const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, scope: string, after = 0) => {
@@ -90,37 +95,44 @@ const carryAll = async (from: NodeClient, to: NodeClient, community: Community) 
   throw new CoreError('roster kept changing; gave up')
 }
 
-/** Takes the account after its communities, to the nodes that they moved to. */
+/**
+ * Takes the account after its communities, to the nodes that they moved to. Nodes lead on to where a community has gone; one is
+ * believed once it says that it keeps it.
+ */
 export class Following {
   readonly #underWay = new Map<string, Promise<void>>()
 
-  constructor(private readonly session: Session) {}
+  constructor(private readonly session: Session) {
+    session.onReturned((node) => this.#leaveDoubles(node))
+  }
 
   /** Goes wherever a node says that one of its communities is. */
-  look(from: NodeClient) {
+  look(from: NodeClient, pauseMs = firstPauseMs) {
     for (const { id, about } of from.copy.communities.values()) {
-      if (about?.keptBy) this.follow(from, id, about.keptBy).catch(() => {})
+      if (about?.keptBy) this.follow(from, id, pauseMs).catch(() => {})
     }
   }
 
-  follow(from: NodeClient, communityId: string, address: string) {
+  follow(from: NodeClient, communityId: string, pauseMs = firstPauseMs) {
     const known = this.#underWay.get(communityId)
     if (known) return known
-    const following = this.#follow(from, communityId, address)
+    const following = this.#follow(from, communityId).finally(() => this.#underWay.delete(communityId))
     this.#underWay.set(communityId, following)
-    const end = () => this.#underWay.delete(communityId)
-    const tryAgain = () => {
-      end()
-      this.look(from)
-    }
-    following.then(end, () => this.session.after(retryMs, tryAgain))
+    const lookAgain = (afterMs: number, nextMs: number) => this.session.after(afterMs, () => this.look(from, nextMs))
+    following.then(
+      // it may have moved on meanwhile
+      () => lookAgain(firstPauseMs, firstPauseMs),
+      () => lookAgain(pauseMs, Math.min(pauseMs * 2, longestPauseMs)),
+    )
     return following
   }
 
-  async #follow(from: NodeClient, communityId: string, address: string) {
+  async #follow(from: NodeClient, communityId: string) {
     const { session } = this
+    const address = await this.#seek(from.copy.address, communityId)
     const to = await session.deal(address)
-    await session.enter(to, communityId)
+    await session.believe(to, communityId)
+    if (to === from) return
     await carryRows(from, to, communityId, session.me)
     await to.change(comeAfter, { communityId })
     // the old node may not have heard yet what was read meanwhile
@@ -130,5 +142,48 @@ export class Following {
     }
     await from.change(leaveBehind, { communityId })
     await session.sendWaiting()
+  }
+
+  /** Asks from node to node until one keeps the community. */
+  async #seek(first: string, communityId: string) {
+    const asked = new Set<string>()
+    let coming = ''
+    for (let address = first; !asked.has(address); ) {
+      asked.add(address)
+      const known = await this.session.visit(address, findKeeper, { communityId })
+      if (known.isHere) return address
+      if (known.isComing) coming = address
+      if (known.address === '') throw new CoreError('unknown community')
+      address = nodeAddress(known.address)
+    }
+    // one names the other: it is on its way, and its owner opens it
+    if (coming === '') throw new CoreError(hasMoved)
+    await this.session.visit(coming, comeAfter, { communityId }, randomId())
+    return coming
+  }
+
+  /**
+   * A node that was restored from before a move has the community again, and its members in it. Those who know better close it
+   * there, or leave.
+   */
+  async #leaveDoubles(node: NodeClient) {
+    const { session } = this
+    const { address } = node.copy
+    for (const communityId of node.copy.own.all(membership).keys()) {
+      const entered = session.home.copy.own.get(enteredAt, communityId)?.node
+      if (!entered || entered === address || this.#underWay.has(communityId)) continue
+      try {
+        const keeper = await this.#seek(entered, communityId)
+        if (keeper === address) {
+          await session.believe(node, communityId)
+          continue
+        }
+        const isOwner = session.community(communityId).community.isOwner(session.me)
+        if (isOwner) await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
+        await node.change(leaveBehind, { communityId })
+      } catch {
+        // tried again when the node is back the next time
+      }
+    }
   }
 }

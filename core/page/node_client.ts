@@ -42,6 +42,7 @@ export class NodeClient {
   readonly sync: Sync
   /** How much later it is on the node's clock than on this page's; small differences don't matter to anybody. */
   clockAhead = 0
+  #bringing: Promise<void> | undefined
   /** A channel is copied by one at a time. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
@@ -200,6 +201,15 @@ export class NodeClient {
   /** What was told while this device lacked its keys was left out. */
   copyAnew() {
     return this.sync.beginAnew()
+  }
+
+  /** What the copy didn't take while a community was another node's. */
+  async bringMissed(communityId: string) {
+    if (!this.copy.hasMissed(communityId)) return
+    this.#bringing ??= this.sync.reconnect().finally(() => {
+      this.#bringing = undefined
+    })
+    await this.#bringing
   }
 
   /** Some at a time; ends early where the channel does. */

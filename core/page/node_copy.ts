@@ -3,7 +3,7 @@
  * of it but old messages; the device's store has everything, for the next start and for when the node is away.
  */
 
-import { bytes, decode, emptyOf, encode, u64 } from '../../src/core_bridge/wire'
+import { bytes, decode, emptyOf, encode, text, u64 } from '../../src/core_bridge/wire'
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
@@ -64,6 +64,8 @@ export class NodeCopy {
   #isAnew = true
   /** The starts that the node named on the present connection. */
   #starts: readonly Start[] = []
+  /** Scopes of which something wasn't taken, since their community was another node's. */
+  readonly #missed = new Set<string>()
   readonly #folder: string
   /** After a write that failed the store's number stays: the next start asks for everything since. */
   #storeIsWhole = true
@@ -84,7 +86,18 @@ export class NodeCopy {
   get copied(): Copied {
     const whole = [this.device.accountId, ...this.communities.keys()].map((scope) => ({ scope, from: 0 }))
     const channels = [...this.channels].map(([scope, { run }]) => ({ scope, from: run.from }))
-    return { after: this.latest, copies: [...whole, ...channels], past: this.#past, isAnew: this.#isAnew }
+    return {
+      after: this.latest,
+      copies: [...whole, ...channels],
+      past: this.#past,
+      isAnew: this.#isAnew,
+      missed: [...this.#missed],
+    }
+  }
+
+  /** Whether the copy of a community lacks what wasn't taken. */
+  hasMissed(communityId: string) {
+    return [...this.#missed].some((scope) => placeOf(scope).communityId === communityId)
   }
 
   /** Has everything told as to a page that has nothing; `sharedUpTo` is the last number that still means the same to the node. */
@@ -181,11 +194,12 @@ export class NodeCopy {
   }
 
   async load() {
-    const [rows, keys, runs, untold, latest] = await Promise.all([
+    const [rows, keys, runs, untold, missed, latest] = await Promise.all([
       this.store.range(under(`${this.#folder}row/`), bytes),
       this.store.range(under(`${this.#folder}key/`), SealedKey),
       this.store.range(under(`${this.#folder}run/`), Run),
       this.store.range(under(`${this.#folder}untold/`), Decision),
+      this.store.range(under(`${this.#folder}missed/`), text),
       this.store.read(`${this.#folder}latest`, u64),
     ])
     const starts = (await this.store.read(`${this.#folder}starts`, Starts)) ?? []
@@ -198,6 +212,7 @@ export class NodeCopy {
       this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
     }
     this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(key.lastIndexOf('/') + 1), key: value })))
+    for (const { value: scope } of missed) this.#missed.add(scope)
     for (const { value: decision } of untold) {
       this.#untold.set(nameOfRow(decision), decision)
       this.own.take(decision.kind, decision.id, decision.value)
@@ -223,7 +238,12 @@ export class NodeCopy {
     }
     for (const { scope, anew, from, rows } of scopes) {
       const { communityId, channelId } = placeOf(scope)
-      if (scope !== this.device.accountId && !this.keeps(communityId)) continue
+      if (scope !== this.device.accountId && !this.keeps(communityId)) {
+        if (!this.#missed.has(scope)) stored.push(put(this.#missedKey(scope), text, scope))
+        this.#missed.add(scope)
+        continue
+      }
+      if (anew && this.#missed.delete(scope)) stored.push(remove(this.#missedKey(scope)))
       const community = this.communities.get(communityId)
       const settings = rows.filter(({ kind }) => !isHistory(kind))
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
@@ -315,6 +335,10 @@ export class NodeCopy {
     }
     const run = `${this.#folder}run/${nameOf(scope)}`
     return [under(this.#rowsOf(scope)), under(this.#historyOf(scope)), { from: run, to: `${run}\0` }]
+  }
+
+  #missedKey(scope: string) {
+    return `${this.#folder}missed/${nameOf(scope)}`
   }
 
   #rowsOf(scope: string) {

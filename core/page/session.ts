@@ -73,8 +73,6 @@ export class Session extends Owner {
   #isIdle = false
   /** Communities of which an event told that everything has come. */
   readonly #upToDate = new Set<string>()
-  /** Communities that nodes told of without being those that keep them. */
-  readonly #refused = new Set<string>()
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
@@ -94,6 +92,11 @@ export class Session extends Owner {
     // somebody may have come for whom messages wait
     this.onChanged(member, ({ scope }) => {
       if (this.outbox.queued.some(({ communityId }) => communityId === scope)) this.sendWaiting().catch(() => {})
+    })
+    // another device may have entered it elsewhere
+    this.onChanged(enteredAt, ({ id }) => {
+      for (const node of this.nodes.values())
+        if (this.#keeps(node.copy.address, id)) node.bringMissed(id).catch(() => {})
     })
     // the account's devices and home node may be others by now
     this.onChanged(profile, ({ id, value }) => {
@@ -150,23 +153,24 @@ export class Session extends Owner {
 
   /** Remembers that the account enters a community at a node, before it does where its id is known. */
   async enter(node: NodeClient, communityId: string) {
-    const { address } = node.copy
     const before = this.nodeOf(communityId)
-    const movesThere = before?.copy.communities.get(communityId)?.about?.keptBy === address
-    if (before && before !== node && !movesThere) throw new CoreError('community exists')
-    if (this.home.copy.own.get(enteredAt, communityId)?.node === address) return
-    await this.decide(enteredAt, communityId, { node: address })
-    // what it told before wasn't taken if another node claimed the same
-    if (!this.#refused.delete(`${address} ${communityId}`)) return
-    await node.sync.reconnect()
+    if (before && before !== node) throw new CoreError('community exists')
+    await this.believe(node, communityId)
+  }
+
+  /** From now on what happens in a community is taken from this node alone. */
+  async believe(node: NodeClient, communityId: string) {
+    const { address } = node.copy
+    if (this.home.copy.own.get(enteredAt, communityId)?.node !== address) {
+      await this.decide(enteredAt, communityId, { node: address })
+    }
+    await node.bringMissed(communityId)
   }
 
   /** Whatever a node tells of a community that was entered elsewhere stays there. */
   #keeps(address: string, communityId: string) {
     const entered = this.home.copy.own.get(enteredAt, communityId)?.node
-    const known = entered ?? this.nodeOf(communityId)?.copy.address ?? address
-    if (known !== address) this.#refused.add(`${address} ${communityId}`)
-    return known === address
+    return (entered ?? this.nodeOf(communityId)?.copy.address ?? address) === address
   }
 
   /** Whether the account is in a community no more, by the word of the node that keeps it. */

@@ -109,6 +109,14 @@ export const moveAway = nodeOperation(
   bool,
 )
 
+/** Who keeps a community. A node that doesn't says where it has gone from there, or from where it is being brought. */
+export const findKeeper = nodeOperation(
+  1069,
+  'findKeeper',
+  { communityId: field(1, text) },
+  growing({ isHere: field(1, bool), address: field(2, text), isComing: field(3, bool) }),
+)
+
 /** Comes in at the new node, as the member that one was at the old one. */
 export const comeAfter = nodeOperation(1066, 'comeAfter', { communityId: field(1, text) }, nothing)
 

@@ -141,6 +141,8 @@ const Copied = growing({
   past: field(3, optional(Past)),
   /** Everything is to be told as to a page that has nothing. */
   isAnew: field(4, bool),
+  /** Scopes of which the page didn't take everything that it was told: they begin anew. */
+  missed: field(5, list(text)),
 })
 export type Copied = Value<typeof Copied>
 

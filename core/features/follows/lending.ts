@@ -5,13 +5,13 @@ import { filesIn } from '../../model/attached'
 import { ChannelRight, mayInChannel } from '../../model/community'
 import { channelScope, officeScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
-import { about, Content, channel, Message, message, profile } from '../../model/rows'
+import { Content, channel, Message, message, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import type { HttpPath } from '../../node/http'
 import { minuteMs } from '../../node/rates'
 import { digestId } from '../../node/signatures'
 import { findMessage } from '../messages/writing'
-import { follower, movedSource, Posts, type Source, sourcesScope } from './model'
+import { follower, Posts, type Source } from './model'
 
 const bytesAtOnce = 1024 ** 2
 const asksAMinute = 120
@@ -48,27 +48,14 @@ const lent = ({ rows, communities }: HomeNode, { communityId, followId, secret }
   return isOpen && isThere ? { community, ...known, scope: channelScope(communityId, known.channelId) } : undefined
 }
 
-/** Followers are led on to where a community moves, also when everybody has left for there. */
-export const rememberMoves = (node: HomeNode) => {
-  const { rows, changes } = node
-  node.onCommitted(about, ({ id, value }) => {
-    const address = value?.keptBy ?? ''
-    const known = rows.read(sourcesScope, movedSource, id)?.address ?? ''
-    if (!value || address === known) return
-    if (address === '') changes.make(() => rows.remove(sourcesScope, movedSource, id)).catch(console.error)
-    else if (rows.list(officeScope(id), follower).length > 0)
-      changes.make(() => rows.put(sourcesScope, movedSource, id, { address })).catch(console.error)
-  })
-}
-
 /** What was announced and changed since the follower's last number; nothing where the follow has ended. */
 export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts }: Copied): Posts | undefined => {
   const { rows } = node
   // restored from a backup, the node has given some numbers anew
   const after = Math.min(heard, node.past.partedAt({ starts, heard }) ?? heard)
   const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '', starts: node.past.latestStarts }
-  const movedTo = rows.read(sourcesScope, movedSource, asked.communityId)?.address
-  if (movedTo) return { ...nothing, movedTo }
+  const movedTo = node.communities.goneTo(asked.communityId)
+  if (movedTo !== '') return { ...nothing, movedTo }
   const from = lent(node, asked)
   if (!from) return undefined
   const changed = rows.changedAfter(from.scope, after, bytesAtOnce)
@@ -111,7 +98,7 @@ export const followPaths: readonly HttpPath[] = [
       const { more, ...asked } = askedIn(rest)
       // nothing is remembered of what somebody made up
       const isKnown = node.rows.find(officeScope(asked.communityId), follower, asked.followId)
-      if (!isKnown && !node.rows.read(sourcesScope, movedSource, asked.communityId)) return gone
+      if (!isKnown && node.communities.goneTo(asked.communityId) === '') return gone
       try {
         node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
       } catch {

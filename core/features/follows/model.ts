@@ -46,9 +46,6 @@ export const follower = kind(
   growing({ channelId: field(1, text), by: field(2, text), secretDigest: field(3, text), since: field(4, u64) }),
 )
 
-/** Where a community went that is followed; the row has its id, and stays when nobody is left here. */
-export const movedSource = kind(132, 'office', growing({ address: field(1, text) }))
-
 /** What a source tells a follower. */
 const Post = growing({
   id: field(1, text),

@@ -9,7 +9,6 @@ import { demand, demandVoice, ownCommunity } from '../../node/rules'
 import { isSigned } from '../../node/signatures'
 import { seenChannel } from '../messages/writing'
 import { copyingOf, knownSources } from './copying'
-import { rememberMoves } from './lending'
 import {
   countFollowers,
   follow,
@@ -29,7 +28,6 @@ const noMore = "There can't be any more of these. Remove one first."
 export const serveFollows = (node: HomeNode) => {
   const { rows, communities } = node
   const copying = copyingOf(node)
-  rememberMoves(node)
 
   node.change(lendChannel, ({ communityId, channelId, followId, secretDigest }, who) => {
     const { place } = seenChannel(node, communityId, channelId, who)

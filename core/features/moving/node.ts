@@ -2,9 +2,20 @@
 
 import { decode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
-import { checkRow, isScopeOf, kindOf, linksScope, officeScope, placeOf } from '../../model/kind'
+import { checkRow, isScopeOf, kindOf, linksScope, movesScope, officeScope, placeOf } from '../../model/kind'
 import { isCodeOf } from '../../model/protection'
-import { about, inviteLink, Message, member, membership, message, profile, readMark, reply } from '../../model/rows'
+import {
+  about,
+  goneTo,
+  inviteLink,
+  Message,
+  member,
+  membership,
+  message,
+  profile,
+  readMark,
+  reply,
+} from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { hourMs } from '../../node/rates'
@@ -17,6 +28,7 @@ import {
   type CarriedRow,
   comeAfter,
   expectCommunity,
+  findKeeper,
   followLink,
   hasMoved,
   leaveBehind,
@@ -99,7 +111,8 @@ export const serveMoving = (node: HomeNode) => {
     if (known.keptBy === address) return true
     if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
     communities.release(communityId)
-    rows.put(communityId, about, communityId, { ...known, keptBy: address })
+    rows.put(communityId, about, communityId, { ...known, keptBy: address, isComing: false })
+    rows.put(movesScope, goneTo, communityId, { address })
     for (const { code, link } of linksTo(communityId))
       rows.put(linksScope, inviteLink, code, { ...link, movedTo: address })
     return true
@@ -126,8 +139,16 @@ export const serveMoving = (node: HomeNode) => {
 
   node.change(leaveBehind, ({ communityId }, { accountId }) => {
     const community = communities.find(communityId)
-    // it may be on its way back here by now
-    if (community?.about?.keptBy && people.isIn(community, accountId)) people.leave(community, accountId)
+    if (!community?.about?.keptBy || !people.isIn(community, accountId)) return
+    // on its way back here, it has them as a member
+    if (community.about.isComing) rows.remove(accountId, membership, communityId)
+    else people.leave(community, accountId)
+  })
+
+  node.answer(findKeeper, ({ communityId }) => {
+    const known = communities.find(communityId)?.about
+    if (!known) return { isHere: false, address: communities.goneTo(communityId), isComing: false }
+    return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
   node.change(expectCommunity, ({ about: known, profiles }, { accountId }) => {
@@ -140,20 +161,20 @@ export const serveMoving = (node: HomeNode) => {
     demand(known.kind === 'community' && known.keptBy !== '' && isTheirs, 'bad community')
     const there = communities.find(id)
     if (there?.about) {
-      const comesBack = there.about.keptBy === known.keptBy
+      const isElsewhere = there.about.keptBy !== ''
       const ownedNow = there.about.ownerId === accountId
       const ownedBefore = there.about.handovers.length < known.handovers.length
-      demand((ownedNow && (comesBack || !people.isLivedIn(there))) || ownedBefore, 'community exists')
+      demand((ownedNow && (isElsewhere || !people.isLivedIn(there))) || ownedBefore, 'community exists')
       // somebody who gave it away has put something else in its place
-      if (ownedBefore && there.about.keptBy === '') people.dissolve(there)
+      if (ownedBefore && !isElsewhere) people.dissolve(there)
     }
-    rows.put(id, about, id, known)
+    rows.put(id, about, id, { ...known, isComing: true })
   })
 
   /** A community that its owner is bringing. */
   const expected = (communityId: string, who: SignedIn) => {
     const known = demandOwned(communityId, who)
-    demand(known.keptBy !== '', 'community exists')
+    demand(known.isComing, 'community exists')
     return known
   }
 
@@ -169,7 +190,11 @@ export const serveMoving = (node: HomeNode) => {
       checkRow(kind, value)
       if (isOver || (isOwn && isReadFurther(scope, row))) continue
       if (known && value && kind === about.number) {
-        rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy: known.keptBy })
+        rows.put(communityId, about, communityId, {
+          ...decode(about.codec, value),
+          keptBy: known.keptBy,
+          isComing: true,
+        })
       } else {
         rows.bring(scope, row)
       }
@@ -200,8 +225,10 @@ export const serveMoving = (node: HomeNode) => {
     // who was removed meanwhile only leaves the old node
     if (!community?.about || !community.get(member, accountId) || !profileNow) return
     if (community.about.keptBy) {
-      demand(community.isOwner(accountId), hasMoved)
-      rows.put(communityId, about, communityId, { ...community.about, keptBy: '' })
+      // where it has left, nobody opens it again
+      demand(community.about.isComing && community.isOwner(accountId), hasMoved)
+      rows.put(communityId, about, communityId, { ...community.about, keptBy: '', isComing: false })
+      rows.remove(movesScope, goneTo, communityId)
       node.log(communityId, accountId, { action: 'moved' })
     }
     rows.put(communityId, profile, accountId, profileNow)

@@ -20,7 +20,7 @@ export const serveMoving = (table: OperationTable<Session>) => {
     const unpackFollows = await packFollows(from, communityId)
     const to = await session.deal(address)
     await move(from, to, community)
-    await session.following.follow(from, communityId, address)
+    await session.following.follow(from, communityId)
     await unpackBots(to)
     await unpackListing(to)
     await unpackFollows(to)

@@ -1,0 +1,146 @@
+/**
+ * Short random rounds: nodes are killed, restored and left by their community while people write, come and go. Afterwards
+ * everybody sees the same and can write. A round that fails names its seed: VELWYN_SEED=… runs it again, VELWYN_ROUNDS=… more.
+ */
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { Person, Room, TestNode } from '../tests/core_people'
+
+const firstSeed = Number(process.env.VELWYN_SEED ?? Math.floor(Math.random() * 1e9))
+const rounds = Number(process.env.VELWYN_ROUNDS ?? (process.env.VELWYN_SEED ? 1 : 3))
+const mostEvents = 12
+const longestMs = 100_000
+const settled = { timeout: 40_000, interval: 200 }
+
+let nodes: readonly TestNode[]
+beforeAll(async () => {
+  const first = await TestNode.start()
+  nodes = [first, await first.other()]
+})
+afterAll(async () => {
+  for (const node of [...nodes].reverse()) await node.end()
+})
+
+/** Numbers from 0 up to, but without, another, always the same for a seed. */
+const dice = (seed: number) => {
+  let state = seed
+  return (sides: number) => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) % sides
+  }
+}
+
+const play = async (seed: number, happened: string[]) => {
+  const roll = dice(seed)
+  const pick = <T>(all: readonly T[]) => all[roll(all.length)] as T
+  const [here, there] = nodes as [TestNode, TestNode]
+  const people = await Promise.all([
+    Person.create('Anna', here),
+    Person.create('Ben', here),
+    Person.create('Cleo', there),
+  ])
+  const [anna] = people
+  const room = await Room.create(anna)
+  await room.bring(anna, ...people.slice(1))
+  const open = new Set(people)
+  const written: string[] = []
+  /** What a backup brings back lacks a community that came since. */
+  const backedUp = new Set<TestNode>()
+  let keeper = here
+  let isLossy = false
+
+  const events: readonly (() => Promise<string>)[] = [
+    ...Array.from({ length: 4 }, () => async () => {
+      const person = pick(people)
+      if (!open.has(person)) return ''
+      const text = `${person.name} ${written.length}`
+      await room.queue(person, text)
+      written.push(text)
+      // a page that is closed answers nothing more
+      person.ask(core.flushOutbox).catch(() => {})
+      return `${text} is written`
+    }),
+    async () => {
+      const node = pick(nodes)
+      await node.kill()
+      await wait(roll(300))
+      await node.start()
+      return `${nodes.indexOf(node)} is killed`
+    },
+    async () => {
+      const person = pick(people)
+      if (open.delete(person)) person.close()
+      else {
+        await person.open()
+        open.add(person)
+      }
+      return `${person.name} ${open.has(person) ? 'comes' : 'goes'}`
+    },
+    async () => {
+      const node = pick(nodes)
+      await node.backUp()
+      backedUp.add(node)
+      return `${nodes.indexOf(node)} is backed up`
+    },
+    async () => {
+      const node = pick(nodes)
+      if (!backedUp.has(node)) return ''
+      isLossy ||= node === keeper
+      await node.restore()
+      return `${nodes.indexOf(node)} is restored`
+    },
+    async () => {
+      if (!open.has(anna)) return ''
+      const to = keeper === here ? there : here
+      const asked = { communityId: room.communityId, serverAddress: to.address }
+      const moving = anna.ask(core.moveCommunity, asked).then(() => '', String)
+      if (roll(2) === 0) {
+        // broken off somewhere
+        await wait(roll(200))
+        const node = pick(nodes)
+        await node.kill()
+        await node.start()
+      }
+      const failed = await moving
+      const now = async () => (await anna.community(room.communityId))?.serverAddress
+      await expect.poll(() => now().catch(() => undefined), settled).toBeDefined()
+      keeper = (await now()) === here.address ? here : there
+      backedUp.delete(keeper)
+      return `it moves to ${nodes.indexOf(to)} ${failed}, and is at ${nodes.indexOf(keeper)}`
+    },
+  ]
+  for (let i = 0; i < mostEvents; i++) happened.push(await pick(events)())
+
+  for (const person of people) if (!open.has(person)) await person.open()
+  for (const person of people) {
+    happened.push(`${person.name} writes at last`)
+    await expect.poll(() => room.say(person, `${person.name} is there`).then(() => true, String), settled).toBe(true)
+  }
+  const seen = () => Promise.all(people.map((person) => room.texts(person).catch((error) => [String(error)])))
+  const wanted = [...(isLossy ? [] : written), ...people.map(({ name }) => `${name} is there`)]
+  await expect
+    .poll(async () => {
+      const [hers = [], ...others] = await seen()
+      const missing = wanted.filter((text) => !hers.includes(text))
+      const others1 = others.map((texts) => (texts.join() === hers.join() ? 'the same' : [hers, texts]))
+      return { missing, others: others1 }
+    }, settled)
+    .toEqual({ missing: [], others: ['the same', 'the same'] })
+  for (const person of people) person.close()
+}
+
+test.each(Array.from({ length: rounds }, (_, i) => firstSeed + i))(
+  'everybody sees the same after round %i',
+  async (seed) => {
+    const happened: string[] = []
+    try {
+      const hung = wait(longestMs, undefined, { ref: false }).then(() => Promise.reject(new Error('it hangs')))
+      await Promise.race([play(seed, happened), hung])
+    } catch (error) {
+      throw new Error(`VELWYN_SEED=${seed}\n${happened.filter(Boolean).join('\n')}`, { cause: error })
+    }
+  },
+)
