@@ -33,12 +33,14 @@ const question: StreamBounds = { mostBytes: 0, mostASecond: 10, mostBytesASecond
 const sound: StreamBounds = { mostBytes: 1300, mostASecond: 150, mostBytesASecond: 150 * 1300 }
 /** Far more than the sharpest screen takes: each byte goes to everybody who watches. */
 const picture: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150, mostBytesASecond: 20_000_000 }
+/** Everybody in the call sees it without being asked. */
+const camera: StreamBounds = { mostBytes: 1_000_000, mostASecond: 75, mostBytesASecond: 5_000_000 }
 
 const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>([
   [Stream.echo, question],
   [Stream.voice, sound],
   [Stream.screenSound, sound],
-  [Stream.camera, picture],
+  [Stream.camera, camera],
   [Stream.screen, picture],
   [Stream.line, { mostBytes: 200, mostASecond: 1, mostBytesASecond: 200 }],
   [Stream.lineTried, question],

@@ -7,6 +7,7 @@ import type { Bytes } from '../../model/keys'
 import { Filming } from '../../page/media/filming'
 import { MediaLink } from '../../page/media/media_link'
 import type { Quality } from '../../page/media/pace'
+import { cameraPixels, screenPixels } from '../../page/media/picture_format'
 import { ReceivedPictures } from '../../page/media/received_pictures'
 import type { Speakers } from '../../page/media/speakers'
 import { Voice } from '../../page/media/voice'
@@ -46,7 +47,7 @@ class Watching extends Owner {
     wantKey: () => void,
   ) {
     super()
-    this.pictures = new ReceivedPictures(wantKey)
+    this.pictures = new ReceivedPictures(wantKey, stream.isCamera ? cameraPixels : screenPixels)
     this.own(() => this.pictures.dispose())
     if (speakers && !stream.isCamera) {
       const voice = new Voice(speakers)

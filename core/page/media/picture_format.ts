@@ -24,6 +24,9 @@ export type PictureChunk = Value<typeof PictureChunk>
 
 /** Nobody's screen is larger; a larger picture is there to do harm. */
 export const largestSide = 4096
+export const screenPixels = largestSide ** 2
+/** Cameras send 720 lines. */
+export const cameraPixels = 1920 * 1088
 
 /** Up to 4096 pixels and 60 a second. */
 const codecNames = { 'H.264': 'avc1.42e034', VP9: 'vp09.00.51.08' } as const satisfies Record<Codec, string>

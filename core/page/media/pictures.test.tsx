@@ -6,7 +6,7 @@ import { testPicture } from './capture'
 import { Composer, layer } from './composer'
 import { Filming } from './filming'
 import { whole } from './framing'
-import { PictureChunk, usualColours } from './picture_format'
+import { cameraPixels, PictureChunk, usualColours } from './picture_format'
 import { ReceivedPictures } from './received_pictures'
 
 const ends: (() => unknown)[] = []
@@ -158,10 +158,11 @@ const nothingSeen: PictureChunk = {
 
 test.each([
   ['too large', encode(PictureChunk, { ...nothingSeen, width: 9000 })],
+  ['larger than any camera’s', encode(PictureChunk, { ...nothingSeen, width: 4000, height: 4000 })],
   ['of an unknown kind', new Uint8Array([77, 1, 2, 3])],
   ['rubbish', new Uint8Array()],
 ])('a picture that is %s ends the stream with a note', (_what, content) => {
-  const shown = new ReceivedPictures(() => {})
+  const shown = new ReceivedPictures(() => {}, cameraPixels)
   ends.push(() => shown.dispose())
   shown.take(new Uint8Array(content))
   expect(shown.problem).toBe('Update Velwyn to watch this stream.')

@@ -2,7 +2,15 @@
 import { decode } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
 import type { Bytes } from '../../model/keys'
-import { type Codec, decoderConfig, decoderEngine, largestSide, PictureChunk, usualColours } from './picture_format'
+import {
+  type Codec,
+  decoderConfig,
+  decoderEngine,
+  largestSide,
+  PictureChunk,
+  screenPixels,
+  usualColours,
+} from './picture_format'
 
 /** A view that opens while nothing moves gets the last picture again. */
 const stillMs = 400
@@ -32,6 +40,7 @@ export class ReceivedPictures extends Owner {
   constructor(
     /** Nothing can be shown before the next key picture. */
     private readonly wantKey: () => void,
+    private readonly mostPixels = screenPixels,
   ) {
     super()
     this.every(stillMs, () => this.#repeat())
@@ -50,7 +59,7 @@ export class ReceivedPictures extends Owner {
     if (this.ended || this.problem) return
     try {
       const chunk = decode(PictureChunk, content)
-      if (Math.max(chunk.width, chunk.height) > largestSide) throw tooLarge()
+      if (this.#isTooLarge(chunk.width, chunk.height)) throw tooLarge()
       if (chunk.isKey && !this.#canDecode(chunk)) this.#begin(chunk)
       const { isKey, data } = chunk
       if (isKey) this.#waits = false
@@ -61,6 +70,11 @@ export class ReceivedPictures extends Owner {
     } catch (error) {
       this.#refuse(error)
     }
+  }
+
+  /** Each picture takes much memory, and more of the processor. */
+  #isTooLarge(width: number, height: number) {
+    return Math.max(width, height) > largestSide || width * height > this.mostPixels
   }
 
   #refuse(error: unknown) {
@@ -100,8 +114,8 @@ export class ReceivedPictures extends Owner {
 
   #show(frame: VideoFrame) {
     if (this.ended) return frame.close()
-    // whoever sends it said otherwise; each takes much memory
-    if (Math.max(frame.codedWidth, frame.codedHeight) > largestSide) {
+    // whoever sends it may have said otherwise
+    if (this.#isTooLarge(frame.codedWidth, frame.codedHeight)) {
       frame.close()
       return this.#refuse(tooLarge())
     }
