@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyOf, encode } from '../../../src/core_bridge/wire'
 import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
@@ -15,16 +15,43 @@ import { minuteMs } from '../../node/rates'
 import { copyingOf } from './copying'
 import { Posts, Source, source, sourcesScope } from './model'
 
-const folder = mkdtempSync(join(tmpdir(), 'velwyn-copying-'))
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velwyn-copying-'))
+})
 afterEach(() => {
   vi.useRealTimers()
   rmSync(folder, { recursive: true })
 })
 
+const serve = async (answer: (path: string) => Partial<Posts>) => {
+  const server = createServer(({ url = '' }, response) => {
+    response.end(encode(Posts, { ...emptyOf(Posts), ...answer(url) }))
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  return { server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+}
+
+/** A node with a channel that follows something. */
+const follow = async (address: string, ...followIds: readonly string[]) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'Date'] })
+  const database = openDatabase(folder)
+  const node = new HomeNode(database, 'http://127.0.0.1:1')
+  const [communityId, channelId] = [randomId(), randomId()]
+  const scope = channelScope(communityId, channelId)
+  await node.changes.make(() => {
+    node.rows.put(communityId, about, communityId, { ...noAbout, kind: 'community' })
+    node.rows.put(scope, channel, channelId, newChannel)
+    const followed = { ...emptyOf(Source), communityId, channelId, address }
+    for (const id of followIds) node.rows.put(sourcesScope, source, id, followed)
+  })
+  copyingOf(node)
+  return { database, node, scope }
+}
+
 test('a source that always has more to tell fills a channel no faster than people do', async () => {
-  const post = { ...emptyOf(Posts), isAll: false }
   let asked = 0
-  const endless = createServer((_request, response) => {
+  const { server, address } = await serve(() => {
     asked++
     const written = {
       authorId: randomId(),
@@ -36,23 +63,9 @@ test('a source that always has more to tell fills a channel no faster than peopl
     }
     const box = encode(Content, textContent('more'))
     const posts = Array.from({ length: 100 }, () => ({ ...written, id: randomId(), box, withdrawn: false }))
-    response.end(encode(Posts, { ...post, upTo: asked, posts }))
-  }).listen(0, '127.0.0.1')
-  await once(endless, 'listening')
-  const address = `http://127.0.0.1:${(endless.address() as AddressInfo).port}`
-
-  vi.useFakeTimers({ toFake: ['setInterval', 'Date'] })
-  const database = openDatabase(folder)
-  const node = new HomeNode(database, 'http://127.0.0.1:1')
-  const [communityId, channelId] = [randomId(), randomId()]
-  const scope = channelScope(communityId, channelId)
-  await node.changes.make(() => {
-    node.rows.put(communityId, about, communityId, { ...noAbout, kind: 'community' })
-    node.rows.put(scope, channel, channelId, newChannel)
-    const followed = { ...emptyOf(Source), communityId, channelId, address }
-    for (const id of ['first', 'second']) node.rows.put(sourcesScope, source, id, followed)
+    return { upTo: asked, posts }
   })
-  copyingOf(node)
+  const { database, node, scope } = await follow(address, 'first', 'second')
   const copied = () => node.rows.stored(scope, message).length
   for (const [round, most] of [120, 240].entries()) {
     vi.advanceTimersByTime(minuteMs)
@@ -60,6 +73,20 @@ test('a source that always has more to tell fills a channel no faster than peopl
     // each follow asks once
     await expect.poll(() => asked).toBe(2 * (round + 1))
   }
-  endless.close()
+  server.close()
+  database.close()
+})
+
+test('a source leads to another node, and to nothing else at its address', async () => {
+  const paths: string[] = []
+  const other = await serve((path) => {
+    paths.push(path)
+    return { isAll: true }
+  })
+  const { server, address } = await serve(() => ({ movedTo: `${other.address}/admin/delete?all=` }))
+  const { database } = await follow(address, 'first')
+  vi.advanceTimersByTime(minuteMs)
+  await expect.poll(() => paths).toEqual([expect.stringMatching(/^\/follows\//)])
+  for (const one of [server, other.server]) one.close()
   database.close()
 })

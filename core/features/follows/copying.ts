@@ -136,10 +136,10 @@ class Copying {
       }
       if (news.movedTo === '') return this.#takeAll(followId, known, news)
       // changes are numbered anew there; what is here already isn't copied again
-      const moved = { ...known, address: news.movedTo, after: 0, starts: [] }
-      await changes.make(() => rows.put(sourcesScope, source, followId, moved))
+      const address = new URL(news.movedTo).origin
+      await changes.make(() => rows.put(sourcesScope, source, followId, { ...known, address, after: 0, starts: [] }))
       // where two nodes name each other, it is still on its way
-      if (asked.has(news.movedTo)) return
+      if (asked.has(address)) return
     }
   }
 
@@ -183,7 +183,7 @@ class Copying {
     const { communityId, origin, secret, address } = known
     const asked = { communityId: origin.communityId, followId, secret }
     const fetched = new Map<string, Uint8Array>()
-    for (const { fileId } of post.withdrawn ? [] : attachedTo(post)) {
+    for (const { fileId } of post.withdrawn || !isId(post.id) ? [] : attachedTo(post)) {
       if (!isId(fileId) || this.node.files.find(communityId, fileId)) continue
       if (address === this.node.address) {
         const content = lentFile(this.node, asked, post.id, fileId)

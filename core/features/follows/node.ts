@@ -63,7 +63,9 @@ export const serveFollows = (node: HomeNode) => {
     const isTheirs = isOwn || community.isOwner(who.accountId)
     const signed = device && isSigned(device.signKey, followPurpose, text, origin.signature)
     demand(isTheirs && signed === true, 'a follow must be signed by this device')
-    demand(isId(followId) && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
+    // they make up the address that this node asks
+    const areIds = [followId, wanted.secret, origin.communityId, origin.channelId].every(isId)
+    demand(areIds && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
     const sources = knownSources(node)
     const isFree = Math.max(sources.of(communityId).length, rows.list(scope, follow).length) < mostFollows
     demand(isFree, 'a community can follow at most 50 channels')
