@@ -226,7 +226,7 @@ export class HomeNode {
         const partedAt = start.isAnew ? undefined : this.past.partedAt(start.past)
         if (partedAt !== undefined) return { ...noNews, partedAt }
         this.#stopReading(connection)
-        connection.feed = this.news.feed(who)
+        connection.feed = this.news.feed(who, this.memory.share(who, connection.close))
         connection.feed.begin(start)
         this.#presence.came(connection.feed)
       }

@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
@@ -28,6 +29,19 @@ beforeAll(async () => {
 })
 afterAll(() => {
   server.close()
+})
+
+test('many who send slowly keep nobody waiting', async () => {
+  const { port } = server.address() as AddressInfo
+  const slow = Array.from({ length: 150 }, () => {
+    const line = connect(port, '127.0.0.1').on('error', () => {})
+    line.write('POST /echo/ HTTP/1.1\r\nHost: node\r\nContent-Length: 9\r\n\r\nslow')
+    return line
+  })
+  await Promise.all(slow.map((line) => once(line, 'connect')))
+  const answer = await fetch(`http://127.0.0.1:${port}/echo/`, { method: 'POST', body: 'quick' })
+  expect(answer.status).toBe(200)
+  for (const line of slow) line.destroy()
 })
 
 test('a path gets what was sent within its limit, and a broken one answers too', async () => {

@@ -8,6 +8,7 @@ import type { SignedIn } from './connection'
 import type { GroupedKeys } from './grouped_keys'
 import { PageFeed } from './page_feed'
 import type { Rows, Written } from './rows'
+import type { Share } from './shares'
 
 /** Then others have their turn: speech goes on while a thousand pages are told. */
 const toldAtOnce = 25
@@ -26,14 +27,14 @@ export class News {
     private readonly met: (feed: PageFeed, communityId: string) => void,
   ) {}
 
-  feed(who: SignedIn) {
-    const feed = new PageFeed(who, this.rows, this.communities, this.groupedKeys, (scope, open) =>
-      this.#follow(feed, scope, open),
-    )
+  feed(who: SignedIn, memory: Share) {
+    const follow = (scope: string, open: boolean) => this.#follow(feed, scope, open)
+    const feed: PageFeed = new PageFeed(who, memory, this.rows, this.communities, this.groupedKeys, follow)
     return feed
   }
 
   leave(feed: PageFeed) {
+    feed.memory.hold(0)
     for (const scope of feed.scopes) this.#follow(feed, scope, false)
   }
 

@@ -13,6 +13,7 @@ import type { Communities } from './communities'
 import type { SignedIn } from './connection'
 import type { GroupedKeys } from './grouped_keys'
 import { type Rows, type StoredRow, sizeOf } from './rows'
+import type { Share } from './shares'
 
 /** A copy that lacks more begins anew. */
 const mostMissing = 10_000
@@ -69,6 +70,8 @@ export class PageFeed {
 
   constructor(
     readonly who: SignedIn,
+    /** Holds the signals that wait for the page to ask again. */
+    readonly memory: Share,
     private readonly rows: Rows,
     private readonly communities: Communities,
     private readonly groupedKeys: GroupedKeys,
@@ -146,6 +149,7 @@ export class PageFeed {
     if (this.#signalBytes + size > mostSignalBytes) return false
     this.#signalBytes += size
     this.#signals.push(signal)
+    this.memory.hold(this.#signalBytes)
     return true
   }
 
@@ -271,6 +275,7 @@ export class PageFeed {
     this.#signals = []
     this.#fromNode.clear()
     this.#signalBytes = 0
+    this.memory.hold(0)
     this.#statuses.clear()
     this.#hurried = false
     this.#answers++
