@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { templates } from './language/templates'
-import { memoryScope, mostReminders, pending } from './model'
+import { memoryScope, mostBots, mostReminders, pending } from './model'
 
 let node: TestNode
 beforeAll(async () => {
@@ -175,6 +175,24 @@ when someone takes a reaction back
   await anna.ask(core.removeBot, { communityId, botId })
   expect(await anna.ask(core.bots, room)).toEqual([])
   expect((await anna.community(communityId))?.memberCount).toBe(2)
+})
+
+test('a community has so many bots, and somebody with many communities isn’t without bounds either', async () => {
+  const anna = await Person.create('Anna', node)
+  const full = "There can't be any more of these. Remove one first."
+  const fill = async () => {
+    const { communityId } = await Room.create(anna)
+    const create = () => anna.ask(core.createNodeBot, { communityId, rules: '' })
+    await Promise.all(Array.from({ length: mostBots }, create))
+    return { communityId, create }
+  }
+  const first = await fill()
+  await expect(first.create()).rejects.toThrow(full)
+  await fill()
+  await expect(fill()).rejects.toThrow(full)
+  const [one] = await anna.ask(core.bots, first)
+  await anna.ask(core.removeBot, { ...first, botId: one?.id ?? '' })
+  await first.create()
 })
 
 test('only rules that can run are switched on, and only by those who manage bots', async () => {

@@ -7,6 +7,7 @@ import { postToWeb } from '../../../host/system/web'
 import { messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
 import { sameBytes } from '../../model/keys'
+import type { Share } from '../../node/shares'
 import type { BotEvent } from './language/world'
 import { mayHold } from './secrets'
 import type { ServerBot } from './server_bot'
@@ -40,6 +41,8 @@ export class EventsOut extends Owner {
   #isSending = false
   #read: Promise<unknown> = Promise.resolve()
   #failures = 0
+  /** Whose bots let most events wait loses some where the node needs the room. */
+  readonly #memory: Share
 
   constructor(
     readonly bot: ServerBot,
@@ -47,6 +50,11 @@ export class EventsOut extends Owner {
     before?: EventsOut,
   ) {
     super()
+    const holder = { from: 'bots', accountId: bot.known.holderId }
+    this.#memory = bot.node.memory.share(holder, () => {
+      this.#waiting = []
+    })
+    this.own(() => this.#memory.hold(0))
     if (!before || !sameBytes(before.bot.known.secretDigest, bot.known.secretDigest)) return
     this.#waiting = before.#waiting
     this.#last = before.#last
@@ -71,6 +79,7 @@ export class EventsOut extends Owner {
     const event = { number: ++this.#last, kind, conversation, channel, message, member, name, text, removed }
     const old = Date.now() - keptMs
     this.#waiting = [...this.#waiting, { event, at: Date.now() }].filter(({ at }) => at > old).slice(-mostKept)
+    this.#memory.hold(this.#waiting.reduce((all, waiting) => all + 2 * waiting.event.text.length, 0))
     for (const wake of this.#wake.splice(0)) wake()
     this.#send()
   }
