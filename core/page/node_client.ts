@@ -40,8 +40,6 @@ interface Written extends Omit<Place, 'edition'> {
 
 export class NodeClient {
   readonly sync: Sync
-  /** How much later it is on the node's clock than on this page's; small differences don't matter to anybody. */
-  clockAhead = 0
   #bringing: Promise<void> | undefined
   /** A channel is copied by one at a time. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()

@@ -3,7 +3,7 @@
  * of it but old messages; the device's store has everything, for the next start and for when the node is away.
  */
 
-import { bytes, decode, emptyOf, encode, text, u64 } from '../../src/core_bridge/wire'
+import { bytes, decode, emptyOf, encode, i64, text, u64 } from '../../src/core_bridge/wire'
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
@@ -21,6 +21,8 @@ const isGenuine = ({ kind, id, value }: NewRow, community: Community | undefined
   const known = kindOf(kind)
   return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
 }
+
+const minuteMs = 60_000
 
 const emptyRun: Run = { from: 0, newest: 0, ahead: false }
 
@@ -59,6 +61,8 @@ export class NodeCopy {
   readonly sealing: Sealing
   /** The number of the latest change that the copy has. */
   latest = 0
+  /** How much later it is on the node's clock than on this page's. */
+  clockAhead = 0
   /** It keeps its former past until it was made anew to the end: broken off in between, it begins anew again. */
   #past: Past = emptyOf(Past)
   #isAnew = true
@@ -193,6 +197,14 @@ export class NodeCopy {
     )
   }
 
+  /** Small differences don't matter to anybody, and by whole minutes times stay as people chose them. */
+  takeTime(now: number) {
+    const ahead = now - Date.now()
+    if (Math.abs(ahead - this.clockAhead) <= minuteMs) return
+    this.clockAhead = Math.round(ahead / minuteMs) * minuteMs
+    this.store.write([put(`${this.#folder}clock`, i64, this.clockAhead)]).catch(() => {})
+  }
+
   async load() {
     const [rows, keys, runs, untold, missed, latest] = await Promise.all([
       this.store.range(under(`${this.#folder}row/`), bytes),
@@ -203,6 +215,7 @@ export class NodeCopy {
       this.store.read(`${this.#folder}latest`, u64),
     ])
     const starts = (await this.store.read(`${this.#folder}starts`, Starts)) ?? []
+    this.clockAhead = (await this.store.read(`${this.#folder}clock`, i64)) ?? 0
     const heard = (await this.store.read(`${this.#folder}heard`, u64)) ?? 0
     this.#past = { starts, heard }
     const runOf = new Map(runs.map(({ key, value }) => [key.slice(`${this.#folder}run/`.length), value]))

@@ -208,12 +208,17 @@ export class Session extends Owner {
 
   /** A time of the node that keeps a community, on this page's clock. */
   shownTime(communityId: string, time: number) {
-    return time === 0 ? 0 : time - (this.nodeOf(communityId)?.clockAhead ?? 0)
+    return time === 0 ? 0 : time - (this.nodeOf(communityId)?.copy.clockAhead ?? 0)
+  }
+
+  /** A time that the person chose, on that node's clock. */
+  keptTime(communityId: string, time: number) {
+    return time === 0 ? 0 : time + (this.nodeOf(communityId)?.copy.clockAhead ?? 0)
   }
 
   /** The time on that node's clock, which timeouts and slow mode go by. */
   now(communityId: string) {
-    return Date.now() + (this.nodeOf(communityId)?.clockAhead ?? 0)
+    return this.keptTime(communityId, Date.now())
   }
 
   /**
@@ -296,8 +301,7 @@ export class Session extends Owner {
 
   async #take(node: NodeClient, news: News) {
     const { copy } = node
-    const ahead = news.now - Date.now()
-    node.clockAhead = Math.abs(ahead) > 60_000 ? ahead : 0
+    copy.takeTime(news.now)
     const { changed, communities, arrived, newer } = await copy.take(news)
     this.unread.take(node, newer)
     this.arrived.push(...arrived.filter((one) => !this.#isKnown(one, copy)))

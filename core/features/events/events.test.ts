@@ -44,6 +44,27 @@ const events = async (person: Person, communityId: string) => {
   return person.ask(core.scheduledEvents, { communityId, fresh: true })
 }
 
+test('an event is when its author said, whatever the clock of its node', async () => {
+  const wrong = `data:text/javascript,const%20now=Date.now;Date.now=()=>now()+${hour}`
+  const ahead = await node.other({ NODE_OPTIONS: `--import=${wrong}` })
+  const [anna, ben] = await Person.gather(ahead, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await anna.ask(core.sync)
+  const start = Math.ceil(Date.now() / 60_000 + 10) * 60_000
+  const times = { start, end: start + hour / 3 }
+  const eventId = await save(anna, room.communityId, times)
+  expect(await events(ben, room.communityId)).toMatchObject([{ ...times, live: false }])
+  const [known] = await events(anna, room.communityId)
+  await save(anna, room.communityId, { ...times, eventId, known, title: 'Planting' })
+  await ahead.kill()
+  ben.close()
+  await ben.open()
+  const shown = await ben.ask(core.scheduledEvents, { communityId: room.communityId, fresh: false })
+  expect(shown).toMatchObject([{ ...times, title: 'Planting' }])
+  await ahead.end()
+})
+
 test('whoever is interested is reminded once on each device when an event starts, its node being off', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)

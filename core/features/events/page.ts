@@ -31,8 +31,8 @@ const eventView = (session: Session, community: Community, known: KnownEvent): c
     place,
     channelId,
     channelName: community.get(channel, channelId)?.name ?? '',
-    start,
-    end,
+    start: session.shownTime(community.id, start),
+    end: session.shownTime(community.id, end),
     interested,
     meInterested,
     creator: nameIn(community, creatorId),
@@ -67,9 +67,15 @@ export const serveEvents = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.saveEvent, async ({ cover, ...event }, session) => {
-    const { node } = session.community(event.communityId)
+    const { communityId, known } = event
+    const { node } = session.community(communityId)
+    const onItsClock = <T extends { readonly start: number; readonly end?: number }>(times: T): T => ({
+      ...times,
+      start: session.keptTime(communityId, times.start),
+      end: times.end && session.keptTime(communityId, times.end),
+    })
     const fitted = cover && (await fitPicture(cover, coverNeeds)).content
-    return node.change(core.saveEvent, { ...event, cover: fitted })
+    return node.change(core.saveEvent, { ...onItsClock(event), known: known && onItsClock(known), cover: fitted })
   })
 
   table.serve(core.eventCover, ({ communityId, eventId }, session) => {
