@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { request } from 'node:http'
+import { type IncomingHttpHeaders, request } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -38,21 +38,38 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-const get = (path: string, headers: Record<string, string> = {}) =>
-  new Promise<{ status: number | undefined; policy: unknown; body: string }>((resolve, reject) => {
-    const asked = request(new URL(path, server.address), { headers }, async (response) => {
+const ask = (address: URL | string, headers: Record<string, string> = {}) =>
+  new Promise<{ status: number | undefined; told: IncomingHttpHeaders; body: string }>((resolve, reject) => {
+    const asked = request(address, { headers }, async (response) => {
       let body = ''
       for await (const chunk of response) body += chunk
-      resolve({ status: response.statusCode, policy: response.headers['content-security-policy'], body })
+      resolve({ status: response.statusCode, told: response.headers, body })
     })
     asked.on('error', reject)
     asked.end()
   })
 
+/** Comes in as a browser does: answers the page's address there, and what the browser shows to be let in again. */
+const enter = async () => {
+  const { told } = await ask(server.address)
+  const [ticket = ''] = told['set-cookie']?.[0]?.split(';') ?? []
+  return { page: new URL(told.location ?? '', server.address).href, headers: { Cookie: ticket } }
+}
+
+const get = async (path: string, changed: Record<string, string> = {}) => {
+  const { page, headers } = await enter()
+  return ask(new URL(path, page), { ...headers, ...changed })
+}
+
+const openPage = async (origin?: string) => {
+  const { page, headers } = await enter()
+  return new WebSocket(new URL('host', page).href.replace('http', 'ws'), { headers, origin })
+}
+
 test('the page carries its start data as text that no value can end', async () => {
-  const { status, policy, body } = await get('')
+  const { status, told, body } = await get('')
   expect(status).toBe(200)
-  expect(policy).toContain("default-src 'none'; script-src 'self'")
+  expect(told['content-security-policy']).toContain("default-src 'none'; script-src 'self'")
   expect(body.match(/<script/g)).toHaveLength(1)
   const data = /id="start-data">(.*)<\/script>/.exec(body)?.[1] ?? ''
   expect(JSON.parse(data)).toMatchObject(started)
@@ -63,6 +80,7 @@ test.each([
   ['with another secret', `/${'0'.repeat(32)}/`, {}],
   ['under another name', '', { Host: 'velwyn.example' }],
   ['from another site', '', { Origin: 'http://velwyn.example' }],
+  ['in a browser that was given the address of another', '', { Cookie: '' }],
 ])('a request %s is refused', async (_how, path, headers) => {
   expect((await get(path, headers)).status).toBe(403)
 })
@@ -77,7 +95,7 @@ test('what is no request ends nothing but its own connection', async () => {
     call.end(`${line}\r\nHost: ${new URL(server.address).host}\r\n\r\n`)
     await once(call.resume(), 'close')
   }
-  const page = new WebSocket(new URL('host', server.address).href.replace('http', 'ws'))
+  const page = await openPage()
   await once(page, 'open')
   page.send('short')
   expect((await once(page, 'close'))[0]).toBe(1002)
@@ -88,7 +106,7 @@ test('a link from another start waits for the page; without a window the other s
   const link = 'velwyn://web-login?code=1'
   expect(await handOverLink(server.address, link)).toBe(false)
   expect(await handOverLink(server.address, 'https://velwyn.example')).toBe(false)
-  const page = new WebSocket(new URL('host', server.address).href.replace('http', 'ws'))
+  const page = await openPage()
   await once(page, 'open')
   const other = 'velwyn://other'
   expect(await handOverLink(server.address, other)).toBe(true)
@@ -98,16 +116,16 @@ test('a link from another start waits for the page; without a window the other s
 })
 
 test('only the page itself may connect', async () => {
-  const connectFrom = (origin: string) =>
-    new Promise<string>((resolve) => {
-      const address = new URL('host', server.address).href.replace('http', 'ws')
-      const socket = new WebSocket(address, { origin })
+  const connectFrom = async (origin: string) => {
+    const socket = await openPage(origin)
+    return new Promise<string>((resolve) => {
       socket.on('open', () => {
         socket.close()
         resolve('open')
       })
       socket.on('error', () => resolve('refused'))
     })
+  }
   expect(await connectFrom('http://velwyn.example')).toBe('refused')
   expect(await connectFrom(new URL(server.address).origin)).toBe('open')
 })

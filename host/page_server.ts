@@ -1,6 +1,7 @@
 /**
- * Serves the application's page to this machine only. Everything lies under a secret made at each start, which is part of
- * the address; requests that name another host or come from another origin are refused.
+ * Serves the application's page to this machine only. Everything lies under secrets made at each start, which are part of the
+ * addresses; requests that name another host or come from another origin are refused. The address that a window shows opens
+ * nothing in another browser, where an inspector would show what the PIN guards.
  */
 import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
@@ -50,8 +51,13 @@ interface Options {
   startData(styleNonce: string): StartData
 }
 
+const newSecret = () => randomBytes(16).toString('hex')
+
 export class PageServer {
-  readonly #secret = randomBytes(16).toString('hex')
+  /** Where a browser comes in: it gets the ticket there, and what it shows from then on is the page's own address. */
+  readonly #entrance = `/${newSecret()}/`
+  readonly #folder = `/${newSecret()}/`
+  readonly #ticket = `velwyn=${newSecret()}`
   readonly #server = createServer((request, response) => {
     // who goes away in mid-request hears nothing more
     this.#serve(request, response).catch(() => response.destroy())
@@ -71,7 +77,7 @@ export class PageServer {
   }
 
   get address() {
-    return `http://${this.#host}/${this.#secret}/`
+    return `http://${this.#host}${this.#entrance}`
   }
 
   async start() {
@@ -87,7 +93,7 @@ export class PageServer {
       this.#server.listen(port, '127.0.0.1', resolve)
     })
     this.#server.on('upgrade', (request, socket, head) => {
-      if (!this.#allowed(request) || request.url !== `/${this.#secret}/host`) {
+      if (!this.#hasTicket(request) || request.url !== `${this.#folder}host`) {
         socket.destroy()
         return
       }
@@ -126,20 +132,29 @@ export class PageServer {
     return host === this.#host && (origin === undefined || origin === `http://${this.#host}`)
   }
 
+  #hasTicket(request: IncomingMessage) {
+    return this.#allowed(request) && (request.headers.cookie ?? '').split('; ').includes(this.#ticket)
+  }
+
   async #serve(request: IncomingMessage, response: ServerResponse) {
     response.setHeader('Cache-Control', 'no-store')
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Referrer-Policy', 'no-referrer')
     // whatever stands in a request line: much of it is no address
     const [path = ''] = (request.url ?? '').split('?')
-    const prefix = `/${this.#secret}/`
-    const bringsLink = request.method === 'POST' && path === `${prefix}link`
-    if ((request.method !== 'GET' && !bringsLink) || !this.#allowed(request) || !path.startsWith(prefix)) {
+    if (this.#allowed(request) && request.method === 'POST' && path === `${this.#entrance}link`) {
+      return this.#takeLink(request, response)
+    }
+    if (this.#allowed(request) && request.method === 'GET' && path === this.#entrance) {
+      const ticket = `${this.#ticket}; Path=${this.#folder}; HttpOnly; SameSite=Lax`
+      response.writeHead(302, { Location: this.#folder, 'Set-Cookie': ticket }).end()
+      return
+    }
+    if (request.method !== 'GET' || !this.#hasTicket(request) || !path.startsWith(this.#folder)) {
       response.writeHead(403).end()
       return
     }
-    if (bringsLink) return this.#takeLink(request, response)
-    const name = normalize(path.slice(prefix.length) || 'index.html')
+    const name = normalize(path.slice(this.#folder.length) || 'index.html')
     try {
       if (name.startsWith('..')) throw new Error('outside of the page')
       const content =

@@ -5,11 +5,13 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { findBrowser } from './browser'
 import { allowWhatIsNeeded, writeStartPage } from './window_profile'
 
 test('the window may notify, hear, see and notice idleness at every start, whatever its address', async () => {
+  // Playwright needs what the inspector does
+  vi.stubEnv('VELWYN_LOG', 'calls')
   const profile = mkdtempSync(join(tmpdir(), 'velwyn-profile-'))
   for (let start = 0; start < 2; start++) {
     const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1')

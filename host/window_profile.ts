@@ -47,6 +47,8 @@ export const allowWhatIsNeeded = (profileDirectory: string, address: string) => 
     ...preferences,
     // a PIN isn't a password for the browser to keep
     credentials_enable_service: false,
+    // and the inspector would show what it guards; those who build Velwyn have use for it
+    devtools: { availability: process.env.VELWYN_LOG ? 1 : 2 },
     profile: {
       ...profile,
       default_content_setting_values: {},

@@ -114,7 +114,7 @@ test('a second start with the same data points to the first; a crash and damaged
   fake.close()
   await bob.field('display-name').waitFor()
   const second = await startAndEnd({ VELWYN_DATA_DIR: bob.folder })
-  expect(second).toEqual({ code: 0, said: `Velwyn is already running with this data folder: ${bob.page.url()}` })
+  expect(second).toEqual({ code: 0, said: `Velwyn is already running with this data folder: ${bob.address}` })
   const readable = [bob.folder, people.nodeFolder].flatMap((folder) =>
     readdirSync(folder).filter((name) => statSync(join(folder, name)).mode & 0o077),
   )
@@ -132,7 +132,7 @@ test('what somebody types is in no file of the browser', async () => {
     args: ['--headless=new', '--no-sandbox', ...windowSwitches],
   })
   const page = await context.newPage()
-  await page.goto(ivy.page.url())
+  await page.goto(ivy.address)
   await page.locator('[data-key="display-name"] input').fill('Quittengelee')
   // what the browser keeps of any other field
   await page.evaluate(() => {

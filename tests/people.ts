@@ -53,6 +53,8 @@ export class Person {
   #host: ChildProcess | undefined
   #context: BrowserContext | undefined
   page!: Page
+  /** Where any browser comes in; the page's own address opens in this one alone. */
+  address = ''
   /** Errors that the page reported; a test that ends with one has found a fault. */
   readonly faults: string[] = []
 
@@ -71,6 +73,7 @@ export class Person {
       ...(language === 'system' ? {} : { VELWYN_LANGUAGE: language }),
     })
     this.#host = host
+    this.address = address
     this.#context = await this.browser.newContext({ viewport: { width, height }, locale: 'de-DE' })
     this.page = await this.#context.newPage()
     this.page.on('pageerror', (error) => this.faults.push(String(error)))

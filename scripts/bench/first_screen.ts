@@ -5,7 +5,7 @@ const rounds = 9
 const people = await People.gather()
 const newcomer = people.person('Newcomer')
 await newcomer.open()
-const address = newcomer.page.url()
+const address = newcomer.address
 
 /** The middle of several loads, each in a fresh window. */
 const load = async (url: string, shown: string) => {
