@@ -1,8 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
-import { Person, TestNode } from '../tests/core_people'
-import { connectionsOf, newDevice } from '../tests/stranger'
+import { encode } from '../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../tests/core_people'
+import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
 import { randomBytes, Signer } from './model/keys'
+import { channelScope } from './model/kind'
+import { Content, message, profile, textContent } from './model/rows'
 import { openLink } from './page/connections'
 import { findProfile, hurry, leaveInvitation, startDirect } from './protocol/node_operations'
 
@@ -93,4 +96,34 @@ test('whoever has a removed device is nobody any more where its owner never was,
   await anna.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
   await expect(before.call(node.address, hurry, { wanted: [] })).rejects.toThrow('DEVICE_REMOVED')
   await away.end()
+})
+
+test('what a removed device says or changes later isn’t its owner’s, though a node passes it on', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna, { encrypted: false })
+  const ben = await Stranger.to(node.address)
+  await ben.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await ben.look()
+  const saying = (text: string) => encode(Content, textContent(text))
+  const first = await ben.write(await ben.seal(room, saying('before')))
+  expect(await room.texts(anna)).toEqual(['before'])
+
+  const phone = await newDevice()
+  const known = ben.copy.communities.get(room.communityId)?.get(profile, ben.id)?.profile.devices ?? []
+  const removed = [...known.map((device) => ({ ...device, removedAt: 1 })), phone.listed]
+  await (await connectionsOf(ben.owner, node.address, 2, removed, phone)).to(node.address)
+  await anna.ask(core.sync)
+  const later = await ben.seal(room, saying('after'))
+  const changed = await ben.seal(room, saying('changed'), { id: first.id, edition: 1 })
+  const scope = channelScope(room.communityId, room.channelId)
+  await node.alter((rows) => {
+    const said = rows.read(scope, message, first.id)
+    if (!said) throw new Error('no message')
+    for (const { id, box, signature, edition } of [later, changed])
+      rows.put(scope, message, id, { ...said, box, signature, edition })
+  })
+  expect(await room.texts(anna)).toEqual(['before'])
+  anna.close()
+  await anna.open()
+  expect(await room.texts(anna)).toEqual(['before'])
 })

@@ -76,6 +76,8 @@ export class Stranger {
     readonly links: Connections,
     readonly device: PageDevice,
     readonly copy: NodeCopy,
+    /** Signs the account's profile. */
+    readonly owner: Signer,
   ) {}
 
   static async to(address: string, changes: Partial<Device> = {}) {
@@ -90,7 +92,7 @@ export class Stranger {
     const office = keyOffice(links, address)
     const offer: KeyOffice['offer'] = (communityId, channelId, key) =>
       office.offer(communityId, channelId, stranger.spoil(key))
-    const stranger = new Stranger(id, links, known, new NodeCopy(address, known, noStore, { ...office, offer }))
+    const stranger = new Stranger(id, links, known, new NodeCopy(address, known, noStore, { ...office, offer }), owner)
     return stranger
   }
 

@@ -118,6 +118,8 @@ export class Community extends RowSet {
   readonly #readers = new Map<string, readonly ReadingDevice[]>()
   /** Grows with every change: what was worked out at another number may be out of date. */
   version = 0
+  /** Up to which birth removed devices count, by their people and ids: anybody can list somebody else's as their own. */
+  readonly #ends = new Map<string, number>()
 
   constructor(readonly id: string) {
     super()
@@ -136,6 +138,21 @@ export class Community extends RowSet {
   #changed() {
     this.version++
     this.#readers.clear()
+  }
+
+  /** Notes how far everything had come when it was heard which devices are removed. */
+  endRemoved(latest: number) {
+    for (const [userId, known] of this.all(profile)) {
+      for (const { id, removedAt } of known.profile.devices) {
+        const name = `${userId} ${id}`
+        if (removedAt !== undefined && !this.#ends.has(name)) this.#ends.set(name, latest)
+      }
+    }
+  }
+
+  /** Whether a device still speaks for its person, or did when something was born. */
+  speaksFor(userId: string, deviceId: string, born = Number.POSITIVE_INFINITY) {
+    return born <= (this.#ends.get(`${userId} ${deviceId}`) ?? Number.POSITIVE_INFINITY)
   }
 
   get about() {

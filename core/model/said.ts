@@ -105,12 +105,15 @@ export const openSaid = async (
   const sealed = { keys, box, signature }
   const open = () =>
     origin ? sealing.openCopy(place, origin, authorId, device, sealed) : sealing.open(place, authorId, device, sealed)
-  const opened = withdrawn ? undefined : await open()
+  // an announcement may be copied long after it was written
+  const isTheirs = withdrawn || origin || community.speaksFor(authorId, device, born)
+  const opened = withdrawn || !isTheirs ? undefined : await open()
   const unreadable = opened === locked
   const content = withdrawn || unreadable ? noContent : opened && readContent(opened)
   if (!content) return undefined
   const about = { id, born, authorId, sentAt, editedAt, withdrawn, threadId, edition, author }
-  return { ...about, key: keys[0] ?? '', content, unreadable, isCopied: origin !== undefined } satisfies Said
+  const said: Said = { ...about, key: keys[0] ?? '', content, unreadable, isCopied: origin !== undefined }
+  return { ...said, mayBeEdited: community.speaksFor(authorId, device) }
 }
 
 export const openReacted = async (

@@ -189,12 +189,13 @@ export class ChannelCopy {
     })
   }
 
-  /** No node brings back a message that was deleted, undoes an edit, or tells a message twice. */
-  async #hasNewer({ id, born, edition, withdrawn }: Said) {
+  /** No node brings back a message that was deleted, undoes an edit, makes one with a removed device, or tells a message twice. */
+  async #hasNewer({ id, born, edition, withdrawn, mayBeEdited }: Said & { readonly mayBeEdited: boolean }) {
     if (born > this.run.newest) return this.#byId.has(id)
     const known = this.get(id) ?? (born >= this.run.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
     if (known?.id !== id) return false
-    return known.born !== born || (!withdrawn && (known.withdrawn || known.edition > edition))
+    if (known.born !== born) return true
+    return !withdrawn && (known.withdrawn || known.edition > edition || (known.edition < edition && !mayBeEdited))
   }
 
   /** Lets go of old messages that were read: a page that is open for weeks doesn't fill up with them. */

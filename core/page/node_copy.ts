@@ -9,7 +9,7 @@ import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
 import { decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
-import { channel, member, readMark, SealedKey, threadMark } from '../model/rows'
+import { channel, member, profile, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
 import { type Copied, Decision, type NewRow, type News } from '../protocol/node_operations'
@@ -70,6 +70,8 @@ export class NodeCopy {
   #starts: readonly Start[] = []
   /** Scopes of which something wasn't taken, since their community was another node's. */
   readonly #missed = new Set<string>()
+  /** Communities of which profiles have come since the copy had everything. */
+  readonly #withProfiles = new Set<string>()
   readonly #folder: string
   /** After a write that failed the store's number stays: the next start asks for everything since. */
   #storeIsWhole = true
@@ -232,6 +234,8 @@ export class NodeCopy {
     }
     this.latest = latest ?? 0
     this.#isAnew = this.latest === 0
+    // what was told of a profile before the rest had come says nothing about that
+    if (heard === latest) for (const community of this.communities.values()) community.endRemoved(latest)
   }
 
   async take({ closed, scopes, latest, complete, keys, starts }: News): Promise<Effect> {
@@ -266,6 +270,7 @@ export class NodeCopy {
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
         stored.push(value ? put(key, bytes, value) : remove(key))
         if (this.#hold(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
+        if (kind === profile.number) this.#withProfiles.add(scope)
       }
       if (decisions) stored.push(...this.#decideAgain(decisions, settings))
       const copy = this.channels.get(scope)
@@ -287,6 +292,8 @@ export class NodeCopy {
     if (complete) {
       this.latest = latest
       this.#isAnew = false
+      for (const scope of this.#withProfiles) this.communities.get(scope)?.endRemoved(latest)
+      this.#withProfiles.clear()
     }
     if (starts.length > 0) this.#starts = starts
     if (!this.#isAnew) stored.push(...this.#hear(latest))

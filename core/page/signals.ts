@@ -162,6 +162,7 @@ export class Signals extends Owner {
   async #open(node: NodeClient, kind: SignalKind<unknown>, { scope, from, device, content }: Signal) {
     const place = this.#sealedIn(node, kind, scope)
     if (!place) return { content }
+    if (!place.community.speaksFor(from, device)) return undefined
     const { page, at, ...sealed } = decode(SealedSignal, content)
     const opened = await node.copy.sealing.open({ ...place, id: page, edition: at }, from, device, sealed)
     const moment: Moment = { page, at }

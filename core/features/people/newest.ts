@@ -45,7 +45,12 @@ class Newest {
     const { homeServer } = here.profile
     const atHome = homeServer === node.copy.address ? undefined : await this.#askHome(id, homeServer)
     const newest = newerOf(newerOf(here, findAcquaintance(this.session, id)?.known), atHome)
-    if (newest !== here) await node.change(bringProfile, { person: newest })
+    if (newest === here) return
+    await node.change(bringProfile, { person: newest })
+    // one that keeps the former all the same would have this page write to a removed device, and read what that says
+    if (newerOf(community.get(profile, id) ?? here, newest) !== newest) return
+    community.put(profile, id, newest)
+    community.endRemoved(node.copy.latest)
   }
 
   #askHome(id: string, homeServer: string) {
