@@ -61,3 +61,12 @@ test('a preview whose address is no web address is no link', async () => {
   await expect.element(page.getByText('Free money')).toBeVisible()
   expect(page.getByRole('link').elements()).toEqual([])
 })
+
+test('thousands of lines can be read, and fill a few screens at most', async () => {
+  draw(<FormattedText text={`${'a\n'.repeat(1900)}the end`} ownId={me} />)
+  const text = page.getByText('the end')
+  await expect.element(text).toBeInTheDocument()
+  const scrolled = text.element().parentElement
+  expect(scrolled?.offsetHeight).toBe(4000)
+  expect(scrolled?.scrollHeight).toBeGreaterThan(20_000)
+})
