@@ -1,5 +1,6 @@
 /** Start-up in its order. */
-import { createRoot } from 'react-dom/client'
+import { flushSync } from 'react-dom'
+import { createRoot, type Root } from 'react-dom/client'
 import { openCore } from '../core/page/main'
 import * as core from './core_bridge/core'
 import { NativeCore } from './core_bridge/native_core'
@@ -17,10 +18,17 @@ import './ui/base.css'
 
 const elsewhere = '?elsewhere'
 
+let root: Root | undefined
+let library: ReturnType<typeof openCore> | undefined
+
 /** Another window took over, or the program ended: this one goes, or at least all that it was doing. */
 const leave = () => {
   window.close()
-  if (!window.closed) location.replace(elsewhere)
+  if (window.closed) return
+  // loaded again it stays away; now nobody may be left who could serve it
+  history.replaceState(null, '', elsewhere)
+  flushSync(() => root?.render(<ElsewhereScreen />))
+  library?.end()
 }
 
 const start = async () => {
@@ -28,7 +36,8 @@ const start = async () => {
   await Promise.all([connectHost(leave), LanguageChoice.instance.load()])
   logFrames()
   const { version, accountStored, dataDirectory, builtInHomeServer: homeNode } = startData()
-  NativeCore.init(openCore({ host: callHost, version, accountStored, homeNode }), contentHash())
+  library = openCore({ host: callHost, version, accountStored, homeNode })
+  NativeCore.init(library, contentHash())
   core.newSession()
   core.gameSetup({ dataDirectory })
   return <VelwynApp />
@@ -42,8 +51,10 @@ const stayAway = async () => {
 /** Texts and screens that are loaded meanwhile stand on this very file: it must not wait for them at its top. */
 const show = async () => {
   const view = await (location.search === elsewhere ? stayAway() : start())
-  const root = document.getElementById('root')
-  if (root) createRoot(root).render(view)
+  const place = document.getElementById('root')
+  if (!place) return
+  root = createRoot(place)
+  root.render(view)
 }
 
 appearance.load()

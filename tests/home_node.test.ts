@@ -25,6 +25,9 @@ test('a home node that is killed comes back, and what was written meanwhile arri
   await ada.page.keyboard.press('Enter')
   await bob.page.getByRole('log').getByText('Is anybody there?').waitFor()
   expect([...ada.faults, ...bob.faults].filter((fault) => !fault.includes('WebSocket'))).toEqual([])
+
+  ada.killProgram()
+  await ada.key('open-here').waitFor()
 })
 
 test('somebody else at the port of the home node keeps nobody out, and hears nothing', async () => {

@@ -142,6 +142,12 @@ export class Person {
     await this.key('composer').waitFor()
   }
 
+  /** The window stays, as a tab of a browser does. */
+  killProgram() {
+    this.#host?.kill('SIGKILL')
+    this.#host = undefined
+  }
+
   /** Ends the program as a closed window does. */
   async close() {
     await this.#context?.close()

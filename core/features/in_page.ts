@@ -50,7 +50,6 @@ import { streamListOf } from './streams/stream_list'
 import { serveStudio } from './studio/page'
 import { studioOf } from './studio/studio'
 import { serveReading } from './threads/page'
-import { serveUpdates } from './updates/page'
 import { serveVerification } from './verification/page'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
@@ -98,7 +97,6 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveStreams,
   serveStudio,
   serveReading,
-  serveUpdates,
   serveVerification,
   serveVoice,
   serveVoiceNotes,

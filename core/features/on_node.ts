@@ -29,6 +29,7 @@ import { serveRoles } from './roles/node'
 import { serveStorage } from './storage/node'
 import { serveStreams } from './streams/node'
 import { serveThreadMarks } from './threads/node'
+import { serveUpdates } from './updates/node'
 import { serveVerification } from './verification/node'
 import { serveVoice } from './voice/node'
 
@@ -62,6 +63,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveStreams,
   serveThreadMarks,
   serveTransfers,
+  serveUpdates,
   serveVerification,
   serveVoice,
 ]

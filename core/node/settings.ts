@@ -38,6 +38,9 @@ export const settingsFrom = (environment: Environment) => ({
   gifKey: environment.VELWYN_GIF_KEY ?? '',
   /** A UDP port for voice, 0 for none: people on bad lines miss less there. */
   voicePort: voicePort(environment),
+  /** What people read whose version is older than the node's: where they get this one, and what is new in it. */
+  updatePlace: environment.VELWYN_UPDATE_PLACE ?? '',
+  updateNotes: environment.VELWYN_UPDATE_NOTES ?? '',
   hasBots: isOn(environment, 'VELWYN_BOTS', 'on'),
   /** Events of API bots go to addresses of this machine and its network too. */
   botsReachPrivate: isOn(environment, 'VELWYN_BOTS_API_PRIVATE_EVENTS', 'off'),

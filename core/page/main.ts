@@ -13,6 +13,7 @@ import { linkingOf } from '../features/devices/linking'
 import { hintsOf } from '../features/games/hints'
 import { attend, sessionOperations } from '../features/in_page'
 import { knownNodes, nodesTimed } from '../features/moving/known_nodes'
+import { findUpdate } from '../features/updates/page'
 import { checkSignaturesBy } from '../model/keys'
 import { Account } from './account'
 import { nodeAddress } from './connections'
@@ -54,6 +55,7 @@ class PageCore {
     this.#accountStored = accountStored
     const table = this.#table
     table.serve(core.appVersion, () => version)
+    table.serve(core.checkUpdate, () => this.#session && findUpdate(this.#session, version))
     table.serve(core.newSession, () => {})
     table.serve(core.gameSetup, () => {})
     table.serve(core.setTranslations, () => {})

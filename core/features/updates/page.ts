@@ -1,8 +1,12 @@
-/** Newer versions come with the checkout, so none is ever offered. */
-import * as core from '../../../src/core_bridge/core'
-import type { OperationTable } from '../../../src/core_bridge/serve'
+/** Whether there is a newer version than this one: the person's home node runs it, and says where it is. */
+import type { UpdateView } from '../../../src/core_bridge/core'
 import type { Session } from '../../page/session'
+import { findRelease, isNewer } from './model'
 
-export const serveUpdates = (table: OperationTable<Session>) => {
-  table.serve(core.checkUpdate, () => undefined)
+const longestText = 4000
+
+export const findUpdate = async ({ home }: Session, own: string): Promise<UpdateView | undefined> => {
+  const { version, notes, place } = await home.ask(findRelease, {})
+  if (place === '' || !isNewer(version, own)) return undefined
+  return { version, notes: notes.slice(0, longestText), downloadPlace: place.slice(0, longestText) }
 }

@@ -65,12 +65,13 @@ export const LatencyIndicator = observer(({ home }: { readonly home: HomeScreenS
   const stateText = failed ? l.connectionReconnecting : figures ? l.connectionConnected : l.connectionConnecting
   const milliseconds = (value: number | undefined) =>
     value === undefined ? '–' : l.unitMilliseconds(Math.round(value))
-  const details = figures && {
-    heading: figures.heading,
-    latest: milliseconds(figures.latestMs),
-    average: milliseconds(figures.averageMs),
-    loss: Math.round(figures.lossPercent),
-  }
+  const details = figures &&
+    !failed && {
+      heading: figures.heading,
+      latest: milliseconds(figures.latestMs),
+      average: milliseconds(figures.averageMs),
+      loss: Math.round(figures.lossPercent),
+    }
   return (
     <span
       role="img"
