@@ -42,7 +42,7 @@ const widthOf = (person: Person, key: string) =>
     .locator('img')
     .evaluate((image: HTMLImageElement) => image.naturalWidth)
 
-test('everything that a message can hold arrives: pictures, files, GIFs, emoji, stickers and polls', async () => {
+test('everything that a message can hold arrives: pictures, files, GIFs, emoji, stickers and polls; a draft of it outlives its window', async () => {
   const { port } = service.address() as AddressInfo
   const gifs = { VELWYN_GIF_SERVICE: `http://127.0.0.1:${port}`, VELWYN_GIF_KEY: 'key' }
   const ada = people.person('Ada', gifs)
@@ -96,5 +96,23 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
   await ada.key('poll-post').click()
   await bob.key('poll-option-1').click()
   await expect.poll(() => ada.key('poll-option-1').textContent()).toBe('Saturday100%')
+
+  // what is being written outlives its window, to the last letter
+  await ada.page.getByText('Look').click({ button: 'right' })
+  await ada.key('reply').click()
+  await choose(ada, () => attach('image'), 'bed.png', picture)
+  await choose(ada, () => attach('file'), 'plan.txt', Buffer.from('beds'))
+  await ada.key('attached-picture').waitFor()
+  await ada.key('attached-file').waitFor()
+  await ada.key('composer').fill('The new bed')
+  await ada.page.reload()
+  await ada.key('attached-picture').waitFor()
+  await ada.key('attached-file').waitFor()
+  await expect.poll(() => ada.key('composer').inputValue()).toBe('The new bed')
+  await ada.key('composer').press('Enter')
+  const answer = bob.key('message').filter({ hasText: 'The new bed' })
+  await answer.getByText('Look').waitFor()
+  await answer.getByText('plan.txt', { exact: true }).waitFor()
+  await answer.getByRole('img').first().waitFor()
   expect([...ada.faults, ...bob.faults]).toEqual([])
 })

@@ -1,5 +1,5 @@
 /** A core behind the home screen with which nothing happens: it answers everything that the screen asks of its own accord. */
-import { HistoryProgressView } from '../src/core_bridge/core'
+import { DraftView, HistoryProgressView } from '../src/core_bridge/core'
 import { type Answers, connectFakeCore } from '../src/core_bridge/fake_core'
 import { make } from '../src/core_bridge/wire'
 
@@ -47,6 +47,8 @@ export const connectQuietCore = (answers: Answers) => {
     historyProgress: noHistory,
     joinSurge: undefined,
     communityIcon: undefined,
+    keptDraft: make(DraftView, {}),
+    keepDraft: undefined,
     getSetting: ({ key }) => settings.get(key) ?? '',
     setSetting: ({ key, value }) => {
       settings.set(key, value)

@@ -30,7 +30,7 @@ import { serveInbox } from './inbox/page'
 import { attendInvitations, serveInvitations } from './invitations/page'
 import { leavingOf } from './members/leaving'
 import { serveMembers } from './members/page'
-import { serveSending } from './messages/page'
+import { serveDrafts, serveSending } from './messages/page'
 import { serveModeration } from './moderation/page'
 import { serveMoving } from './moving/page'
 import { serveNotifications } from './notifications/page'
@@ -81,6 +81,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveInbox,
   serveInvitations,
   serveMembers,
+  serveDrafts,
   serveSending,
   serveModeration,
   serveMoving,

@@ -34,6 +34,10 @@ export const demandAttaching = (session: Session, { community, channel }: Channe
   if ((rights & ChannelRight.attach) === 0) throw new CoreError(refusal)
 }
 
+/** As small as they are sent, so that a device has room for what is being written. */
+export const keptPictures = (pictures: readonly Uint8Array[]) =>
+  Promise.all(pictures.map(async (picture) => (await fitPicture(picture, inMessages)).content))
+
 export const attachedPicture = async (session: Session, picture: Uint8Array): Promise<AttachedPicture> => {
   const { content, width, height } = await fitPicture(picture, inMessages)
   return { ...session.files.add(content), width, height }

@@ -89,6 +89,11 @@ export const isCovered = () => aboveMainWindow.layers.some(({ open, options }) =
 /** Something above a window would be lost with its dialog. */
 export const holdsUnsaved = (above = aboveMainWindow) => above.layers.some((layer) => layer.open && layer.holdsUnsaved)
 
+// the browser asks before a dialog with something unsaved goes with the page
+window.addEventListener('beforeunload', (event) => {
+  if (holdsUnsaved()) event.preventDefault()
+})
+
 /** Closes all dialogs, sheets and menus, as each of them would without an answer. */
 export const dismissLayers = (above = aboveMainWindow) => {
   for (const layer of above.layers.toReversed()) if (layer.open) layer.dismiss()

@@ -3,7 +3,7 @@
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { encode } from '../../../src/core_bridge/wire'
+import { encode, make, named } from '../../../src/core_bridge/wire'
 import { authorNow } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
@@ -11,11 +11,12 @@ import { mentionedIn } from '../../model/mentions'
 import { filterRefusal, filtersOf, mentionsTooMany, protectionOf, type Readable } from '../../model/protection'
 import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { isEmoji, reactionContent } from '../../model/said'
-import { attachAll, attachVoice } from '../../page/attaching'
+import { attachAll, attachVoice, keptPictures } from '../../page/attaching'
 import { forwardToCommunity } from '../../page/forward'
 import { fileViews, gifView } from '../../page/records/attached'
 import type { MessagePlace } from '../../page/sealed_files'
 import type { ChannelPlace, Session } from '../../page/session'
+import { put, remove } from '../../page/store'
 import { takeBack } from '../../protocol/node_operations'
 import { typing } from '../../protocol/signals'
 import { mostReactions } from './model'
@@ -61,6 +62,24 @@ const queuedGif = (message: MessagePlace, content: Content) => {
 export const answerIn = ({ channel }: ChannelPlace, threadId: string) => ({
   replyAuthorId: channel.get(threadId)?.authorId ?? '',
 })
+
+const Draft = named(core.DraftView)
+const draftKey = (key: string) => `draft/${key}`
+
+/** What a person writes and attaches stays on their device until it is sent. */
+export const serveDrafts = (table: OperationTable<Session>) => {
+  table.serve(core.keepDraft, async ({ key, draft }, { store }) => {
+    const { replyTo, pictures, gif, files } = draft
+    const isEmpty = !replyTo && !gif && pictures.length + files.length === 0
+    const kept = { ...draft, pictures: await keptPictures(pictures) }
+    await store.write([isEmpty ? remove(draftKey(key)) : put(draftKey(key), Draft, kept)])
+  })
+
+  table.serve(
+    core.keptDraft,
+    async ({ key }, { store }) => (await store.read(draftKey(key), Draft)) ?? make(core.DraftView, {}),
+  )
+}
 
 export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.maxMessageLength, () => longestText)

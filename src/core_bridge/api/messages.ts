@@ -93,6 +93,15 @@ export const QueuedView = record('QueuedView', {
 })
 export type QueuedView = Value<typeof QueuedView>
 
+/** What goes with a text that is being written. */
+export const DraftView = record('DraftView', {
+  replyTo: optional(LineView), // message it answers
+  pictures: list(bytes), // attached pictures
+  gif: optional(GifItemView), // attached GIF
+  files: list(NewFileView), // attached files
+})
+export type DraftView = Value<typeof DraftView>
+
 export const deleteMessage = asyncOperation(70, { communityId: text, channelId: text, messageId: text }, nothing)
 export const discardQueued = asyncOperation(72, { localId: text }, nothing)
 export const editMessage = asyncOperation(
@@ -101,6 +110,8 @@ export const editMessage = asyncOperation(
   nothing,
 )
 export const flushOutbox = asyncOperation(99, {}, u32)
+export const keepDraft = asyncOperation(420, { key: text, draft: DraftView }, nothing)
+export const keptDraft = asyncOperation(421, { key: text }, DraftView)
 export const maxMessageLength = syncOperation(162, {}, u32)
 export const outbox = asyncOperation(191, {}, list(QueuedView))
 export const queueMessage = asyncOperation(

@@ -107,8 +107,9 @@ export class ThreadPanelState extends ViewState {
   attach(files: readonly File[]) {
     const [file] = files
     if (!file) return
-    if (this.home.place.currentChannel?.canAttach) this.reply.attachments.attachPicture(file)
-    else showNotice(tr.errCannotAttachFiles)
+    if (!this.home.place.currentChannel?.canAttach) return showNotice(tr.errCannotAttachFiles)
+    this.reply.attachments.attachPicture(file)
+    if (files.length > 1) showNotice(tr.threadOnePicture)
   }
 
   async #markRead() {
@@ -132,18 +133,16 @@ export class ThreadPanelState extends ViewState {
     if (!reply.canSend) return
     const text = reply.encoded
     if (!(await this.home.composer.mayNotify(text))) return
-    const written = reply.take()
-    const { stored } = reply
-    const attached = reply.attachments.take()
+    const writing = reply.take()
+    reply.hold(writing)
     this.list?.toNewest()
     try {
-      await this.#post(text, attached)
-      reply.forget(stored)
+      await this.#post(text, writing.attached)
     } catch (error) {
-      reply.putBack(written)
-      reply.attachments.putBack(attached)
+      reply.putBack(writing)
       showNotice(tr.messageSendFailed(errorText(error)))
     }
+    reply.letGo(writing)
     await this.refresh()
   }
 }

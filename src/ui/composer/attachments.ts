@@ -22,6 +22,12 @@ export interface Attached {
 
 const nothing: Attached = { files: [] }
 
+/** What was attached before the program began anew. */
+export const attachedAgain = async ({ pictures, gif, files }: core.DraftView): Promise<Attached> => {
+  const [picture, ...more] = await Promise.all(pictures.map(measurePicture))
+  return { picture, more, gif: picture ? undefined : gif, files }
+}
+
 /** Nothing where the file isn't a picture, whatever its name says. */
 const readPicture = async (file: File) => {
   if (file.size > mostPictureBytes) return undefined

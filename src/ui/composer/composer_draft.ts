@@ -1,5 +1,4 @@
-/** Everything unsent of one channel: it is kept while other channels are open, and its text over restarts too. */
-import { observableRef } from 'mobx'
+/** Everything unsent of one channel. */
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
@@ -13,8 +12,9 @@ import type { Typed } from './suggestions'
 
 const holdsAny = ({ picture, gif, files }: Attached) => picture !== undefined || gif !== undefined || files.length > 0
 
+export const nothingWritten = { text: '', written: { text: '', mentionIds: new Map() } }
+
 export class Draft extends StoredText {
-  @observableRef accessor replyTo: core.LineView | undefined = undefined
   readonly link: ComposerLink
 
   constructor(
@@ -40,24 +40,20 @@ export class Draft extends StoredText {
     this.replyTo = undefined
   }
 
-  /** Hands everything over to be sent and begins anew. The stored copy stays until the core has the message. */
-  takeMessage(text: string): Unsent {
-    const { channel, replyTo } = this
-    this.replyTo = undefined
-    return {
-      channel,
-      text,
-      written: this.take(),
-      stored: this.stored,
-      attached: this.attachments.take(),
-      replyTo,
-      linkPreview: this.link.take(),
-    }
-  }
-
-  /** The core keeps the message from now on: its stored copy goes, unless something newer is stored by now. */
-  taken({ stored }: Unsent) {
-    this.forget(stored)
+  /**
+   * Hands everything over to be sent and begins anew. A message takes one picture: the others follow it. All of it stays stored
+   * until the core has it.
+   */
+  takeMessages(text: string): readonly Unsent[] {
+    const { channel } = this
+    const { attached, ...whole } = this.take()
+    const { more = [], ...first } = attached
+    const messages: readonly Unsent[] = [
+      { channel, text, ...whole, attached: first, linkPreview: this.link.take() },
+      ...more.map((picture) => ({ ...nothingWritten, channel, attached: { picture, files: [] } })),
+    ]
+    for (const message of messages) this.hold(message)
+    return messages
   }
 
   /** What was attached comes back with its text, unless something else is being written. Answers whether it did. */
@@ -67,11 +63,10 @@ export class Draft extends StoredText {
   }
 
   /** A message that was refused comes back to be mended, unless its attachments would push out others. */
-  takeBack({ written, attached, replyTo }: Unsent) {
-    if (holdsAny(attached) && !this.attachments.isEmpty) return false
-    this.putBack(written)
-    this.attachments.putBack(attached)
-    this.replyTo = replyTo
+  takeBack(message: Unsent) {
+    if (holdsAny(message.attached) && !this.attachments.isEmpty) return false
+    this.putBack(message)
+    this.letGo(message)
     return true
   }
 }

@@ -4,7 +4,7 @@ import * as core from '../../core_bridge/core'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { encodeMentions, type MentionIds, namedMembers } from '../messages/mentions'
-import { Attachments } from './attachments'
+import { type Attached, Attachments } from './attachments'
 import {
   commandQueryAt,
   commandSuggestions,
@@ -23,6 +23,13 @@ import {
 export interface Written {
   readonly text: string
   readonly mentionIds: MentionIds
+}
+
+/** All that stood in a field and beside it. */
+export interface Writing {
+  readonly written: Written
+  readonly attached: Attached
+  readonly replyTo?: core.LineView
 }
 
 export class ComposerText {
@@ -96,21 +103,24 @@ export class ComposerText {
     this.suggestions = []
   }
 
-  /** Hands the text over and leaves the field empty. */
-  take(): Written {
+  /** Hands everything over and leaves the field empty. */
+  take(): Writing {
     const written = { text: this.text, mentionIds: this.#mentionIds }
-    runInAction(() => {
+    this.#mentionIds = new Map()
+    return runInAction(() => {
       this.text = ''
       this.suggestions = []
+      return { written, attached: this.attachments.take() }
     })
-    this.#mentionIds = new Map()
-    return written
   }
 
-  /** Brings back what could not be sent, in front of what was written meanwhile. */
-  putBack({ text, mentionIds }: Written) {
+  /** Brings back what could not be sent: the text in front of what was written meanwhile. */
+  putBack({ written: { text, mentionIds }, attached }: Writing) {
     this.#mentionIds = new Map([...mentionIds, ...this.#mentionIds])
-    this.text = this.isEmpty ? text : `${text}\n${this.text}`
+    runInAction(() => {
+      this.text = [text, this.text].filter((part) => part.trim() !== '').join('\n')
+      this.attachments.putBack(attached)
+    })
   }
 
   get gifsOffered() {

@@ -47,7 +47,7 @@ test('Escape takes back the answer, then closes the thread; the text stays', asy
   await expect.element(composer()).toHaveValue('hello')
 })
 
-test('a stored draft comes back, never over what is typed, and goes once the core has the message', async () => {
+test('a stored draft comes back, before what is typed already, and goes once the core has the message', async () => {
   const taken = Promise.withResolvers<string>()
   const loaded = Promise.withResolvers<string>()
   const { home, settings } = startChat(lines(3), {
@@ -67,7 +67,7 @@ test('a stored draft comes back, never over what is typed, and goes once the cor
   await userEvent.keyboard('typed')
   loaded.resolve('late')
   await new Promise((done) => setTimeout(done, 50))
-  await expect.element(composer()).toHaveValue('typed')
+  await expect.element(composer()).toHaveValue('late\ntyped')
   const reply = home.composer.replyIn({ communityId: 'engine', channelId: 'general' }, 'm1')
   await expect.poll(() => reply.text).toBe('from before')
 })
@@ -142,7 +142,7 @@ test('what the last start left unsent waits in its channel, and goes from there 
   await expect.element(page.getByText('for @Bob')).not.toBeInTheDocument()
 })
 
-test('everyone is only called after a question, in the channel where it was asked', async () => {
+test('everyone is only called after a question; whoever goes elsewhere meanwhile has sent nothing', async () => {
   const { home, fake } = startChat(lines(3), sending())
   await composer().fill('@everyone hello')
   await userEvent.keyboard('{Enter}')
@@ -150,8 +150,12 @@ test('everyone is only called after a question, in the channel where it was aske
   await expect.element(composer()).toHaveValue('@everyone hello')
   const sent = home.composer.send()
   await home.place.openChannel('cards')
-  await page.getByTestId('confirm-yes').click()
   await sent
+  await home.place.openChannel('general')
+  expect(fake.asked('queueMessage')).toEqual([])
+  home.composer.send()
+  await page.getByTestId('confirm-yes').click()
+  await expect.poll(() => fake.asked('queueMessage')).toHaveLength(1)
   expect(fake.asked('queueMessage')).toMatchObject([{ channelId: 'general', text: '<@everyone> hello' }])
 })
 

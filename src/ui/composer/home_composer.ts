@@ -9,23 +9,8 @@ import { mentionsEveryone } from '../messages/mentions'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
 import type { Unsent } from '../messages/outgoing'
 import { confirm } from '../parts/confirmation'
-import { Draft } from './composer_draft'
+import { Draft, nothingWritten } from './composer_draft'
 import { StoredText } from './stored_text'
-
-/** A message takes one picture: the others follow it. */
-const inMessages = (whole: Unsent): readonly Unsent[] => {
-  const { more = [], ...attached } = whole.attached
-  const { channel } = whole
-  const written = { text: '', mentionIds: new Map() }
-  const following = more.map((picture) => ({
-    channel,
-    text: '',
-    written,
-    stored: '',
-    attached: { picture, files: [] },
-  }))
-  return [{ ...whole, attached }, ...following]
-}
 
 export class HomeComposer extends HomePart {
   readonly #drafts = new Map<string, Draft>()
@@ -45,6 +30,9 @@ export class HomeComposer extends HomePart {
       },
       { fireImmediately: true },
     )
+    this.listen(window, 'pagehide', () => {
+      for (const text of this.#texts) text.storeNow()
+    })
     this.react(
       () => this.home.sync.synced,
       (synced) => synced && this.#askForGifs(),
@@ -78,7 +66,11 @@ export class HomeComposer extends HomePart {
 
   /** Something was typed or attached anywhere and not sent. */
   get holdsAnything() {
-    return [...this.#drafts.values(), ...this.#replies.values()].some(({ holdsMessage }) => holdsMessage)
+    return this.#texts.some(({ holdsMessage }) => holdsMessage)
+  }
+
+  get #texts(): readonly StoredText[] {
+    return [...this.#drafts.values(), ...this.#replies.values()]
   }
 
   reply(line: LineView) {
@@ -115,7 +107,7 @@ export class HomeComposer extends HomePart {
     const { history, outbox } = this.home
     history.toNewest()
     // the field is empty and the message stands in the list at the same moment
-    await runInAction(() => Promise.all(inMessages(draft.takeMessage(text)).map((message) => outbox.send(message))))
+    await runInAction(() => Promise.all(draft.takeMessages(text).map((message) => outbox.send(message))))
   }
 
   /** Sends what somebody said to the channel where they began to say it; what is written there stays. */
@@ -124,13 +116,12 @@ export class HomeComposer extends HomePart {
     const { replyTo } = draft
     draft.dropReply()
     this.home.history.toNewest()
-    const written = { text: '', mentionIds: new Map() }
-    return this.home.outbox.send({ channel, text: '', written, stored: '', attached: { files: [] }, replyTo, voice })
+    return this.home.outbox.send({ ...nothingWritten, channel, attached: { files: [] }, replyTo, voice })
   }
 
-  /** The core has the message, wherever the person is by now. */
-  taken(message: Unsent) {
-    this.#draftOf(message.channel).taken(message)
+  /** The core has the message, wherever the person is by now, or they threw it away. */
+  letGo(message: Unsent) {
+    this.#draftOf(message.channel).letGo(message)
   }
 
   /** The core doesn't take the message. Answers whether it is back in its draft. */

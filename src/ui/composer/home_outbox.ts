@@ -91,9 +91,11 @@ export class HomeOutbox extends HomePart {
   }
 
   async discard(outgoing: Outgoing) {
-    const { localId } = outgoing
+    const { localId, message } = outgoing
     const discarded = localId === undefined || (await attempt(() => core.discardQueued({ localId })))
-    if (discarded) this.#remove(outgoing)
+    if (!discarded) return
+    if (message) this.home.composer.letGo(message)
+    this.#remove(outgoing)
   }
 
   /** Takes over what the core still has to send. */
@@ -157,7 +159,7 @@ export class HomeOutbox extends HomePart {
       files: attached.files,
       fallbackText: tr.fileNeedsUpdate,
     })
-    this.home.composer.taken(message)
+    this.home.composer.letGo(message)
     return localId
   }
 

@@ -1,60 +1,114 @@
-/** A text being written that no restart takes away: it is stored while it is typed. */
+/**
+ * A text being written, with what goes along. All of it is stored until it is sent or the person throws it away: no restart
+ * takes it from them, and no core that refuses it.
+ */
+import { observableRef, observableShallow } from 'mobx'
+import * as core from '../../core_bridge/core'
 import { recall, remember } from '../../core_bridge/memory'
+import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { ComposerText, type Written } from './composer_text'
-import type { Typed } from './suggestions'
+import { attachedAgain } from './attachments'
+import { ComposerText, type Writing } from './composer_text'
 
-/** So much of the writing is lost at most when the program ends. */
+/** So much of the writing is lost at most when the program breaks off. */
 const storeAfter = 400
 
+const isText = (text: string) => text.trim() !== ''
+
 export class StoredText extends ComposerText {
-  #stored = ''
-  #storing: (() => void) | undefined
+  /** The message that is answered. */
+  @observableRef accessor replyTo: core.LineView | undefined = undefined
+  /** Taken to be sent, and kept by nobody else yet. */
+  @observableShallow private accessor leaving: Writing[] = []
+  /** What waits to be stored. */
+  readonly #waiting = new Map<() => unknown, () => void>()
 
   constructor(
     home: HomeScreenState,
-    private readonly owner: ViewState,
+    owner: ViewState,
     /** Names the text among the stored ones. */
-    private readonly key: string,
+    key: string,
   ) {
     super(home)
-    this.#load()
+    const storeSoon = (store: () => unknown) => () => {
+      if (!this.#waiting.has(store))
+        this.#waiting.set(
+          store,
+          owner.after(storeAfter, () => this.storeNow()),
+        )
+    }
+    owner.react(
+      () => this.#allText,
+      storeSoon(() => remember(key, this.#allText)),
+    )
+    owner.react(
+      () => Object.values(this.#allParts).flat(),
+      storeSoon(() => quietly(core.keepDraft({ key, draft: this.#allParts }))),
+    )
+    this.#load(key)
   }
 
-  get stored() {
-    return this.#stored
+  /** As when the window closes. */
+  storeNow() {
+    const stores = [...this.#waiting]
+    this.#waiting.clear()
+    for (const [store, cancel] of stores) {
+      cancel()
+      store()
+    }
   }
 
-  override type(typed: Typed) {
-    super.type(typed)
-    this.#storing ??= this.owner.after(storeAfter, () => {
-      this.#storing = undefined
-      this.#store(this.text)
-    })
+  override take(): Writing {
+    const { replyTo } = this
+    this.replyTo = undefined
+    return { ...super.take(), replyTo }
   }
 
-  /** The stored copy stays until the text is safe elsewhere. */
-  override take(): Written {
-    this.#storing?.()
-    this.#storing = undefined
-    return super.take()
+  override putBack(writing: Writing) {
+    super.putBack(writing)
+    this.replyTo ??= writing.replyTo
   }
 
-  /** A stored copy is needed no more; something newer may be stored by now. */
-  forget(stored: string) {
-    if (stored !== '' && this.#stored === stored) this.#store('')
+  /** Something that was taken stays stored until it is let go. */
+  hold(writing: Writing) {
+    this.leaving.push(writing)
   }
 
-  /** What was typed before the stored text came stays. */
-  async #load() {
-    const text = await recall(this.key)
-    this.#stored = text
-    if (this.text === '') this.text = text
+  /** It is safe elsewhere, back in its field, or thrown away. */
+  letGo(writing: Writing) {
+    this.leaving = this.leaving.filter((other) => other !== writing)
+    this.storeNow()
   }
 
-  #store(text: string) {
-    this.#stored = text
-    remember(this.key, text)
+  get #all(): readonly Writing[] {
+    const { text, attachments, replyTo } = this
+    return [...this.leaving, { written: { text, mentionIds: new Map() }, attached: attachments.attached, replyTo }]
+  }
+
+  get #allText() {
+    return this.#all
+      .map(({ written }) => written.text)
+      .filter(isText)
+      .join('\n')
+  }
+
+  get #allParts(): core.DraftView {
+    const attached = this.#all.map((writing) => writing.attached)
+    return {
+      replyTo: this.#all.find(({ replyTo }) => replyTo)?.replyTo,
+      pictures: attached
+        .flatMap(({ picture, more = [] }) => (picture ? [picture, ...more] : more))
+        .map(({ bytes }) => bytes),
+      gif: attached.find(({ gif }) => gif)?.gif,
+      files: attached.flatMap(({ files }) => files),
+    }
+  }
+
+  /** What was written before the stored text came stands behind it. */
+  async #load(key: string) {
+    const [text, parts] = await Promise.all([recall(key), quietly(core.keptDraft({ key }))])
+    const attached = parts ? await attachedAgain(parts) : { files: [] }
+    this.putBack({ written: { text, mentionIds: new Map() }, attached, replyTo: parts?.replyTo })
   }
 }

@@ -3,22 +3,16 @@ import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 import type { Attached } from '../composer/attachments'
-import type { Written } from '../composer/composer_text'
+import type { Writing } from '../composer/composer_text'
 import { contentKind } from './content_kind'
 import { nameMentions } from './mentions'
 import type { ChannelIds } from './message_ids'
 
 /** A message as it left its draft, which gets it back if the core doesn't take it. */
-export interface Unsent {
+export interface Unsent extends Writing {
   readonly channel: ChannelIds
   /** As it goes, with people's ids in place of their names. */
   readonly text: string
-  /** As it stood in its field. */
-  readonly written: Written
-  /** What the device keeps of it in case the application ends. */
-  readonly stored: string
-  readonly attached: Attached
-  readonly replyTo?: core.LineView
   readonly linkPreview?: core.LinkPreviewView
   /** A voice message holds nothing else. */
   readonly voice?: core.VoiceRecordingView
