@@ -63,10 +63,13 @@ test('a preview whose address is no web address is no link', async () => {
 })
 
 test('thousands of lines can be read, and fill a few screens at most', async () => {
-  draw(<FormattedText text={`${'a\n'.repeat(1900)}the end`} ownId={me} />)
-  const text = page.getByText('the end')
-  await expect.element(text).toBeInTheDocument()
-  const scrolled = text.element().parentElement
-  expect(scrolled?.offsetHeight).toBe(4000)
-  expect(scrolled?.scrollHeight).toBeGreaterThan(20_000)
+  draw(
+    <div>
+      <FormattedText text={`${'a\n'.repeat(1900)}the end`} ownId={me} />
+    </div>,
+  )
+  await expect.element(page.getByText('the end')).toBeInTheDocument()
+  const text = document.querySelector<HTMLElement>('#root > div > div')
+  expect(text?.offsetHeight).toBe(4000)
+  expect(text?.scrollHeight).toBeGreaterThan(20_000)
 })
