@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { line } from '../../../tests/chat_world'
 import { channel, garden, homeProps, row, startHome } from '../../../tests/home'
 import * as core from '../../core_bridge/core'
+import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
 import { layout } from '../../toolkit/layout'
 import { HomeScreenState } from './home_screen_state'
@@ -177,4 +178,25 @@ test('a chat in which only blocked people wrote says so and shows them again', a
   await expect.element(page.getByText('Bob is blocked: their messages are hidden.')).toBeVisible()
   await page.getByTestId('chat-unblock').click()
   await expect.element(page.getByText('Hello')).toBeVisible()
+})
+
+test('the community whose node is away says so, and the others nothing', async () => {
+  const shed = { ...garden, communityId: 'shed', name: 'Shed', serverAddress: 'https://shed.example' }
+  const { fake } = startHome({
+    communities: [garden, shed],
+    answers: {
+      syncCommunity: ({ communityId }) => {
+        if (communityId === 'shed') throw new CoreError('the connection is gone')
+      },
+    },
+  })
+  const notice = page.getByText('Sync failed')
+  await page.getByRole('button', { name: 'Shed' }).click()
+  await expect.element(notice).toBeVisible()
+  const asked = fake.asked('newMessages').length
+  fake.post('eventStream', 'garden')
+  await expect.poll(() => fake.asked('newMessages').length).toBeGreaterThan(asked)
+  await expect.element(notice).toBeVisible()
+  await page.getByRole('button', { name: 'Gardeners' }).click()
+  await expect.element(notice).not.toBeInTheDocument()
 })

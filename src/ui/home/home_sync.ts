@@ -42,11 +42,12 @@ const everything = ''
 export class HomeSync extends HomePart {
   /** Invitations that wait for an answer. */
   @observableRef accessor invites: readonly core.InviteView[] = []
-  /** What keeps news from coming, in the channel's header. */
+  /** What keeps news of the open community from coming, in the channel's header. */
   @observable accessor notice: string | undefined = undefined
   /** The first fetch has ended: what isn't here now doesn't exist. */
   @observable accessor synced = false
   #fetching = false
+  #asking = 0
   readonly #waiting = new Set<string>()
 
   override start() {
@@ -69,6 +70,13 @@ export class HomeSync extends HomePart {
     this.react(
       () => this.home.place.currentCommunity,
       (community) => community?.kind === 'community' && CommunityEmojis.follow(community.communityId),
+    )
+    this.react(
+      () => this.home.place.community,
+      () => {
+        this.notice = undefined
+        this.#askOpen()
+      },
     )
     this.#prepare()
     // nobody begins in a conversation that they put away
@@ -95,30 +103,13 @@ export class HomeSync extends HomePart {
       return
     }
     this.#fetching = true
-    let news: readonly core.NewMessageView[] = []
-    try {
-      await (communityId === everything ? core.sync() : core.syncCommunity({ communityId }))
-      news = await core.newMessages()
-      Pictures.forget()
-      if (communityId === everything) Presence.refresh()
-      this.home.notices.tellReminders()
-      this.notice = undefined
-    } catch (error) {
-      if (String(error).includes('DEVICE_REMOVED')) {
-        this.home.props.onRemoved()
-        return
-      }
-      // the home node alone says so of the whole account, with its signature
-      if (communityId === everything && isRefusal(error, 'this account was deleted')) {
-        await core.deleteAccount({ dataDirectory: startData().dataDirectory })
-        this.home.props.onSignedOut()
-        return
-      }
-      this.notice = tr.syncFailed(errorText(error))
-    } finally {
-      this.#fetching = false
-    }
-    if (this.ended) return
+    const isOver = await this.#sync(communityId)
+    this.#fetching = false
+    if (this.ended || isOver) return
+    const news = (await quietly(core.newMessages())) ?? []
+    Pictures.forget()
+    if (communityId === everything) Presence.refresh()
+    this.home.notices.tellReminders()
     this.synced = true
     await this.home.data.reload()
     // whoever has just joined is only now in a channel, and needs no telling of what they see there
@@ -126,6 +117,40 @@ export class HomeSync extends HomePart {
     this.#sendWaiting()
     if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: 24 }))
     await this.#fetchWaiting()
+  }
+
+  /** True where the account is gone from this device. A node that is away keeps nobody from the news of the others. */
+  async #sync(communityId: string) {
+    const synced = communityId === everything ? core.sync() : core.syncCommunity({ communityId })
+    if (communityId === everything) this.#askOpen()
+    else if (communityId === this.home.place.community) this.#askOpen(synced)
+    try {
+      await synced
+    } catch (error) {
+      if (String(error).includes('DEVICE_REMOVED')) {
+        this.home.props.onRemoved()
+        return true
+      }
+      // the home node alone says so of the whole account, with its signature
+      if (communityId === everything && isRefusal(error, 'this account was deleted')) {
+        await core.deleteAccount({ dataDirectory: startData().dataDirectory })
+        this.home.props.onSignedOut()
+        return true
+      }
+    }
+    return false
+  }
+
+  /** Each node is away for itself: that of the open community says whether there is news. */
+  async #askOpen(answer?: Promise<void>) {
+    const { community } = this.home.place
+    const asking = ++this.#asking
+    const asked = answer ?? (community === undefined ? undefined : core.syncCommunity({ communityId: community }))
+    const problem = await asked?.then(
+      () => undefined,
+      (error) => tr.syncFailed(errorText(error)),
+    )
+    if (!this.ended && asking === this.#asking) this.notice = problem
   }
 
   async refreshInvites() {
