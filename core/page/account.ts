@@ -308,7 +308,10 @@ export class Account {
     const { id, profile } = await openProfile(signed)
     if (id !== this.stored.id || profile.number <= this.profile.number) return
     this.profile = profile
-    await this.#save({ profile: signed })
+    // a removed device keeps nothing of the recovery words, sealed or not
+    await this.#save({ profile: signed, ...(this.isRemoved && { entropy: new Uint8Array() }) })
+    // another one came with them: the person has them
+    if (!this.stored.wordsShown && this.devices.length > 1) this.markWordsShown().catch(() => {})
   }
 
   async #save(changes: Partial<StoredAccount>) {

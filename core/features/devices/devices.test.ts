@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { DeviceStore } from '../../../host/device_store'
@@ -178,14 +178,45 @@ test('a removed device reads nothing new and has no recovery words; typed again 
   await elsewhere.end()
 })
 
+test('an account’s first device has no recovery words either once it was removed', async () => {
+  const anna = await Person.create('Anna', node)
+  const words = await anna.ask(core.recoveryWords)
+  const laptop = await anna.onNewDevice()
+  const [first] = await laptop.ask(core.devices)
+  await laptop.ask(core.removeDevice, { deviceId: first?.id ?? '' })
+  await expect.poll(() => anna.ask(core.sync).catch(String)).toContain('DEVICE_REMOVED')
+  await expect(anna.ask(core.recoveryWords)).rejects.toThrow('DEVICE_REMOVED')
+  anna.close()
+  const store = new DeviceStore(anna.folder)
+  const [account] = await store.read(['account'])
+  store.close()
+  expect(Buffer.from(account ?? []).includes(Buffer.from(entropyOf(words.join(' '))))).toBe(false)
+})
+
 test('where the key of the store and its locked copy are lost, the words bring the account back from its node', async () => {
   const anna = await Person.create('Anna', node)
   const words = (await anna.ask(core.recoveryWords)).join(' ')
   const room = await Room.create(anna)
   const unlock = { dataDirectory: '', serverAddress: node.address }
+  const loseKey = async () => {
+    anna.close()
+    rmSync(join(anna.folder, 'device.key'))
+    await expect(anna.open()).rejects.toThrow('KEY_UNAVAILABLE')
+  }
+  // a disk that was full may have left half of the copy, which each start makes whole
+  const copy = join(anna.folder, 'device.key.locked')
+  const { length } = readFileSync(copy)
   anna.close()
-  rmSync(join(anna.folder, 'device.key'))
-  writeFileSync(join(anna.folder, 'device.key.locked'), 'half')
+  writeFileSync(copy, 'half')
+  await anna.open()
+  await expect.poll(() => readFileSync(copy).length).toBe(length)
+  await loseKey()
+  await anna.ask(core.unlockAccount, { ...unlock, recoveryWords: words })
+  expect((await anna.ask(core.devices)).length).toBe(1)
+
+  await loseKey()
+  anna.close()
+  writeFileSync(copy, 'half')
   await expect(anna.open()).rejects.toThrow('KEY_UNAVAILABLE')
   const unknown = 'abandon '.repeat(11)
   await expect(anna.ask(core.unlockAccount, { ...unlock, recoveryWords: `${unknown}about` })).rejects.toThrow(
