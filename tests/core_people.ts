@@ -279,9 +279,9 @@ export class Person {
     return other
   }
 
-  /** A device on which nobody has an account yet. */
-  withNewDevice() {
-    return new Person(this.name, this.node, this.folders)
+  /** A device on which nobody has an account yet, with the address of a node typed there. */
+  withNewDevice(node?: TestNode) {
+    return new Person(this.name, node?.address ?? this.node, this.folders)
   }
 
   get id() {

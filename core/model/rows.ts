@@ -30,7 +30,15 @@ import { goesOn, KnownProfile, openProfile } from './profile'
 export const membership = kind(1, 'account', growing({}), { concernsAll: true })
 
 /** Another node that the account deals with; its address is the row's id. */
-export const otherNode = kind(2, 'account', growing({}), { isDecided: true })
+export const otherNode = kind(
+  2,
+  'account',
+  growing({
+    /** The account lived there: people who don't know better leave invitations and friend requests there. */
+    wasHome: field(1, bool),
+  }),
+  { isDecided: true },
+)
 
 /** An invitation to the community or conversation that the row is named after. */
 export const Invitation = growing({

@@ -24,6 +24,7 @@ import { put, type Store } from './store'
 
 const StoredAccount = growing({
   id: field(1, text),
+  /** The former home node, until what the account's devices decided there is taken along to the present one. */
   homeServer: field(2, text),
   /**
    * What the recovery words say. Once they are written down they lie here sealed, with a secret that the home node gives to
@@ -37,10 +38,14 @@ const StoredAccount = growing({
   profile: field(8, SignedProfile),
   /** What the recovery words open the copy of the store's key with. It tells nothing about them. */
   copySecret: field(9, bytes),
+  /** The node that has the secret of the words; empty where that is the home node. */
+  secretAt: field(10, text),
 })
 type StoredAccount = Value<typeof StoredAccount>
 
 const accountKey = 'account'
+/** What a node says that has no secret for the device's words. */
+export const wordsLost = 'this account has no recovery secret to share'
 const wordsPurpose = 'velwyn recovery words'
 
 const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
@@ -50,7 +55,7 @@ const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
 
 const idOf = async (entropy: Bytes) => accountIdOf((await accountSigner(entropy)).publicKey)
 
-/** What the account of some words says of itself at its home node. */
+/** What the account of some words says of itself at a node. */
 const findAccount = async (homeServer: string, entropy: Bytes) => {
   const accountId = await idOf(entropy)
   const link = await openLink(homeServer)
@@ -63,12 +68,29 @@ const findAccount = async (homeServer: string, entropy: Bytes) => {
   return openProfile(found)
 }
 
+/**
+ * The home node of the account that some words belong to, where that is another one than was named and is there: somebody may
+ * have named the node on which they are now, though their other devices can't reach it.
+ */
+export const findHome = async (named: string, words: string) => {
+  const entropy = entropyOf(words)
+  const { homeServer } = (await findAccount(named, entropy)).profile
+  return homeServer !== named && (await findAtHome(homeServer, entropy)) ? homeServer : ''
+}
+
+/** A home node that is away or gone keeps nobody from their account. */
+const findAtHome = (homeServer: string, entropy: Bytes) => findAccount(homeServer, entropy).catch(() => undefined)
+
 /** An open account: who it is, and its way to the nodes. */
 export class Account {
   readonly connections: Connections
   /** Signs and opens what its person writes and reads. */
   readonly device: Device
   #sealingWords: Promise<void> | undefined
+  /** Another device changed the account, or this one. */
+  onNewer = () => {}
+  /** What needs the recovery words can't be done until the person types them. */
+  onWordsLost = () => {}
 
   private constructor(
     private readonly store: Store,
@@ -115,7 +137,7 @@ export class Account {
     )
   }
 
-  /** Adds this device to the account that the words belong to. */
+  /** Adds this device to the account that the words belong to, which lives at the named node from now on. */
   static async restore(store: Store, homeServer: string, words: string) {
     return Account.enter(store, homeServer, entropyOf(words), await newDevice())
   }
@@ -131,11 +153,14 @@ export class Account {
     device: NewDevice,
     told?: SignedProfile,
   ): Promise<Account> {
-    const found = await findAccount(homeServer, entropy)
+    const there = await findAccount(homeServer, entropy)
+    const former = there.profile.homeServer
+    // of the newest list alone nodes take a next one
+    const found = newerOf(there, former === homeServer ? undefined : await findAtHome(former, entropy))
     const known = told && (await openProfile(told))
     const { profile } = newerOf(found, known?.id === found.id ? known : undefined)
     try {
-      return await Account.#join(store, entropy, profile, device, { wordsShown: true })
+      return await Account.#join(store, entropy, profile, device, { homeServer, wordsShown: true })
     } catch (error) {
       if (!isRefusal(error, 'device not in account document')) throw error
       // another device of the account was quicker: its list has to be read first
@@ -144,9 +169,15 @@ export class Account {
   }
 
   /** Signs a profile that lists this device too, and keeps the account once its node has taken it. */
-  static async #join(store: Store, entropy: Bytes, before: Profile, device: NewDevice, { wordsShown = false } = {}) {
+  static async #join(
+    store: Store,
+    entropy: Bytes,
+    before: Profile,
+    device: NewDevice,
+    { homeServer = before.homeServer, wordsShown = false } = {},
+  ) {
     const { listed, signSecret, sealSecret } = device
-    const profile = { ...withDevice(before, listed), number: before.number + 1 }
+    const profile = { ...withDevice(before, listed), homeServer, number: before.number + 1 }
     const owner = await accountSigner(entropy)
     const stored: StoredAccount = {
       id: await accountIdOf(owner.publicKey),
@@ -158,10 +189,11 @@ export class Account {
       sealSecret,
       profile: await signProfile(owner, profile),
       copySecret: await lockedCopySecret(entropy),
+      secretAt: '',
     }
     const account = new Account(store, stored, profile, await keysOf(stored))
     try {
-      await account.connections.to(stored.homeServer)
+      await account.connections.to(homeServer)
       await account.sealWords()
       // first: an account without it would be erased by its words where they should open it
       await store.keepLockedCopy(joined(stored.copySecret))
@@ -193,16 +225,29 @@ export class Account {
       await store.unlock(await lockedCopySecret(entropy))
     } catch (error) {
       if (!isRefusal(error, 'there is no locked key copy')) throw error
-      await findAccount(homeServer, entropy)
+      const present = (await findHome(homeServer, words)) || homeServer
       await store.erase()
-      return Account.enter(store, homeServer, entropy, await newDevice())
+      return Account.enter(store, present, entropy, await newDevice())
     }
     return Account.open(store)
   }
 
   get view(): Omit<AccountView, 'keyStorage'> {
-    const { id, homeServer, wordsShown } = this.stored
-    return { id, name: this.profile.name, serverAddress: homeServer, wordsShown }
+    const { id, wordsShown } = this.stored
+    const { name, homeServer } = this.profile
+    return { id, name, serverAddress: homeServer, wordsShown }
+  }
+
+  /** The former home node, as long as something is to be taken along from there. */
+  get formerHome() {
+    const { homeServer } = this.stored
+    return homeServer === this.profile.homeServer ? undefined : homeServer
+  }
+
+  /** Everything is taken along but the secret of the words, which only the former home node can give. */
+  async settle() {
+    const { homeServer, secretAt } = this.stored
+    await this.#save({ homeServer: this.profile.homeServer, secretAt: secretAt || homeServer })
   }
 
   /** Another device took this one off the account. */
@@ -216,10 +261,31 @@ export class Account {
 
   /** What the recovery words say. When they are written down it needs the home node. */
   async entropy(): Promise<Bytes> {
-    const { entropy, homeServer } = this.stored
+    try {
+      return await this.#openWords()
+    } catch (error) {
+      // the node that had the secret was restored from before, or is the former home and gone
+      if (isRefusal(error, wordsLost) || this.#secretAt !== this.profile.homeServer) this.onWordsLost()
+      throw error
+    }
+  }
+
+  async #openWords(): Promise<Bytes> {
+    const { entropy } = this.stored
     if (entropy.length === entropyLength) return joined(entropy)
-    const secret = await this.connections.ask(homeServer, findWordsSecret, {})
+    const secret = await this.connections.ask(this.#secretAt, findWordsSecret, {})
     return unseal(joined(secret), entropy, wordsPurpose)
+  }
+
+  get #secretAt() {
+    return this.stored.secretAt || this.stored.homeServer
+  }
+
+  /** Takes the recovery words once more, where no node can open those that lie here. */
+  async giveWords(words: string) {
+    const entropy = entropyOf(words)
+    await this.demandOwn(entropy)
+    await this.#seal(entropy)
   }
 
   async markWordsShown() {
@@ -238,11 +304,17 @@ export class Account {
   }
 
   async #sealWords() {
-    const { entropy, homeServer, wordsShown } = this.stored
-    if (!wordsShown || entropy.length !== entropyLength) return
+    const { entropy, wordsShown } = this.stored
+    // the account may have come to live elsewhere: its former home may be gone some day
+    const isSealed = entropy.length !== entropyLength && this.#secretAt === this.profile.homeServer
+    if (wordsShown && !isSealed) await this.#seal(await this.#openWords())
+  }
+
+  async #seal(entropy: Uint8Array) {
+    const { homeServer } = this.profile
     const secret = randomBytes(32)
     await this.connections.ask(homeServer, keepWordsSecret, { secret })
-    await this.#save({ entropy: await seal(secret, entropy, wordsPurpose) })
+    await this.#save({ entropy: await seal(secret, entropy, wordsPurpose), secretAt: homeServer })
   }
 
   /** What it says about itself. */
@@ -290,7 +362,7 @@ export class Account {
   }
 
   async #sign(change: (profile: Profile) => Profile) {
-    const { homeServer } = this.stored
+    const { homeServer } = this.profile
     const owner = await accountSigner(await this.entropy())
     let signed: SignedProfile
     do {
@@ -312,6 +384,7 @@ export class Account {
     await this.#save({ profile: signed, ...(this.isRemoved && { entropy: new Uint8Array() }) })
     // another one came with them: the person has them
     if (!this.stored.wordsShown && this.devices.length > 1) this.markWordsShown().catch(() => {})
+    this.onNewer()
   }
 
   async #save(changes: Partial<StoredAccount>) {

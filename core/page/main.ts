@@ -15,7 +15,7 @@ import { attend, sessionOperations } from '../features/in_page'
 import { knownNodes, nodesTimed } from '../features/moving/known_nodes'
 import { findUpdate } from '../features/updates/page'
 import { checkSignaturesBy } from '../model/keys'
-import { Account } from './account'
+import { Account, findHome } from './account'
 import { nodeAddress } from './connections'
 import { Events } from './events'
 import { Session } from './session'
@@ -71,8 +71,11 @@ class PageCore {
       if (!this.#session) throw new CoreError('not signed in')
       return this.#view(this.#session.account)
     })
+    table.serve(core.findHome, ({ serverAddress, recoveryWords }) =>
+      findHome(nodeAddress(serverAddress), recoveryWords),
+    )
     table.serve(core.restoreAccount, async ({ serverAddress, recoveryWords }) => ({
-      account: await this.#enter((store) => Account.restore(store, serverAddress, recoveryWords)),
+      account: await this.#enter((store) => Account.restore(store, nodeAddress(serverAddress), recoveryWords)),
       warnings: [],
     }))
     table.serve(core.linkAccount, async ({ serverAddress, code }) => {

@@ -135,6 +135,8 @@ export class Following {
     if (to === from) return
     await carryRows(from, to, communityId, session.me)
     await to.change(comeAfter, { communityId })
+    // nobody is without it in between
+    await to.sync.caughtUp()
     // the old node may not have heard yet what was read meanwhile
     for (const [scope, { upTo }] of from.copy.own.all(readMark)) {
       const isFurther = upTo > (to.copy.own.get(readMark, scope)?.upTo ?? 0)

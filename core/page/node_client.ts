@@ -142,6 +142,12 @@ export class NodeClient {
     await kept
   }
 
+  /** The account lives here by now: what its devices decided at its former home node holds here too. */
+  async takeAlong(former: NodeCopy) {
+    await this.copy.takeAlong(former)
+    this.tellDecisions().catch(() => {})
+  }
+
   async tellDecisions() {
     const { untold } = this.copy
     for (let at = 0; at < untold.length; at += toldAtOnce) {

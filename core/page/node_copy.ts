@@ -9,7 +9,7 @@ import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
 import { decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
-import { channel, member, profile, readMark, SealedKey, threadMark } from '../model/rows'
+import { channel, member, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
 import { type Copied, Decision, type NewRow, type News } from '../protocol/node_operations'
@@ -144,6 +144,16 @@ export class NodeCopy {
     const decision = { kind: kind.number, id, value: value && encode(kind.codec, value) }
     this.own.put(kind, id, value)
     await this.store.write([this.#leaveUntold(decision)])
+  }
+
+  /** Takes over what was decided about the account as a whole, and goes on dealing with its former home node. */
+  async takeAlong(former: NodeCopy) {
+    const rows = decidedKinds()
+      .filter((kind) => !kind.communityOf)
+      .flatMap((kind) => [...former.own.all(kind)].map(([id, value]) => ({ kind, id, value })))
+    const missing = rows.filter(({ kind, id }) => this.own.get(kind, id) === undefined)
+    await Promise.all(missing.map(({ kind, id, value }) => this.decide(kind, id, value)))
+    await this.decide(otherNode, former.address, { wasHome: true })
   }
 
   get untold(): readonly Decision[] {

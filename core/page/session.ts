@@ -73,6 +73,9 @@ export class Session extends Owner {
   #isIdle = false
   /** Communities of which an event told that everything has come. */
   readonly #upToDate = new Set<string>()
+  /** Where what the account's devices decide is kept for all of them. */
+  #home: NodeClient | undefined
+  readonly #met = new Map<string, Promise<NodeClient>>()
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
@@ -113,8 +116,11 @@ export class Session extends Owner {
   static async start(account: Account, store: Store, events: Events, attend: (session: Session) => void) {
     const session = new Session(account, store, events)
     attend(session)
-    const home = await session.#meet(account.view.serverAddress)
-    await Promise.all([...home.copy.own.all(otherNode).keys()].map((address) => session.#meet(address)))
+    await session.#goHome()
+    await Promise.all([...session.home.copy.own.all(otherNode).keys()].map((address) => session.#meet(address)))
+    account.onNewer = () => session.#goHome().catch(console.error)
+    account.onWordsLost = () => events.emit('words')
+    session.onReturned(() => session.#goHome())
     await session.outbox.load()
     return session
   }
@@ -128,9 +134,32 @@ export class Session extends Owner {
   }
 
   get home() {
-    const home = this.nodes.get(this.account.view.serverAddress)
-    if (!home) throw new CoreError('no home node saved')
-    return home
+    if (!this.#home) throw new CoreError('no home node saved')
+    return this.#home
+  }
+
+  /** The home node and the former ones. */
+  get homes(): readonly NodeClient[] {
+    const former = [...this.home.copy.own.all(otherNode)].flatMap(([address, { wasHome }]) =>
+      wasHome ? (this.nodes.get(address) ?? []) : [],
+    )
+    return [this.home, ...former.filter((node) => node !== this.home)]
+  }
+
+  /** Goes where the account lives by now. What its devices decided at the former home node goes along. */
+  async #goHome() {
+    const { account } = this
+    const home = await this.#meet(account.view.serverAddress)
+    const former = account.formerHome === undefined ? undefined : await this.#meet(account.formerHome)
+    // a device that has just come has still to hear what was there
+    if (former && former.copy.latest > 0) {
+      await home.takeAlong(former.copy)
+      await account.settle()
+      account.sealWords().catch(() => {})
+    }
+    if (this.#home === home) return
+    this.#home = home
+    this.events.emit('')
   }
 
   get communities(): readonly CommunityPlace[] {
@@ -237,8 +266,8 @@ export class Session extends Owner {
     if (known) return known
     // asked first, so that no address is kept at which nobody answers
     await this.account.connections.to(address)
-    await this.decide(otherNode, address, {})
-    const node = this.nodes.get(address) ?? (await this.#meet(address))
+    await this.decide(otherNode, address, { wasHome: false })
+    const node = await this.#meet(address)
     const status = this.home.copy.own.get(chosenStatus, '')
     if (status) await node.decide(chosenStatus, '', status)
     await this.portraits.bringTo(address)
@@ -254,7 +283,13 @@ export class Session extends Owner {
     }
   }
 
-  async #meet(address: string) {
+  #meet(address: string) {
+    const meeting = this.#met.get(address) ?? this.#begin(address)
+    this.#met.set(address, meeting)
+    return meeting
+  }
+
+  async #begin(address: string) {
     const copy = new NodeCopy(
       address,
       this.account.device,
@@ -286,10 +321,16 @@ export class Session extends Owner {
       },
     })
     this.nodes.set(address, node)
+    this.#home ??= node
     await copy.load()
     await this.unread.load(node)
     node.sync.run()
     return node
+  }
+
+  #forget(address: string) {
+    this.nodes.delete(address)
+    this.#met.delete(address)
   }
 
   /** What was written meanwhile goes now; the application is told, also of what is refused. */
@@ -313,7 +354,7 @@ export class Session extends Owner {
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
     }
     for (const address of this.home.copy.own.all(otherNode).keys())
-      if (!this.nodes.has(address)) this.#meet(address).catch(() => this.nodes.delete(address))
+      if (!this.nodes.has(address)) this.#meet(address).catch(() => this.#forget(address))
     for (const communityId of communities) {
       if (news.complete) this.#upToDate.add(communityId)
       else this.#upToDate.delete(communityId)

@@ -11,6 +11,7 @@ import { attempt } from '../toolkit/attempt'
 import { FormState } from '../toolkit/form_state'
 import { closeLayers, showNotice } from '../toolkit/launchers'
 import { setReduceMotion } from '../toolkit/motion'
+import { askWhereToLive } from './account/move_account_dialog'
 import { applyPalette, paletteFor } from './palette'
 import { appearance } from './settings/appearance_prefs'
 
@@ -90,9 +91,12 @@ export class VelwynAppState extends FormState {
 
   restore(server: string, words: string) {
     return this.run(async () => {
+      const home = await core.findHome({ serverAddress: server, recoveryWords: words })
+      const serverAddress = home === '' ? server : await askWhereToLive(home, server)
+      if (serverAddress === undefined) return
       const { account, warnings } = await core.restoreAccount({
         dataDirectory: this.dataDirectory,
-        serverAddress: server,
+        serverAddress,
         recoveryWords: words,
       })
       this.notice = `${addedText(warnings)} ${tr.recoveryNoHistory}`

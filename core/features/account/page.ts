@@ -4,11 +4,11 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { wordsOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
 
-/** Words that were written down without the home node are sealed when it is there. */
-export const attendAccount = (session: Session) =>
-  session.onHomeReturned(() => session.account.sealWords().catch(() => {}))
+/** Words that were written down without the home node are sealed when it is there; a former one may have to open them first. */
+export const attendAccount = (session: Session) => session.onReturned(() => session.account.sealWords().catch(() => {}))
 
 export const serveAccount = (table: OperationTable<Session>) => {
   table.serve(core.recoveryWords, async (_args, { account }) => wordsOf(await account.entropy()))
+  table.serve(core.giveWords, ({ recoveryWords }, { account }) => account.giveWords(recoveryWords))
   table.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())
 }

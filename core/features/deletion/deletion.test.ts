@@ -73,8 +73,8 @@ test('somebody who has gone from all that they shared is no longer seen there', 
 test('a node that refuses holds nothing up, and is named; one that is gone for good does so for a month', async () => {
   const refuses = await TestNode.built((source) =>
     source.replace(
-      'node.change(eraseAccount, (',
-      "node.change(eraseAccount, () => refuse('unknown account')); const _ = ((",
+      'node.remove(eraseAccount, (',
+      "node.remove(eraseAccount, () => refuse('unknown account')); const _ = ((",
     ),
   )
   const [anna, ben, cleo] = await Promise.all([

@@ -31,7 +31,13 @@ class Friendships {
 
   constructor(private readonly session: Session) {
     session.onChanged(friend, ({ node, id, value }) => {
-      if (node !== session.home || !value) return
+      if (!value || !session.homes.includes(node)) return
+      if (node !== session.home) {
+        // who doesn't know yet that the account lives elsewhere by now asks and answers there
+        const known = session.home.copy.own.get(friend, id)
+        if (value.since > (known?.since ?? 0)) session.decide(friend, id, value).catch(() => {})
+        return
+      }
       if (this.#isNews(value)) {
         const name = nameOfPerson(acquaintance(session, id))
         this.#news.push({ name, kind: value.relation === 'incoming' ? 'request' : 'accepted' })
@@ -84,7 +90,7 @@ class Friendships {
   async #tell(userId: string, known: Friend) {
     const { session } = this
     const told = { userId, told: known.toTell }
-    const { homeServer } = withContent(known.person).profile
+    const { homeServer } = acquaintance(session, userId).known.profile
     try {
       await session.visit(homeServer, tellFriend, { accountId: userId, word: wordFor(known) }, known.toTell)
     } catch (error) {

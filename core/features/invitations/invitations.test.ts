@@ -90,6 +90,7 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
     "this invite link doesn't exist or has expired",
   )
   await room.bring(anna, ben)
+  await anna.ask(core.sync)
   expect(await anna.ask(core.membersUpdate, { ...room, token: '' })).toMatchObject({
     members: [
       { name: 'Anna', rankLabel: 'Owner', isSelf: true },

@@ -155,41 +155,48 @@ const followTo = async (session: Session, first: string, code: string) => {
   return node
 }
 
+/** Those that wait at the home node, and at former ones, where people who don't know better leave them. */
+const invitationsOf = (session: Session) =>
+  session.homes.flatMap((at) =>
+    [...at.copy.own.all(invitation)].map(([communityId, found]) => ({ at, communityId, found })),
+  )
+
 export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
-  table.serve(core.checkInvites, (_args, session) => {
-    const { home } = session
-    return [...home.copy.own.all(invitation)].flatMap(([communityId, found]) => {
+  table.serve(core.checkInvites, (_args, session) =>
+    invitationsOf(session).flatMap(({ at, communityId, found }) => {
       const { kind, node, inviterId, present, until } = found
       const inviterName = shownName(found.inviterName, inviterId)
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
         // they came in by another way
-        home.change(dropInvitation, { communityId }).catch(() => {})
+        at.change(dropInvitation, { communityId }).catch(() => {})
         return []
       }
       return { id: numberOf(communityId), inviterId, inviterName, serverAddress: node, kind, present, until }
-    })
-  })
+    }),
+  )
 
   table.serve(core.joinInvite, async ({ inviteId }, session) => {
-    const { home } = session
-    const found = [...home.copy.own.all(invitation)].find(([communityId]) => numberOf(communityId) === inviteId)
-    if (!found) throw new CoreError(`no invite ${inviteId}`)
-    const [communityId, { node: address, kind }] = found
-    const node = await session.deal(address)
+    const invitations = invitationsOf(session).filter(({ communityId }) => numberOf(communityId) === inviteId)
+    const [first] = invitations
+    if (!first) throw new CoreError(`no invite ${inviteId}`)
+    const { communityId, found } = first
+    // a node that is away is told when they are looked at again
+    const drop = () => Promise.allSettled(invitations.map(({ at }) => at.change(dropInvitation, { communityId })))
+    const node = await session.deal(found.node)
     try {
       await session.enter(node, communityId)
       await node.change(joinInvited, { communityId })
     } catch (error) {
       // what is over isn't offered again
-      if (!(error instanceof ConnectionLost)) await home.change(dropInvitation, { communityId })
+      if (!(error instanceof ConnectionLost)) await drop()
       // nobody owns or deletes a conversation that all have left
-      if (kind !== 'community' && isRefusal(error, isGone)) throw new CoreError('the invite has expired')
+      if (found.kind !== 'community' && isRefusal(error, isGone)) throw new CoreError('the invite has expired')
       throw error
     }
-    await home.change(dropInvitation, { communityId })
+    drop()
     // nothing is written to a device that was removed
     await session.inTime(communityId, newestOf(session).meet(session.community(communityId)))
     return communityId

@@ -16,6 +16,7 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { type LifeState, lifeCycle } from '../../platform/life_cycle'
 import { startData } from '../../platform/start_data'
+import { askForLostWords } from '../account/lost_words_dialog'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { Pictures } from '../parts/pictures'
 import { SecondWindow } from '../parts/second_window'
@@ -34,6 +35,7 @@ const needNoNews: readonly string[] = [
   'studio',
   'typing',
   'voice',
+  'words',
 ] satisfies readonly EventKind[]
 
 /** Stands for everything among the communities that wait to be fetched. */
@@ -58,6 +60,7 @@ export class HomeSync extends HomePart {
     this.own(IdleWatch.watch(window))
     this.own(core.eventStream({ onEvent: (event) => this.#onCoreEvent(event) }))
     this.own(onCoreEvent('status', () => Presence.refresh()))
+    this.own(onCoreEvent('words', askForLostWords))
     this.every(refreshEvery, () => this.#tick())
     // another network: the connections of the last one are dead without knowing it
     this.listen(window, 'online', () => {

@@ -1,0 +1,76 @@
+/** An account comes to live at the node at which its recovery words are typed; its other devices follow. */
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import * as core from '../src/core_bridge/core'
+import { Person, Room, TestNode } from '../tests/core_people'
+
+let former: TestNode
+let present: TestNode
+beforeEach(async () => {
+  former = await TestNode.start()
+  present = await former.other()
+})
+afterEach(async () => {
+  await present.end()
+  await former.end()
+})
+
+/** Anna at the former node, in Dora's community at the other one; she has blocked Ben. */
+const meet = async () => {
+  const [anna, ben] = await Person.gather(former, 'Anna', 'Ben')
+  const dora = await Person.create('Dora', present)
+  const [home, room] = [await Room.create(ben, { name: 'Home' }), await Room.create(dora, { name: 'Garden' })]
+  await home.bring(ben, anna)
+  await room.bring(dora, anna)
+  await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
+  await anna.ask(core.confirmRecoveryWords)
+  const words = (await anna.ask(core.recoveryWords)).join(' ')
+  return { anna, ben, dora, room, words }
+}
+
+const names = async (person: Person) => (await person.communities()).map(({ name }) => name).sort()
+const livesAt = async (person: Person) => (await person.ask(core.accountInfo)).serverAddress
+const blocked = async (person: Person) => (await person.ask(core.friends)).map(({ relation }) => relation)
+
+test('with the former home node there everything goes along, and who knows the old address still finds the person', async () => {
+  const { anna, ben, dora, room, words } = await meet()
+  const typed = { serverAddress: present.address, recoveryWords: words }
+  expect(await ben.ask(core.findHome, typed)).toBe(former.address)
+  const laptop = anna.withNewDevice(present)
+  await laptop.open(words)
+  for (const device of [anna, laptop]) {
+    await expect.poll(() => livesAt(device)).toBe(present.address)
+    await expect.poll(() => names(device)).toEqual(['Garden', 'Home'])
+    await expect.poll(() => blocked(device)).toEqual(['blocked'])
+  }
+  await anna.ask(core.setBlocked, { userId: ben.id, blocked: false })
+  await ben.ask(core.addFriend, { address: `${anna.id}::${former.address}` })
+  for (const device of [anna, laptop]) await expect.poll(() => blocked(device)).toEqual(['incoming'])
+  await anna.ask(core.acceptFriend, { userId: ben.id })
+  await expect.poll(() => blocked(ben)).toEqual(['friend'])
+
+  await former.kill()
+  await anna.ask(core.setDisplayName, { name: 'Anna Elsewhere' })
+  await room.say(anna, 'I live here')
+  expect(await room.lines(dora)).toMatchObject([{ authorName: 'Anna Elsewhere' }])
+  expect(await Room.create(laptop, { name: 'New' })).toBeDefined()
+})
+
+test('an account whose home node is gone for good is brought back at another one, and its old device asks for the words once', async () => {
+  const { anna, dora, room, words } = await meet()
+  await former.kill()
+  const laptop = anna.withNewDevice(present)
+  await laptop.open(words)
+  expect(await livesAt(laptop)).toBe(present.address)
+  await expect.poll(() => names(laptop)).toEqual(['Garden'])
+  await room.say(laptop, 'back')
+  expect(await room.texts(dora)).toEqual(['back'])
+  await expect.poll(() => livesAt(anna)).toBe(present.address)
+  await expect.poll(() => blocked(laptop)).toEqual(['blocked'])
+
+  await expect(anna.ask(core.setDisplayName, { name: 'Anna' })).rejects.toThrow()
+  await expect.poll(() => anna.events).toContain('words')
+  await anna.ask(core.giveWords, { recoveryWords: words })
+  await anna.ask(core.setDisplayName, { name: 'Anna again' })
+  await Room.create(anna, { name: 'New' })
+  await expect.poll(() => names(laptop)).toEqual(['Garden', 'New'])
+})
