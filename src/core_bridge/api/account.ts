@@ -35,9 +35,9 @@ export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)
 export const parseWords = syncOperation(193, { scannedText: text }, list(text), { fails: true })
 export const recoveryWords = asyncOperation(222, {}, list(text))
 /** The present home server of the words' account where that is another one and answers, else empty. */
-export const findHome = asyncOperation(420, { serverAddress: text, recoveryWords: text }, text)
+export const findHome = asyncOperation(430, { serverAddress: text, recoveryWords: text }, text)
 /** Takes the words of the open account once more, when the home server has lost what opens them. */
-export const giveWords = asyncOperation(421, { recoveryWords: text }, nothing)
+export const giveWords = asyncOperation(431, { recoveryWords: text }, nothing)
 /** The account lives at the named home server from then on. */
 export const restoreAccount = asyncOperation(
   237,
