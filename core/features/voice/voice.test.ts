@@ -165,12 +165,9 @@ test('people talk on where their community has moved', async () => {
   try {
     await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
     await ada.ask(core.moveCommunity, { communityId, serverAddress: far.address })
-    await expect.poll(() => status(ben)).toMatchObject({ movedChannelId: lounge, endReason: '' })
-    await expect
-      .poll(() => ben.ask(core.voiceJoin, { communityId, channelId: lounge }).then(() => 'in', String))
-      .toBe('in')
+    expect(await status(ben)).toMatchObject({ inVoice: true, movedChannelId: '', endReason: '' })
     await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
-    await expect.poll(() => namesIn(ada, communityId, lounge)).toEqual(['Ben', 'Ada'])
+    await expect.poll(() => namesIn(ada, communityId, lounge)).toEqual(expect.arrayContaining(['Ada', 'Ben']))
   } finally {
     await far.end()
   }

@@ -26,6 +26,10 @@ interface Present {
   ended: Ended | undefined
 }
 
+/** A community that has moved is found within this time. */
+const followingMs = 30_000
+const lookEveryMs = 200
+
 const isAway = ({ community, channel }: ChannelPlace) => isAwayChannel(community, channel.channelId)
 
 const nothing = { inVoice: false, communityId: '', channelId: '', people: [] }
@@ -49,7 +53,8 @@ class VoiceState {
       const { room, reason, movedTo, by } = value
       if (stay?.scope !== room || place?.node !== node) return
       const moderatorName = by && session.nameOf(place.community.id, by)
-      if (reason || movedTo) this.#end({ reason, movedTo, moderatorName })
+      if (movedTo === place.channel.channelId) this.#comeAfter(place, stay)
+      else if (reason || movedTo) this.#end({ reason, movedTo, moderatorName })
       else this.#stop()
     })
     session.onChanged(silenced, ({ id }) => {
@@ -73,11 +78,16 @@ class VoiceState {
   }
 
   async join(communityId: string, channelId: string) {
-    const { session } = this
     // first of all: whoever is refused there isn't to be heard where they were
     this.#goAway()
+    await this.#enter(this.session.channel(communityId, channelId))
+  }
+
+  async #enter(place: ChannelPlace) {
+    const { session } = this
+    const communityId = place.community.id
+    const { channelId } = place.channel
     const attempt = this.#attempts
-    const place = session.channel(communityId, channelId)
     this.#node = place.node
     const equipment = equipmentOf(session)
     await equipment.settings.loaded
@@ -240,6 +250,25 @@ class VoiceState {
     const { cues } = equipmentOf(session)
     if (now.some((id) => !was.includes(id))) cues.play('join_other')
     else if (was.some((id) => !now.includes(id))) cues.play('leave_other')
+  }
+
+  /** The community has moved: the person talks on there as soon as their page has come after it. */
+  async #comeAfter({ node, community, channel }: ChannelPlace, stay: Stay) {
+    const { session } = this
+    stay.dispose()
+    for (const until = Date.now() + followingMs; Date.now() < until; ) {
+      await new Promise<void>((resolve) => session.after(lookEveryMs, resolve))
+      if (this.#present?.stay !== stay) return
+      const now = session.nodeOf(community.id)
+      if (!now || now === node || !now.copy.channels.has(stay.scope)) continue
+      // the new node may have to learn first that the person is there
+      const isIn = await this.#enter(session.channel(community.id, channel.channelId)).then(
+        () => true,
+        () => false,
+      )
+      if (isIn) return
+    }
+    this.#end({ reason: 'The voice connection was lost.', movedTo: '', moderatorName: '' })
   }
 
   #end(ended: Ended) {
