@@ -1,7 +1,16 @@
 /** What one person does to a node takes nothing that others need. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestNode } from '../tests/core_people'
-import { areOpen, askWithoutReading, lines, newAccount, type Page, pageFrom, upgrade } from '../tests/floods'
+import {
+  areOpen,
+  askWithoutReading,
+  largeMessage,
+  lines,
+  newAccount,
+  type Page,
+  pageFrom,
+  upgrade,
+} from '../tests/floods'
 import { findProfile } from './protocol/node_operations'
 
 let node: TestNode
@@ -30,8 +39,7 @@ test.each([
 
 test('a stranger has the node keep next to nothing in mind', async () => {
   const [line] = await lines(node.address, 1, upgrade(elsewhere))
-  // the beginning of a message of 1 MB
-  line?.write(Buffer.concat([Buffer.from([0x82, 0xff, 0, 0, 0, 0, 0, 16, 0, 0, 0, 0, 0, 0]), Buffer.alloc(200_000)]))
+  line?.write(largeMessage)
   await expect.poll(() => line?.readyState).not.toBe('open')
 })
 

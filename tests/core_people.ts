@@ -151,7 +151,7 @@ export class TestNode {
     await this.kill()
     const database = openDatabase(this.folder)
     const rows = new Rows(database)
-    const result = change(rows)
+    const result = database.transaction(() => change(rows))()
     rows.keepLatest()
     database.close()
     await this.start()

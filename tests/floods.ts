@@ -66,6 +66,12 @@ export const upgrade = (address: string) =>
     '\r\n',
   ].join('\r\n')
 
+/** The beginning of a message of 1 MB. */
+export const largeMessage = Buffer.concat([
+  Buffer.from([0x82, 0xff, 0, 0, 0, 0, 0, 16, 0, 0, 0, 0, 0, 0]),
+  Buffer.alloc(1_000_000),
+])
+
 /** Asks for more and more, and reads nothing of it. */
 export const askWithoutReading = ({ id, socket, link }: Page, count: number) => {
   socket.pause()

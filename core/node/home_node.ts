@@ -1,5 +1,6 @@
 /** A home node: its parts, and how features join it. */
 import { dirname } from 'node:path'
+import { errorReply } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { type Operation, Reply } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
@@ -151,12 +152,22 @@ export class HomeNode {
     this.#answering.serve(betweenVersions(operation), handler)
   }
 
+  /** Answers a page's question. */
+  async ask(operation: number, args: Uint8Array, connection: Connection) {
+    const { from, signedIn } = connection
+    try {
+      const asker = signedIn?.accountId ?? from
+      this.rates.demand(`${asker} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
+    } catch (error) {
+      return errorReply(error)
+    }
+    return this.table.answer(operation, args, connection)
+  }
+
   /** Serves what concerns the connection itself that asks, of those who have signed in. */
   serve<A, R>(operation: Served<A, R>, handler: (args: A, connection: Connection, who: SignedIn) => R | Promise<R>) {
     this.table.serve(operation, (args, connection) => {
       if (!connection.signedIn) throw new CoreError('log in first')
-      const { accountId } = connection.signedIn
-      this.rates.demand(`${accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
       return handler(args, connection, connection.signedIn)
     })
   }

@@ -63,7 +63,9 @@ export class NodeServer {
         response.destroy()
       })
     })
-    const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
+    // whoever asks a thousand things at once has one answered, and then others have their turn
+    const inTurns = { allowSynchronousEvents: false }
+    const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage, ...inTurns })
     this.#server.on('upgrade', (request: IncomingMessage, socket: Socket, head) => {
       const { url = '', headers } = request
       const media = [mediaPath, picturesPath].find((path) => url.startsWith(path))
@@ -114,7 +116,7 @@ export class NodeServer {
       coming = 0
       waiting += message.length
       try {
-        const reply = await answerLink(message, (operation, args) => node.table.answer(operation, args, connection))
+        const reply = await answerLink(message, (operation, args) => node.ask(operation, args, connection))
         const { signedIn } = connection
         if (signedIn && place.size === 0 && socket.readyState === socket.OPEN) welcome(signedIn.accountId)
         socket.send(reply)

@@ -1,0 +1,142 @@
+/** What others notice of a flood: the node's memory and its longest pause, against a busy evening without one. */
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { bot, botsScope } from '../../core/features/bots/model'
+import { randomId } from '../../core/model/ids'
+import { linksScope } from '../../core/model/kind'
+import { Content, inviteLink, textContent } from '../../core/model/rows'
+import { write } from '../../core/protocol/node_operations'
+import { whoServes } from '../../host/system/data_directory'
+import * as core from '../../src/core_bridge/core'
+import { emptyOf, encode } from '../../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../../tests/core_people'
+import { askWithoutReading, largeMessage, lines, newAccount, pageFrom, upgrade } from '../../tests/floods'
+import { Stranger } from '../../tests/stranger'
+
+/** People may do only so much in a while, as everywhere but in tests. */
+const withBounds = { VELWYN_NODE_PACE: '' }
+const program = await TestNode.start(undefined, withBounds)
+const flooder = '198.51.100.7'
+
+interface Seen {
+  readonly pause: number
+  readonly memory: number
+}
+
+/** Each begins with a node that has just started. */
+const during = async (flood: (node: TestNode) => Promise<() => Promise<unknown>>) => {
+  const node = await program.other(withBounds)
+  const work = await flood(node)
+  const workerData = { address: node.address, pid: whoServes(node.folder)?.pid }
+  const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), { workerData })
+  await wait(1000)
+  await work()
+  watcher.postMessage('')
+  const [seen]: Seen[] = await once(watcher, 'message')
+  await watcher.terminate()
+  await node.end()
+  return seen ?? { pause: 0, memory: 0 }
+}
+
+/** Twenty people write twice a second. */
+const evening = await during(async (node) => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna, { encrypted: false })
+  const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
+  const content = encode(Content, textContent('A message of usual length, as people write them.'))
+  const people = await Promise.all(
+    Array.from({ length: 20 }, async () => {
+      const guest = await Stranger.to(node.address)
+      await guest.join(joinAddress)
+      await guest.look()
+      return guest
+    }),
+  )
+  return async () => {
+    for (let i = 0; i < 10; i++) {
+      const writings = await Promise.all(people.map((guest) => guest.seal(room, content)))
+      await Promise.all(writings.map((writing, j) => people[j]?.links.call(node.address, write, writing)))
+      await wait(500)
+    }
+    anna.close()
+  }
+})
+
+const show = async (what: string, flood: Parameters<typeof during>[0]) => {
+  const { memory, pause } = await during(flood)
+  const [more, longer] = [memory / evening.memory, pause / evening.pause].map((ratio) => ratio.toFixed(1))
+  console.log(`  ${what}: ${more} times the memory, ${longer} times the longest pause`)
+}
+
+await show('5,000 come and say nothing', async (node) => async () => {
+  const all = await lines(node.address, 5000, upgrade(flooder))
+  for (const line of all) line.destroy()
+})
+
+await show('1,500 strangers begin large messages', async (node) => async () => {
+  const all = await lines(node.address, 1500, upgrade(flooder))
+  for (const line of all) line.write(largeMessage)
+  await wait(3000)
+  for (const line of all) line.destroy()
+})
+
+await show('one account asks for a gigabyte and reads nothing', async (node) => {
+  const account = newAccount(node.address)
+  const pages = await Promise.all(Array.from({ length: 40 }, () => pageFrom(node.address, flooder, account)))
+  return async () => {
+    for (const page of pages) askWithoutReading(page, 1000)
+    await wait(5000)
+    for (const { socket } of pages) socket.terminate()
+  }
+})
+
+await show('one account begins questions without an end', async (node) => {
+  const account = newAccount(node.address)
+  const pages = await Promise.all(Array.from({ length: 40 }, () => pageFrom(node.address, flooder, account)))
+  return async () => {
+    for (const { socket } of pages) socket.send(Buffer.alloc(1_900_000), { fin: false })
+    await wait(3000)
+    for (const { socket } of pages) socket.terminate()
+  }
+})
+
+await show('somebody looks at their bots where others have 4,500', async (node) => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  anna.close()
+  await node.alter((rows) => {
+    for (let i = 0; i < 4500; i++) {
+      rows.put(botsScope, bot, randomId(), {
+        ...emptyOf(bot.codec),
+        communityId: randomId(),
+        rules: 'x'.repeat(32_000),
+      })
+    }
+  })
+  await anna.open()
+  return async () => {
+    for (let i = 0; i < 20; i++) await anna.ask(core.bots, room)
+    anna.close()
+  }
+})
+
+await show('a member is removed where others have 100,000 invite links', async (node) => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  for (const person of [anna, ben]) person.close()
+  await node.alter((rows) => {
+    for (let i = 0; i < 100_000; i++) {
+      rows.put(linksScope, inviteLink, randomId(), { ...emptyOf(inviteLink.codec), communityId: randomId() })
+    }
+  })
+  await anna.open()
+  return async () => {
+    await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: true })
+    anna.close()
+  }
+})
+
+await program.end()
