@@ -2,10 +2,8 @@
 import type { Community } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { blocked, channel, member, textContent } from '../../model/rows'
-import { demand } from '../../node/rules'
 import { openDirect } from '../conversations/node'
 import { leaveWith } from '../invitations/leaving'
-import { knownBots } from './keeping'
 import type { BotEvent } from './language/world'
 import { memoryScope, pending } from './model'
 import type { ServerBot } from './server_bot'
@@ -33,12 +31,8 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
     const { conversationId, waits } = openDirect(node, bot.id, person)
     if (waits && isAwaited) people.join(conversationId, memberId)
     else if (waits) {
-      demand(bot.community?.get(member, memberId) !== undefined, 'not a member')
       const left = { communityId: conversationId, kind: 'direct' as const, node: node.address, present: '' }
-      // however many bots a community has, nobody hears more of it than of a person
-      const ofCommunity = new Set(knownBots(node).idsOf(bot.known.communityId))
-      const counted = { name: bot.known.communityId, has: (id: string) => ofCommunity.has(id) }
-      leaveWith(node, memberId, bot.id, left, counted)
+      leaveWith(node, memberId, bot.id, left)
     }
     return conversationId
   })

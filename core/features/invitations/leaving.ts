@@ -1,10 +1,12 @@
 /** Leaves an invitation with the person invited, at their home node, whoever asks them: people and bots alike. */
 import type { Value } from '../../../src/core_bridge/wire'
-import { blocked, type Invitation, invitation } from '../../model/rows'
+import { blocked, type Invitation, invitation, member } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { minuteMs } from '../../node/rates'
 import { demand } from '../../node/rules'
 import type { leaveInvitation } from '../../protocol/node_operations'
+import { knownBots } from '../bots/keeping'
+import { bot, botsScope } from '../bots/model'
 import { invitationsLastMs } from './model'
 
 const mostInvitations = 100
@@ -15,16 +17,26 @@ const longestPresent = 300
 
 type Left = Omit<Value<typeof leaveInvitation.args>, 'accountId'>
 
-/** `counted` is who has only so many: the inviter, or all who invite for the same. Belongs into a change of the node. */
+/** However many bots a community has, they invite its members alone, and no more often than one person. */
+const inviterOf = (home: HomeNode, accountId: string, inviterId: string) => {
+  const known = home.rows.read(botsScope, bot, inviterId)
+  if (!known) return { name: inviterId, ids: [inviterId] }
+  const { communityId } = known
+  demand(home.communities.find(communityId)?.get(member, accountId) !== undefined, 'not a member')
+  return { name: communityId, ids: knownBots(home).idsOf(communityId) }
+}
+
+/** Belongs into a change of the node. */
 export const leaveWith = (
-  { rows, accounts, rates }: HomeNode,
+  home: HomeNode,
   accountId: string,
   inviterId: string,
   { communityId, kind, node, present }: Left,
-  counted = { name: inviterId, has: (id: string) => id === inviterId },
 ) => {
+  const { rows, accounts, rates } = home
+  const inviter = inviterOf(home, accountId, inviterId)
   const tooMany = 'too many invites and friend requests; wait a minute'
-  rates.demand(`${counted.name} invites`, invitationsAMinute, minuteMs, tooMany)
+  rates.demand(`${inviter.name} invites`, invitationsAMinute, minuteMs, tooMany)
   demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
   // who is blocked isn't told
   if (rows.read(accountId, blocked, inviterId)) return
@@ -34,7 +46,7 @@ export const leaveWith = (
   }
   const waiting = rows.list(accountId, invitation)
   if (waiting.some(([id]) => id === communityId)) return
-  const own = waiting.filter(([, known]) => counted.has(known.inviterId))
+  const own = waiting.filter(([, known]) => inviter.ids.includes(known.inviterId))
   demand(own.length < mostFromOne, 'their inbox is full')
   // nobody fills the box for all others: the oldest goes
   const [oldest] = waiting
