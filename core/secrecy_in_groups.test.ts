@@ -15,7 +15,8 @@ vi.mock('better-sqlite3', async (importOriginal) => {
     default: class extends Database {
       constructor(...settings: ConstructorParameters<typeof Database>) {
         super(...settings)
-        if (!settings[1]?.readonly) return
+        // what says whether a node runs has no rows
+        if (!settings[1]?.readonly || this.name.endsWith('lock')) return
         this.exec('CREATE TEMP TABLE held AS SELECT * FROM main.rows WHERE kind = 7')
         const holders = this.prepare<[string]>('SELECT scope FROM main.rows WHERE kind = 7 AND id = ?').pluck()
         const hold = this.prepare('INSERT INTO held (scope, kind, id) VALUES (?, 7, ?)')
