@@ -16,6 +16,8 @@ import { put, remove, type Store } from './store'
 
 const loadedAtOnce = 200
 const searchedAtOnce = 1000
+/** In between the window draws and hears its user. */
+const openedAtOnce = 250
 /** Somebody who looks further back has more. */
 const mostHeld = 2000
 
@@ -158,27 +160,30 @@ export class ChannelCopy {
   take(rows: readonly NewRow[], from: number) {
     return this.#next(async () => {
       const { community, channelId, sealing } = this
-      const [said, reacted] = await Promise.all([
-        Promise.all(rows.map((row) => openSaid(sealing, community, channelId, row))),
-        Promise.all(rows.map((row) => openReacted(sealing, community, channelId, row))),
-      ])
       if (this.#loaded <= this.run.from) this.#loaded = from
       const stored: StoredChange[] = []
       const arrived: Said[] = []
       const held: Said[] = []
-      for (const one of said) {
-        if (!one || (await this.#hasNewer(one))) continue
-        if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
-        if (one.born > this.run.newest) arrived.push(one)
-        if (one.born >= this.#loaded) held.push(one)
-        else if (this.#sought.has(one.born)) this.#single.set(one.id, one)
+      for (let start = 0; start < rows.length; start += openedAtOnce) {
+        const some = rows.slice(start, start + openedAtOnce)
+        const [said, reacted] = await Promise.all([
+          Promise.all(some.map((row) => openSaid(sealing, community, channelId, row))),
+          Promise.all(some.map((row) => openReacted(sealing, community, channelId, row))),
+        ])
+        for (const one of said) {
+          if (!one || (await this.#hasNewer(one))) continue
+          if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
+          if (one.born > this.run.newest) arrived.push(one)
+          if (one.born >= this.#loaded) held.push(one)
+          else if (this.#sought.has(one.born)) this.#single.set(one.id, one)
+        }
+        for (const one of reacted) {
+          if (!one) continue
+          if (one.born >= from) stored.push(put(this.#reactedKey(one.born, one.id), Reacted, one))
+          if (one.born >= this.#loaded) this.#react(one)
+        }
       }
       this.#hold(held)
-      for (const one of reacted) {
-        if (!one) continue
-        if (one.born >= from) stored.push(put(this.#reactedKey(one.born, one.id), Reacted, one))
-        if (one.born >= this.#loaded) this.#react(one)
-      }
       for (const { kind, id, born, value } of rows) {
         if (value || !isAnswer(kind)) continue
         stored.push(remove(this.#reactedKey(born, id)))

@@ -20,6 +20,7 @@ import {
 import { type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
+import { Arrivals } from './arrivals'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
@@ -67,8 +68,7 @@ export class Session extends Owner {
   readonly files: SealedFiles
   readonly portraits = new Portraits(this)
   readonly following = new Following(this)
-  /** Messages that came since they were last asked for. */
-  arrived: Arrived[] = []
+  readonly arrived = new Arrivals(this)
   /** The person does something else. */
   #isIdle = false
   /** Communities of which an event told that everything has come. */
@@ -345,7 +345,7 @@ export class Session extends Owner {
     copy.takeTime(news.now)
     const { changed, communities, arrived, newer } = await copy.take(news)
     this.unread.take(node, newer)
-    this.arrived.push(...arrived.filter((one) => !this.#isKnown(one, copy)))
+    this.arrived.add(arrived.filter((one) => !this.#isKnown(one, copy)))
     if (this.presence.take(copy.address, news.statuses)) this.events.emit('status')
     await this.signals.take(node, news.signals)
     for (const { id, key } of news.keys) this.#care(node, id, key)

@@ -2,7 +2,9 @@
  * Checks signatures beside the window. Chromium does it on the thread that asks, whatever is awaited: after a long absence
  * there are a hundred thousand, and the window would stand still for seconds.
  */
+import { encode } from '../../src/core_bridge/wire'
 import type { SignatureQuestion } from '../model/keys'
+import { Questions } from './signature_questions'
 
 const workerCount = 2
 const mostTogether = 250
@@ -31,8 +33,9 @@ class Checker {
   ask(asked: readonly Asked[]) {
     const number = this.#next++
     this.#asked.set(number, asked)
-    const questions = asked.map(({ publicKey, signed, signature }) => ({ publicKey, signed, signature }))
-    this.#worker.postMessage({ number, questions })
+    // thousands of small pieces would take longer to pass on than to check
+    const questions = encode(Questions, asked)
+    this.#worker.postMessage({ number, questions }, [questions.buffer])
   }
 }
 

@@ -1,12 +1,9 @@
 /** Checks signatures on a thread of its own. */
-import { checkHere, type SignatureQuestion } from '../model/keys'
+import { decode } from '../../src/core_bridge/wire'
+import { checkHere } from '../model/keys'
+import { type AskedTogether, Questions } from './signature_questions'
 
-interface Batch {
-  readonly number: number
-  readonly questions: readonly SignatureQuestion[]
-}
-
-addEventListener('message', async ({ data }: MessageEvent<Batch>) => {
-  const answers = await Promise.all(data.questions.map(checkHere))
-  postMessage({ number: data.number, answers })
+addEventListener('message', async ({ data: { number, questions } }: MessageEvent<AskedTogether>) => {
+  const answers = await Promise.all(decode(Questions, questions).map(checkHere))
+  postMessage({ number, answers })
 })

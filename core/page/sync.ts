@@ -117,7 +117,10 @@ export class Sync {
       await giveKeys(this.copy, this.connections, this.copy.deviceKeys)
       answer = await ask(this.copy.copied)
     }
-    for (let returned = false; ; answer = await ask()) {
+    for (let returned = false; ; ) {
+      // the node gathers the next one meanwhile
+      const next = ask()
+      next.catch(() => {})
       await this.listener.take(answer)
       this.#taken++
       this.#pause = firstPauseMs
@@ -126,9 +129,11 @@ export class Sync {
       const waiting = this.#waiting
       this.#waiting = waiting.filter((one) => !isOver(one))
       for (const one of waiting) if (isOver(one)) one.done()
-      if (!answer.complete) continue
-      if (!returned) this.listener.returned()
-      returned = true
+      if (answer.complete && !returned) {
+        this.listener.returned()
+        returned = true
+      }
+      answer = await next
     }
   }
 }

@@ -35,10 +35,13 @@ export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, 
   const { authorId, content, isCopied } = said
   // an announcement from elsewhere calls the people there
   if (authorId === me || isCopied) return false
+  if (content.replyAuthorId === me) return true
+  const mentioned = mentionedIn(content.text)
+  // what its author was allowed takes longer to find out, and most messages mention nobody
+  if (mentioned.length === 0) return false
   const author = authorThen(community, channelId, said)
-  const mentioned = mentionsTooMany(community, author, content.text) ? [] : mentionedIn(content.text)
-  const everybody = author.mayCallEverybody && mentioned.includes('everyone')
-  return everybody || mentioned.includes(me) || content.replyAuthorId === me
+  if (mentionsTooMany(community, author, content.text)) return false
+  return mentioned.includes(me) || (author.mayCallEverybody && mentioned.includes('everyone'))
 }
 
 /** In a thread that was looked into only what came since is new; what calls the person there waits for that. */
@@ -64,6 +67,9 @@ const scopeOf = ({ community, channelId }: ChannelCopy) => channelScope(communit
 /** Of messages that are given newest first. */
 const firstThread = (calls: readonly Said[]) => calls.findLast(({ threadId }) => threadId !== '')?.threadId ?? ''
 
+/** No mark shows more, so that nobody sees whether one of so many was taken back: they aren't counted again and again. */
+const mostShown = 99
+
 export class Unread {
   /** By the node's address and the channel's scope. */
   readonly #tallies = new Map<string, Tally>()
@@ -85,8 +91,9 @@ export class Unread {
   of(node: NodeClient, channel: ChannelCopy): Omit<Tally, 'readUpTo' | 'upTo'> {
     const from = node.copy.unreadFrom(channel)
     if (channel.run.newest <= from) return { unread: 0, calls: 0, callingThread: '' }
+    const counted = this.#counted(node, channel)
+    if (counted && counted.unread > mostShown) return counted
     if (!channel.holdsAllAfter(from)) {
-      const counted = this.#counted(node, channel)
       if (counted) return counted
       // another device has read a part of it
       const read = channel.reachBirth(from)
@@ -120,7 +127,8 @@ export class Unread {
     const upTo = channel.run.newest
     const first = said[0]?.born ?? 0
     const known = this.#tallies.get(this.#folder(node) + scopeOf(channel))
-    const goesOn = known?.readUpTo === readUpTo && known.upTo < first && !channel.holdsAllAfter(readUpTo)
+    const isKnown = known?.readUpTo === readUpTo && known.upTo < first
+    const goesOn = isKnown && (known.unread > mostShown || !channel.holdsAllAfter(readUpTo))
     if (!goesOn || node.copy.threadMarks(channel).size > 0) return { readUpTo, upTo, ...this.of(node, channel) }
     const unread = said.filter((one) => isUnread(this.session, node, channel, one))
     const calls = unread.filter((one) => callsMe(this.session, channel, one))

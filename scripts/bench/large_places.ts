@@ -1,5 +1,5 @@
 /** Large places against small ones: coming back to much that was written, starting with much unread, keys for thousands. */
-import { randomId } from '../../core/model/ids'
+import { openChannelId } from '../../core/model/ids'
 import { randomBytes, Signer } from '../../core/model/keys'
 import { channelScope } from '../../core/model/kind'
 import { accountIdOf, signProfile, withContent } from '../../core/model/profile'
@@ -32,7 +32,7 @@ const awayDuring = async (count: number) => {
   await node.alter((rows) => {
     const known = rows.read(channelScope(communityId, room.channelId), channel, room.channelId)
     for (let i = 1; known && i < channels; i++) {
-      const id = `o${randomId().slice(1)}`
+      const id = openChannelId()
       rows.put(channelScope(communityId, id), channel, id, { ...known, name: `channel ${i}`, position: i })
     }
   })

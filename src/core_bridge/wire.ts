@@ -36,6 +36,8 @@ const encoder = new TextEncoder()
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const byteText = new TextDecoder('latin1')
 
+const mostPlain = 64
+
 export class Writer {
   #bytes: Uint8Array<ArrayBuffer>
   #view: DataView
@@ -99,11 +101,31 @@ export class Writer {
   }
 
   text(value: string) {
-    this.bytes(encoder.encode(value))
+    const at = this.#room(4)
+    // no letter takes more than three bytes
+    const start = this.#room(value.length * 3)
+    this.#length = start + this.#letters(start, value)
+    this.#view.setUint32(at, this.#length - start, true)
+  }
+
+  /** Most texts are short and plain: for these a call out of JavaScript takes longer than the letters. */
+  #letters(start: number, value: string) {
+    for (let i = 0; i < value.length; i++) {
+      const letter = value.charCodeAt(i)
+      if (letter > 127 || i === mostPlain) return encoder.encodeInto(value, this.#bytes.subarray(start)).written
+      this.#bytes[start + i] = letter
+    }
+    return value.length
   }
 
   finish() {
     return this.#bytes.subarray(0, this.#length)
+  }
+
+  /** Forgets what was written, for the next use of its room. */
+  clear() {
+    this.#length = 0
+    this.named = false
   }
 }
 
@@ -435,10 +457,21 @@ export const record = <F extends Fields>(name: string, declared: F): Codec<Field
   }
 }
 
+const mostRoom = 1024 * 1024
+/** Values are written into the same room one after another, and leave it in their own size. */
+let spare: Writer | undefined
+
 export const encode = <T>(codec: Codec<T>, value: T) => {
-  const out = new Writer()
+  const out = spare ?? new Writer()
+  // whatever a codec encodes meanwhile takes another one
+  spare = undefined
   codec.write(out, value)
-  return out.finish()
+  const bytes = out.finish()
+  if (bytes.buffer.byteLength > mostRoom) return bytes
+  const own = bytes.slice()
+  out.clear()
+  spare = out
+  return own
 }
 
 export const decode = <T>(codec: Codec<T>, message: Uint8Array) => codec.read(new Reader(message))

@@ -18,7 +18,7 @@ export const serveConnection = (table: OperationTable<Session>) => {
 
   table.serve(core.keepAlive, async (_args, session) => {
     await check(session)
-    return session.arrived.length
+    return session.arrived.count
   })
 
   table.serve(core.latency, async ({ communityId }, session) => {

@@ -126,10 +126,8 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(core.lazyLines, () => false)
   table.serve(core.ensureCommunity, () => false)
 
-  table.serve(core.newMessages, (_args, session) => {
-    const arrived = session.arrived
-    session.arrived = []
-    return arrived.flatMap(({ channel, said: first }) => {
+  table.serve(core.newMessages, (_args, session) =>
+    session.arrived.take().flatMap(({ channel, said: first }) => {
       const said = channel.get(first.id) ?? first
       const { community, channelId } = channel
       const node = session.nodeOf(community.id)
@@ -146,8 +144,8 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         missedCall: said.content.missedCall,
         threadId: threadWith(channel, said),
       }
-    })
-  })
+    }),
+  )
 
   table.serve(core.typingNames, ({ communityId, channelId }, session) =>
     session.presence.typing(channelScope(communityId, channelId)).filter((userId) => !session.isBlocked(userId)),

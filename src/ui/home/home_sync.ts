@@ -23,6 +23,7 @@ import { SecondWindow } from '../parts/second_window'
 import { HomePart } from './home_part'
 
 const refreshEvery = 60_000
+const betweenShownMs = 1000
 /** Time to come back before the connections of a hidden window are let go. */
 const letGoAfter = 2_000
 
@@ -50,6 +51,7 @@ export class HomeSync extends HomePart {
   @observable accessor synced = false
   #fetching = false
   #asking = 0
+  #showing = false
   readonly #waiting = new Set<string>()
 
   override start() {
@@ -103,6 +105,7 @@ export class HomeSync extends HomePart {
   async fetchUpdates(communityId = everything): Promise<void> {
     if (this.#fetching) {
       this.#waiting.add(communityId)
+      this.#showSome()
       return
     }
     this.#fetching = true
@@ -154,6 +157,16 @@ export class HomeSync extends HomePart {
       (error) => tr.syncFailed(errorText(error)),
     )
     if (!this.ended && asking === this.#asking) this.notice = problem
+  }
+
+  /** After a long absence it takes a while until all news is in: what has come is shown meanwhile. */
+  #showSome() {
+    if (this.#showing) return
+    this.#showing = true
+    this.after(betweenShownMs, () => {
+      this.#showing = false
+    })
+    this.home.data.reload()
   }
 
   async refreshInvites() {

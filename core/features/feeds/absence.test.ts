@@ -1,0 +1,30 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+test('whoever was away long is told of the newest and of all who called them, and sees how much is unread', async () => {
+  const [ada, ben] = await Person.gather(node, 'Ada', 'Ben')
+  const room = await Room.create(ada)
+  await room.bring(ada, ben)
+  await ben.ask(core.sync)
+  ben.close()
+  await room.say(ada, `<@${ben.id}> are you there?`)
+  for (let i = 1; i <= 150; i++) await room.say(ada, `message ${i}`)
+  await ben.open()
+  const { unreadCount, mentionCount } = (await room.channel(ben)) ?? {}
+  expect({ unreadCount, mentionCount }).toEqual({ unreadCount: 151, mentionCount: 1 })
+  const told = await ben.ask(core.newMessages)
+  expect(told.length).toBeLessThan(50)
+  expect(told[0]).toMatchObject({ mentionsMe: true })
+  expect(told.at(-1)).toMatchObject({ text: 'message 150', mentionsMe: false })
+  await room.say(ada, 'one more')
+  expect(await room.channel(ben)).toMatchObject({ unreadCount: 152 })
+  await ben.ask(core.markRead, { ...room })
+  expect(await room.channel(ben)).toMatchObject({ unreadCount: 0, mentionCount: 0 })
+})

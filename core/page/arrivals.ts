@@ -1,0 +1,50 @@
+/**
+ * Messages that came since the application last asked for them. Notices name the newest of a channel and whoever calls: of a
+ * hundred thousand that came during an absence, no more are kept.
+ */
+import type { ChannelCopy } from './channel_copy'
+import type { Arrived } from './node_copy'
+import type { Session } from './session'
+import { callsMe } from './unread'
+
+const mostOfEach = 20
+const mostCalls = 100
+/** As long as there are no more of them all are kept. */
+const few = 1000
+
+export class Arrivals {
+  #all: readonly Arrived[] = []
+  /** How many are left when only those are kept that somebody may be told of. */
+  #told = 0
+
+  constructor(private readonly session: Session) {}
+
+  get count() {
+    return this.#all.length
+  }
+
+  add(arrived: readonly Arrived[]) {
+    if (arrived.length > 0) this.#all = [...this.#all, ...arrived]
+    if (this.#all.length > few + 2 * this.#told) this.#thin()
+  }
+
+  take() {
+    this.#thin()
+    const all = this.#all
+    this.#all = []
+    this.#told = 0
+    return all
+  }
+
+  #thin() {
+    const counts = new Map<ChannelCopy, { all: number; calls: number }>()
+    const newestFirst = [...this.#all].reverse()
+    const told = newestFirst.filter(({ channel, said }) => {
+      const count = counts.get(channel) ?? { all: 0, calls: 0 }
+      counts.set(channel, count)
+      return count.all++ < mostOfEach || (callsMe(this.session, channel, said) && count.calls++ < mostCalls)
+    })
+    this.#all = told.reverse()
+    this.#told = told.length
+  }
+}
