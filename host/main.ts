@@ -11,7 +11,7 @@ import { hostOperations } from './operations'
 import { PageServer } from './page_server'
 import { announceServing, dataDirectory, takeDirectory, whoServes } from './system/data_directory'
 import { readFileIfThere } from './system/files'
-import { addressHere, findHomeNode, keepHomeNode, nodeDirectory } from './system/node_process'
+import { addressHere, findHomeNode, keepHomeNode, nodeDirectory, nodeLog } from './system/node_process'
 import { Reserve } from './system/reserve'
 import { runProgram, StartProblem } from './system/start_problem'
 
@@ -53,11 +53,14 @@ await runProgram(async () => {
   while (!reserve.spend(() => takeDirectory(directory))) if (await showRunning(directory)) return
 
   const nodeProgram = join(built, 'node/main.js')
+  const nodeFolder = nodeDirectory()
+  let homeNodeLog: string | undefined
   const homeNode = await findHomeNode(nodeProgram).catch((problem: StartProblem) => {
-    const address = addressHere(nodeDirectory())
+    const address = addressHere(nodeFolder)
     if (!address) throw problem
     // accounts that live elsewhere don't need it, and it is started as soon as that works
     console.log(problem.message)
+    homeNodeLog = nodeLog(nodeFolder)
     return address
   })
   let store: DeviceStore
@@ -73,7 +76,7 @@ await runProgram(async () => {
   const server = new PageServer({
     pages: join(built, 'page'),
     port: portFromEnvironment(),
-    operations: hostOperations({ dataDirectory: directory, store, nodeDirectory: nodeDirectory(), links, programs }),
+    operations: hostOperations({ dataDirectory: directory, store, nodeDirectory: nodeFolder, links, programs }),
     openLink: (opened) => links.put(opened),
     startData: (styleNonce): StartData => ({
       environment: Object.fromEntries(
@@ -85,6 +88,7 @@ await runProgram(async () => {
       accountStored: store.hasAccount,
       setAsideIn: store.setAsideIn,
       builtInHomeServer: homeNode,
+      homeNodeLog,
       version: VERSION,
       files: {
         language: readFileIfThere(join(directory, 'language')),

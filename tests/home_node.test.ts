@@ -54,6 +54,7 @@ test('somebody else at the port of the home node keeps nobody out, and hears not
     socket.on('message', () => said++)
   })
   await eve.open()
+  await eve.page.getByText("The home node on this computer didn't start.").waitFor()
   await eve.key('home').waitFor()
   await expect.poll(() => came).toBeGreaterThan(0)
   for (const socket of impostor?.clients ?? []) socket.terminate()

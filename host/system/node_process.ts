@@ -33,6 +33,8 @@ const openLog = (path: string) => {
   }
 }
 
+export const nodeLog = (directory: string) => join(directory, 'node.log')
+
 export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
   const running = whoServes(directory)
@@ -44,7 +46,7 @@ export const findHomeNode = async (program: string) => {
     )
     return groups
   }
-  const log = join(directory, 'node.log')
+  const log = nodeLog(directory)
   const output = openLog(log)
   const started = spawn(process.execPath, [program], { detached: true, stdio: ['ignore', output, output] })
   if (output !== 'ignore') closeSync(output)

@@ -9,6 +9,8 @@ export interface StartData {
   readonly setAsideIn?: string
   /** Address of this machine's home node. */
   readonly builtInHomeServer: string
+  /** Where it says why it didn't start. */
+  readonly homeNodeLog?: string
   readonly version: string
   /** The two files that are read before the core opens, as they are; absent when missing. */
   readonly files: Readonly<Partial<Record<StartFile, string>>>

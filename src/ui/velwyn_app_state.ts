@@ -48,14 +48,16 @@ export class VelwynAppState extends FormState {
     this.react(() => LanguageChoice.instance.messages, handTextsToCore, { fireImmediately: true })
     this.react(() => paletteFor(appearance.theme), applyPalette)
     this.react(() => [appearance.reduceMotion, appearance.textScale] as const, applyComfort, { fireImmediately: true })
-    const { setAsideIn } = startData()
-    if (setAsideIn) {
-      this.react(
-        () => this.showLanguageScreen,
-        (choosing) => choosing || showNotice(tr.dataSetAside(setAsideIn)),
-        { fireImmediately: true },
-      )
-    }
+    const { setAsideIn, homeNodeLog } = startData()
+    this.react(
+      () => this.showLanguageScreen,
+      (choosing) => {
+        if (choosing) return
+        if (setAsideIn) showNotice(tr.dataSetAside(setAsideIn))
+        else if (homeNodeLog) showNotice(tr.homeNodeDown(homeNodeLog))
+      },
+      { fireImmediately: true },
+    )
     if (this.accountStored) this.openExisting()
   }
 
