@@ -49,7 +49,7 @@ class Bots {
   constructor(private readonly node: HomeNode) {
     this.#known = knownBots(node)
     if (!node.settings.hasBots) return
-    for (const [id, known] of node.rows.each(botsScope, bot)) this.#begin(id, known)
+    for (const [id, known] of node.rows.list(botsScope, bot)) this.#begin(id, known)
     node.onCommitted(bot, ({ id, value, former }) => {
       this.#changed(id, value)
       const scope = (value ?? former)?.communityId ?? ''
