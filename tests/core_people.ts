@@ -242,6 +242,8 @@ export class Person {
   readonly folder: string
   readonly events: string[] = []
   account!: core.AccountView
+  /** What the account's return from its words couldn't bring. */
+  warnings: readonly string[] = []
   #store!: DeviceStore
   #core!: ReturnType<typeof openCore>
 
@@ -292,9 +294,10 @@ export class Person {
   async open(recoveryWords?: string) {
     this.start()
     const start = { dataDirectory: '', serverAddress: this.node }
-    this.account = recoveryWords
-      ? (await this.ask(core.restoreAccount, { ...start, recoveryWords })).account
-      : await this.ask(core.startAccount, { ...start, name: this.name })
+    if (recoveryWords) {
+      const { account, warnings } = await this.ask(core.restoreAccount, { ...start, recoveryWords })
+      Object.assign(this, { account, warnings })
+    } else this.account = await this.ask(core.startAccount, { ...start, name: this.name })
   }
 
   /** Opens the page for somebody who has a code from another device. */

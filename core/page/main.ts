@@ -12,7 +12,7 @@ import { readLinkText } from '../features/devices/link_code'
 import { linkingOf } from '../features/devices/linking'
 import { hintsOf } from '../features/games/hints'
 import { attend, sessionOperations } from '../features/in_page'
-import { knownNodes, nodesTimed } from '../features/moving/known_nodes'
+import { awayNodes, knownNodes, nodesTimed } from '../features/moving/known_nodes'
 import { findUpdate } from '../features/updates/page'
 import { checkSignaturesBy } from '../model/keys'
 import { Account, findHome } from './account'
@@ -74,27 +74,25 @@ class PageCore {
     table.serve(core.findHome, ({ serverAddress, recoveryWords }) =>
       findHome(nodeAddress(serverAddress), recoveryWords),
     )
-    table.serve(core.restoreAccount, async ({ serverAddress, recoveryWords }) => ({
-      account: await this.#enter((store) => Account.restore(store, nodeAddress(serverAddress), recoveryWords)),
-      warnings: [],
-    }))
-    table.serve(core.linkAccount, async ({ serverAddress, code }) => {
+    table.serve(core.restoreAccount, ({ serverAddress, recoveryWords }) =>
+      this.#comeTo((store) => Account.restore(store, nodeAddress(serverAddress), recoveryWords)),
+    )
+    table.serve(core.linkAccount, ({ serverAddress, code }) => {
       this.#joining = new AbortController()
       const { signal } = this.#joining
-      return { account: await this.#enter((store) => joinByCode(store, serverAddress, code, signal)), warnings: [] }
+      return this.#comeTo((store) => joinByCode(store, serverAddress, code, signal))
     })
     table.serve(core.cancelLink, () => (this.#session ? linkingOf(this.#session).cancel() : this.#joining?.abort()))
     table.serve(core.parseWords, ({ scannedText }) => readLinkText(scannedText))
     table.serve(core.readdDevice, async ({ recoveryWords }) => {
       const removed = this.#session
       if (!removed) throw new CoreError('not signed in')
-      await this.#enter((store) => comeBack(removed, store, recoveryWords))
-      return []
+      const { warnings } = await this.#comeTo((store) => comeBack(removed, store, recoveryWords))
+      return warnings
     })
-    table.serve(core.unlockAccount, async ({ serverAddress, recoveryWords }) => ({
-      account: await this.#enter((store) => Account.unlock(store, serverAddress, recoveryWords)),
-      warnings: [],
-    }))
+    table.serve(core.unlockAccount, ({ serverAddress, recoveryWords }) =>
+      this.#comeTo((store) => Account.unlock(store, serverAddress, recoveryWords)),
+    )
     table.serve(core.deleteAccount, async () => {
       const session = this.#session ?? this.#over
       if (!session) throw new CoreError('not signed in')
@@ -160,6 +158,12 @@ class PageCore {
     this.#session = await Session.start(account, store, this.#events, attend)
     showInConsole({ core, session: this.#session })
     return this.#view(account)
+  }
+
+  /** Opens an account that was somewhere else before, and names the nodes whose communities it can't show yet. */
+  async #comeTo(open: (store: Store) => Promise<Account>) {
+    const account = await this.#enter(open)
+    return { account, warnings: this.#session ? await awayNodes(this.#session) : [] }
   }
 
   async #view({ view }: Account) {

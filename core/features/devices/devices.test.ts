@@ -178,6 +178,20 @@ test('a removed device reads nothing new and has no recovery words; typed again 
   await elsewhere.end()
 })
 
+test('a new device names the node whose communities it can’t show yet', async () => {
+  const elsewhere = await node.other()
+  const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
+  const room = await Room.create(ben)
+  await room.bring(ben, anna)
+  const { address } = elsewhere
+  await elsewhere.kill()
+  const laptop = await anna.onNewDevice()
+  expect(laptop.warnings).toEqual([new URL(address).host])
+  await elsewhere.start()
+  await expect.poll(() => laptop.community(room.communityId), { timeout: 20_000 }).toBeDefined()
+  await elsewhere.end()
+})
+
 test('an account’s first device has no recovery words either once it was removed', async () => {
   const anna = await Person.create('Anna', node)
   const words = await anna.ask(core.recoveryWords)

@@ -1,6 +1,6 @@
 /** Which nodes there are to choose from, and how fast they answer. */
 import type { NodeLatencyView } from '../../../src/core_bridge/core'
-import { profile } from '../../model/rows'
+import { otherNode, profile } from '../../model/rows'
 import { openLink } from '../../page/connections'
 import type { Session } from '../../page/session'
 import { hello, protocolVersion } from '../../protocol/node_operations'
@@ -26,6 +26,13 @@ export const nodesTimed = async (addresses: Iterable<string>) => {
   const nodes = await Promise.all([...new Set(addresses)].slice(0, mostNodes).map(timed))
   const slowness = ({ latencyMs = Number.MAX_VALUE }: NodeLatencyView) => latencyMs
   return nodes.sort((a, b) => slowness(a) - slowness(b))
+}
+
+/** Those of the account's other nodes that don't answer now: what is there comes to a new device later. */
+export const awayNodes = async ({ home }: Session) => {
+  await home.sync.caughtUp().catch(() => {})
+  const nodes = await nodesTimed(home.copy.own.all(otherNode).keys())
+  return nodes.flatMap(({ address, latencyMs }) => (latencyMs === undefined ? new URL(address).host : []))
 }
 
 /** The nodes that the account deals with, and the homes of those who are in a community of its own. */
