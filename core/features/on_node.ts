@@ -26,6 +26,7 @@ import { serveReports } from './people/reports'
 import { servePins } from './pins/node'
 import { serveProtection } from './protection/node'
 import { serveRoles } from './roles/node'
+import { serveSearch } from './search/node'
 import { serveStorage } from './storage/node'
 import { serveStreams } from './streams/node'
 import { serveThreadMarks } from './threads/node'
@@ -59,6 +60,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveProtection,
   serveReports,
   serveRoles,
+  serveSearch,
   serveStorage,
   serveStreams,
   serveThreadMarks,

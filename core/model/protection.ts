@@ -12,6 +12,7 @@ import { randomId } from './ids'
 import { kind } from './kind'
 import { countMentions } from './mentions'
 import { type Author, member } from './rows'
+import { makesWord } from './searched'
 
 const minuteMs = 60_000
 const dayMs = 24 * 60 * minuteMs
@@ -69,11 +70,8 @@ export const mentionsTooMany = (community: Community, { isFree }: Author, writte
 
 const folded = (written: string) => written.normalize('NFKC').toLowerCase().replace(/\s+/g, ' ')
 
-/** Letters that stand together make a word, but not in writing that knows no blanks. */
-const inWord = /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}])[\p{L}\p{N}\p{M}]/u
-
 const isWhole = (written: string, from: number, to: number) => {
-  const joins = (at: number) => inWord.test(written[at - 1] ?? ' ') && inWord.test(written[at] ?? ' ')
+  const joins = (at: number) => makesWord(written[at - 1] ?? ' ') && makesWord(written[at] ?? ' ')
   return !joins(from) && !joins(to)
 }
 

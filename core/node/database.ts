@@ -4,9 +4,36 @@ import type Database from 'better-sqlite3'
 import { openPrivately } from '../../host/system/private_database'
 import { databaseFiles, setAside } from '../../host/system/set_aside'
 import { StartProblem } from '../../host/system/start_problem'
+import { isSearched, SearchIndex } from './search_index'
+
+interface Written {
+  readonly number: number
+  readonly place: string
+  readonly scope: number
+  readonly kind: number
+  readonly born: number
+  readonly value: Uint8Array | null
+}
+
+/** With everything that was written in open channels before they could be searched. */
+const indexWords = (database: NodeDatabase) => {
+  database.exec(`CREATE VIRTUAL TABLE words
+    USING fts5 (channel, text, content = '', columnsize = 0, tokenize = 'ascii', prefix = '1 2 3');
+    INSERT INTO words (words, rank) VALUES ('secure-delete', 1)`)
+  const index = new SearchIndex(database)
+  const some = database.prepare<[number], Written>(
+    `SELECT rows.rowid AS number, scopes.id AS place, scope, kind, born, value FROM rows JOIN scopes ON scope = scopes.number
+     WHERE rows.rowid > ? ORDER BY rows.rowid LIMIT 1000`,
+  )
+  for (let rows = some.all(0); rows.length > 0; rows = some.all(rows.at(-1)?.number ?? 0)) {
+    for (const { place, scope, kind, born, value } of rows) {
+      if (isSearched(place, kind)) index.change(scope, born, undefined, value)
+    }
+  }
+}
 
 /** What brings a file from each version of its schema to the next; the first makes an empty one. */
-const steps = [
+const steps: readonly (string | ((database: NodeDatabase) => void))[] = [
   `CREATE TABLE accounts (id TEXT PRIMARY KEY, profile BLOB NOT NULL) WITHOUT ROWID;
   CREATE TABLE scopes (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE);
   CREATE TABLE rows (
@@ -42,6 +69,7 @@ const steps = [
     oldest_first INTEGER NOT NULL,
     keep_days INTEGER NOT NULL
   ) WITHOUT ROWID;`,
+  indexWords,
 ]
 
 /** Files with lower numbers hold rows that nobody reads any more. From here on every version reads what is there. */
@@ -68,7 +96,10 @@ export const openDatabase = (directory: string): NodeDatabase => {
     throw new StartProblem(`The data in ${directory} was written by a newer version of Velwyn. Update this one first.`)
   }
   database.transaction(() => {
-    for (const step of steps.slice(taken)) database.exec(step)
+    for (const step of steps.slice(taken)) {
+      if (typeof step === 'string') database.exec(step)
+      else step(database)
+    }
     database.pragma(`user_version = ${firstVersion + steps.length}`)
   })()
   return database

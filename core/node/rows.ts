@@ -6,6 +6,7 @@ import { message } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
 import type { NodeDatabase } from './database'
 import { RowIndex } from './row_index'
+import { isSearched, SearchIndex, type Sought } from './search_index'
 
 export interface Written {
   readonly scope: string
@@ -49,6 +50,7 @@ const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
 }
 
 const mostShared = 100
+const erasedAtOnce = 1024 ** 2
 
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 
@@ -66,6 +68,7 @@ export class Rows {
   /** What pages were told of the latest change: hundreds ask the same at once. */
   readonly #answered = new Map<string, Changed>()
   #answeredAt = 0
+  readonly #words: SearchIndex
   readonly #findScope
   readonly #addScope
   readonly #find
@@ -86,6 +89,7 @@ export class Rows {
 
   constructor(private readonly database: NodeDatabase) {
     this.latest = database.prepare<[], { change: number }>('SELECT change FROM latest').get()?.change ?? 0
+    this.#words = new SearchIndex(database)
     this.#findScope = database.prepare<[string], { number: number }>('SELECT number FROM scopes WHERE id = ?')
     this.#addScope = database.prepare<[string]>('INSERT INTO scopes (id) VALUES (?)')
     this.#find = database.prepare<[number, number, string], StoredRow>(
@@ -203,12 +207,38 @@ export class Rows {
     this.#drop.run(this.#number(scope), number, id)
   }
 
+  /** The newest messages of open channels with certain words, by their channels. */
+  search(scopes: readonly string[], sought: readonly Sought[], most: number) {
+    const numbers = new Map(scopes.map((scope) => [this.#number(scope), scope]))
+    return this.#words.find([...numbers.keys()], sought, most).flatMap(({ scope: number, born }) => {
+      const scope = numbers.get(number) ?? ''
+      return this.history(scope, born, born + 1).flatMap((row) => (isSearched(scope, row.kind) ? { scope, row } : []))
+    })
+  }
+
+  /** Clears up after much was erased, a little at a time; answers whether there is more to do. */
+  tidyWords() {
+    return this.#words.tidy()
+  }
+
   /** Whole scopes go without a trace: whoever had them is told that they are closed. */
   erase(scope: string) {
     const { database } = this
+    if (isSearched(scope, message.number)) this.#forgetWords(scope)
     database.prepare('DELETE FROM rows WHERE scope = ?').run(this.#number(scope))
     database.prepare('DELETE FROM scopes WHERE number = ?').run(this.#number(scope))
     this.#scopes.delete(scope)
+  }
+
+  #forgetWords(scope: string) {
+    this.#words.expectErasure()
+    for (let before = Number.MAX_SAFE_INTEGER; before > 0; ) {
+      const { rows, from } = this.historyBefore(scope, 0, before, erasedAtOnce)
+      for (const { kind, born, value } of rows) {
+        if (isSearched(scope, kind)) this.#words.change(this.#number(scope), born, value, undefined)
+      }
+      before = from
+    }
   }
 
   /** The rows of a scope that changed after a number, earliest change first, until a size is reached. */
@@ -290,8 +320,11 @@ export class Rows {
     const changed = ++this.latest
     const { sealedWith = null, born = changed } = extra
     const number = this.#number(scope) || Number(this.#addScope.run(scope).lastInsertRowid)
-    const isCompared = this.tellsFormer.has(kind) || kindOf(kind)?.decidesWhoReads
-    const former = isCompared ? this.#find.get(number, kind, id)?.value : undefined
+    const isFound = isSearched(scope, kind)
+    const isCompared = isFound || this.tellsFormer.has(kind) || kindOf(kind)?.decidesWhoReads
+    const known = isCompared ? this.#find.get(number, kind, id) : undefined
+    const former = known?.value
+    if (isFound) this.#words.change(number, known?.born ?? born, former, value)
     this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
     this.#indexes.get(kind)?.(id)
     this.onWrite({ scope, kind, id, value, former: former ?? undefined })

@@ -217,6 +217,11 @@ export class ChannelCopy {
     this.#loaded = first.born
   }
 
+  /** What the node found, to be shown once. */
+  open(row: NewRow) {
+    return openSaid(this.sealing, this.community, this.channelId, row)
+  }
+
   /** Looks through all that was copied, newest first, until so many messages are found. */
   async search(wanted: (said: Said) => boolean, most: number) {
     const found: Said[] = []

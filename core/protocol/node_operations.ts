@@ -64,7 +64,7 @@ export const bringProfile = nodeOperation(1030, 'bringProfile', { person: field(
 const CopyStart = settled({ scope: text, from: u64 })
 export type CopyStart = Value<typeof CopyStart>
 
-const NewRow = settled({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
+export const NewRow = settled({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
 export type NewRow = Value<typeof NewRow>
 
 const ScopeNews = growing({

@@ -1,38 +1,69 @@
-/** Finding messages again: nodes can't read them, so the page looks through its own copy. */
+/** Finding messages again. Those of encrypted channels only this device can read; open ones are searched whole by their node. */
 
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { channelScope } from '../../model/kind'
+import { channel as channelRow } from '../../model/rows'
+import type { Said } from '../../model/said'
+import { plainly, searchedText } from '../../model/searched'
+import type { ChannelCopy } from '../../page/channel_copy'
 import { isHidden } from '../../page/hidden'
+import { toldText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import { threadWith } from '../../page/records/threads'
-import type { Session } from '../../page/session'
+import type { CommunityPlace, Session } from '../../page/session'
+import { mostHits, searchOpen } from './model'
 
-const mostHits = 50
+interface Found {
+  readonly channel: ChannelCopy
+  readonly said: Said
+}
+
+const searchCopy = async (channels: readonly ChannelCopy[], words: readonly string[]): Promise<readonly Found[]> => {
+  const found = await Promise.all(
+    channels.map(async (channel) => {
+      const hits = await channel.search((said) => {
+        const written = plainly(withNames(channel.community, searchedText(said.content)))
+        return words.every((word) => written.includes(word))
+      }, mostHits)
+      return hits.map((said) => ({ channel, said }))
+    }),
+  )
+  return found.flat()
+}
+
+const askNode = async ({ node, community }: CommunityPlace, query: string): Promise<readonly Found[]> => {
+  const hits = await node.ask(searchOpen, { communityId: community.id, query })
+  const found = hits.map(async ({ channelId, row }) => {
+    const channel = node.copy.channels.get(channelScope(community.id, channelId))
+    const said = await channel?.open(row)
+    return channel && said ? { channel, said } : []
+  })
+  return (await Promise.all(found)).flat()
+}
 
 export const serveFinding = (table: OperationTable<Session>) => {
   table.serve(core.searchMessages, async ({ communityId, query }, session) => {
-    const words = query.toLocaleLowerCase().split(/\s+/).filter(Boolean)
+    const words = plainly(query).split(/\s+/).filter(Boolean)
     if (words.length === 0) return []
-    const { node, community } = session.community(communityId)
+    const place = session.community(communityId)
+    const { node, community } = place
     const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
-    const found = await Promise.all(
-      channels.map(async (channel) => {
-        const hits = await channel.search((said) => {
-          const text = withNames(community, said.content.text).toLocaleLowerCase()
-          return words.every((word) => text.includes(word)) && !isHidden(session, channel, said)
-        }, mostHits)
-        return hits.map((said) => ({ channel, said }))
-      }),
-    )
+    const isOpen = ({ channelId }: ChannelCopy) => community.get(channelRow, channelId)?.encrypted === false
+    const [open, sealed] = [channels.filter(isOpen), channels.filter((channel) => !isOpen(channel))]
+    // without the node this device's copy has to do
+    const searchOpenOnes = () => askNode(place, query).catch(() => searchCopy(open, words))
+    const found = await Promise.all([open.length > 0 ? searchOpenOnes() : [], searchCopy(sealed, words)])
     return found
       .flat()
+      .filter(({ channel, said }) => !isHidden(session, channel, said) && !session.isBlocked(said.authorId))
       .sort((a, b) => b.said.sentAt - a.said.sentAt)
       .slice(0, mostHits)
       .map(({ channel, said }) => ({
         channelId: channel.channelId,
         channelName: session.channelName(channel),
         authorName: session.nameOf(communityId, said.authorId),
-        text: withNames(channel.community, said.content.text),
+        text: withNames(community, toldText(said.content)),
         sentAt: session.shownTime(communityId, said.sentAt),
         threadId: threadWith(channel, said),
         authorId: said.isCopied ? '' : said.authorId,

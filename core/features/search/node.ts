@@ -1,0 +1,52 @@
+/** Searches the channels that a node can read, and only those that the person sees. */
+import { ChannelRight, type Community, mayInChannel } from '../../model/community'
+import { channelScope, placeOf } from '../../model/kind'
+import { nameIn } from '../../model/names'
+import { channel, member } from '../../model/rows'
+import { plainly, wordsIn } from '../../model/searched'
+import type { HomeNode } from '../../node/home_node'
+import { nowAndAgain } from '../../node/now_and_again'
+import { minuteMs } from '../../node/rates'
+import { demand, ownCommunity } from '../../node/rules'
+import { mostHits, searchOpen } from './model'
+
+const longestQuery = 200
+const mostNamed = 20
+/** Whoever types asks again with each letter. */
+const searchesAMinute = 300
+
+/** Those who are called so: texts name people by their ids. */
+const namedLike = (community: Community, word: string) => {
+  const found: string[] = []
+  for (const id of community.all(member).keys()) {
+    if (plainly(nameIn(community, id)).includes(word) && found.push(id) >= mostNamed) break
+  }
+  return found
+}
+
+export const serveSearch = (node: HomeNode) => {
+  const { rows, communities, changes, rates } = node
+
+  nowAndAgain(minuteMs, () => {
+    const tidy = () => changes.make(() => rows.tidyWords()).then((more) => more && setTimeout(tidy, 100).unref())
+    tidy().catch(console.error)
+  })
+
+  node.answer(searchOpen, ({ communityId, query }, who) => {
+    const community = ownCommunity(communities, communityId, who)
+    demand(query.length <= longestQuery, 'too large')
+    rates.demand(`${who.accountId} searches`, searchesAMinute, minuteMs, 'too many requests; slow down')
+    const open = [...community.all(channel)].flatMap(([id, { encrypted }]) =>
+      !encrypted && mayInChannel(community, id, who.accountId, ChannelRight.view) ? channelScope(communityId, id) : [],
+    )
+    const sought = query.split(/\s+/).flatMap((word) => {
+      const words = wordsIn(word)
+      return words.length === 0 ? [] : [[words, ...namedLike(community, plainly(word)).map((id) => [id])]]
+    })
+    if (open.length === 0 || sought.length === 0) return []
+    return rows.search(open, sought, mostHits).map(({ scope, row: { kind, id, value, born, changed } }) => ({
+      channelId: placeOf(scope).channelId ?? '',
+      row: { kind, id, value: value ?? undefined, born, changed },
+    }))
+  })
+}

@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import * as core from '../../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../../tests/core_people'
+
+let node: TestNode
+beforeAll(async () => {
+  node = await TestNode.start()
+})
+afterAll(() => node.end())
+
+const search = async (person: Person, { communityId }: Room, query: string) =>
+  (await person.ask(core.searchMessages, { communityId, query })).map(({ text }) => text)
+
+test('a newcomer finds what was written in an open channel before they came, in every script', async () => {
+  const [anna, ben] = await Person.gather(node, 'Änna', 'Ben')
+  const room = await Room.create(anna, { encrypted: false })
+  const found: readonly (readonly [text: string, queries: readonly string[]])[] = [
+    ['Die Gärtnerei öffnet um neun', ['gärtn', 'GARTNEREI neun', 'öffnet um']],
+    ['東京都に行きます', ['東京', '京都', '都', '行きます']],
+    ['พรุ่งนี้เจอกันที่สวน', ['เจอกัน', 'สวน']],
+    ['कल बगीचे में मिलते हैं', ['बगीचे', 'मिल']],
+    ['내일 정원에서 만나요', ['정원']],
+    ['🎉 done_it "quoted" OR -x*', ['🎉', 'quoted', 'OR -x*', 'done_it']],
+    [`Ask <@${anna.id}>`, ['änna', 'ask ann']],
+  ]
+  for (const [text] of found) await room.say(anna, text)
+  await anna.ask(core.sendPoll, { ...room, question: 'Which tree?', options: ['Walnut', 'Pear'], multiple: false })
+  // it has to come from the node: her device copies only the newest
+  for (let i = 0; i < 320; i++) await room.say(anna, `${i}`)
+  await room.bring(anna, ben)
+  for (const [text, queries] of found) {
+    const shown = text.replace(`<@${anna.id}>`, '@Änna')
+    for (const query of queries) expect(await search(ben, room, query), query).toEqual([shown])
+  }
+  expect(await search(ben, room, 'walnut')).toEqual(['Which tree?'])
+  for (const query of ['tnerei', 'neun zehn', '"', '""*']) expect(await search(ben, room, query), query).toEqual([])
+})
+
+test('a search holds to what is there now, and to what the person sees', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const [room, other] = [await Room.create(anna, { encrypted: false }), await Room.create(anna, { encrypted: false })]
+  const { communityId } = room
+  await room.bring(anna, ben)
+  const id = await room.say(anna, 'The key lies under the flowerpot')
+  await other.say(anna, 'Another flowerpot')
+  expect(await search(ben, room, 'flowerpot')).toEqual(['The key lies under the flowerpot'])
+  await anna.ask(core.editMessage, { ...room, messageId: id, text: 'The key lies in the shed' })
+  expect([await search(ben, room, 'flowerpot'), await search(ben, room, 'shed')]).toEqual([
+    [],
+    ['The key lies in the shed'],
+  ])
+  const { view } = { view: 1 }
+  const close = (deny: number) =>
+    anna.ask(core.setChannelOverwrite, { ...room, kind: 'role', targetId: '0', allow: 0, deny })
+  await close(view)
+  expect([await search(ben, room, 'shed'), await search(anna, room, 'shed')]).toMatchObject([[], [{}]])
+  await close(0)
+
+  const next = await node.other()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: next.address })
+  await expect.poll(() => search(ben, room, 'shed').catch(() => [])).toEqual(['The key lies in the shed'])
+  await anna.ask(core.deleteMessage, { ...room, messageId: id })
+  expect(await search(ben, room, 'shed')).toEqual([])
+  await anna.ask(core.removeMember, { communityId, userId: ben.id, banned: false })
+  await expect(search(ben, room, 'key')).rejects.toThrow()
+  await next.end()
+})

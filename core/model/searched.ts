@@ -1,0 +1,45 @@
+/** How what was written is compared with what people look for, in every script and however it is typed. */
+import type { Content } from './rows'
+
+/** Letters of writing that has no blanks between its words. */
+const unspaced =
+  /[[\p{L}\p{N}\p{M}]&&[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]]/v
+const letter = /[\p{L}\p{N}\p{M}]/u
+
+/** Letters that stand together make a word, but not in writing that knows no blanks. */
+export const makesWord = (character: string) => letter.test(character) && !unspaced.test(character)
+
+/** Everything in a message that has words. */
+export const searchedText = ({ text, poll, voice, files, gif, sticker }: Content) =>
+  [
+    text,
+    poll?.question,
+    ...(poll?.options ?? []),
+    ...files.map(({ name }) => name),
+    voice?.label,
+    gif?.title,
+    sticker?.name,
+  ]
+    .filter(Boolean)
+    .join('\n')
+
+/** Without regard to case, accents and width. */
+export const plainly = (written: string) =>
+  written
+    .normalize('NFKD')
+    .toLowerCase()
+    .replace(/[\u0300-\u036f]/g, '')
+    .normalize('NFC')
+
+const runs = new RegExp(`(${unspaced.source})+|((?!${unspaced.source})[\\p{L}\\p{N}\\p{M}])+|\\p{RGI_Emoji}`, 'gv')
+
+/**
+ * The words of a text as a node's index keeps them. Where no blanks tell them apart, each two neighbouring letters are one, and
+ * so is the last letter. What is in the index is taken out of it by the same words: whoever changes them has to build it anew.
+ */
+export const wordsIn = (written: string): readonly string[] =>
+  (plainly(written).match(runs) ?? []).flatMap((run) => {
+    if (!unspaced.test(run)) return run
+    const letters = run.match(/\P{M}\p{M}*/gu) ?? [run]
+    return letters.map((one, i) => one + (letters[i + 1] ?? ''))
+  })
