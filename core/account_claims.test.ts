@@ -89,8 +89,8 @@ test('whoever has a removed device is nobody any more where its owner never was,
   const person = await before.call(node.address, findProfile, { accountId: anna.id })
   if (!person) throw new Error('no Anna')
   const { conversationId: communityId } = await before.ask(node.address, startDirect, { person })
-  const invitation = { accountId: anna.id, communityId, kind: 'direct', node: node.address, present: '' } as const
-  await before.ask(node.address, leaveInvitation, invitation)
+  const invitation = { accountId: anna.id, communityId, kind: 'direct', node: node.address } as const
+  await before.ask(node.address, leaveInvitation, { ...invitation, present: '', serverReads: false })
   await anna.ask(core.sync)
   const [invite] = await anna.ask(core.checkInvites)
   await anna.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })

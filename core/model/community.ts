@@ -258,6 +258,10 @@ export const managesMessages = (community: Community, userId: string) =>
 
 const applied = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'>) => (bits & ~deny) | allow
 
+/** Bots keep nobody company. */
+export const peopleIn = (community: Community) =>
+  [...community.all(member).values()].filter(({ botKind }) => botKind === '').length
+
 /** The people of a conversation of two, also while one of them isn't there. */
 export const theTwo = ({ about }: Community) => (about?.kind === 'direct' ? about.seed.split(' ') : [])
 

@@ -49,6 +49,8 @@ export const Invitation = growing({
   /** Names of some who are there already. */
   present: field(5, text),
   until: field(6, u64),
+  /** A bot on the server is there. */
+  serverReads: field(7, bool),
 })
 export type Invitation = Value<typeof Invitation>
 export const invitation = kind(3, 'account', Invitation, { concernsAll: true })

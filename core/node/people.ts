@@ -49,7 +49,7 @@ export class People {
 
   join(communityId: string, accountId: string) {
     const { rows } = this
-    demand(!rows.read(officeScope(communityId), ban, accountId))
+    demand(!rows.read(officeScope(communityId), ban, accountId), 'You are banned from this community.')
     demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
     const own = this.accounts.find(accountId)
     if (!own || rows.find(communityId, member, accountId)?.value) return

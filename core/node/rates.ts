@@ -80,12 +80,13 @@ export class SlowMode {
 
 /** A time in the form that the catalogue translates. */
 export const durationText = (ms: number) => {
-  const minutes = Math.max(1, Math.ceil(ms / 60_000))
   const [count, unit] =
-    minutes < 60
-      ? [minutes, 'minute']
-      : minutes < 1440
-        ? [Math.ceil(minutes / 60), 'hour']
-        : [Math.ceil(minutes / 1440), 'day']
+    ms < minuteMs
+      ? [Math.max(1, Math.ceil(ms / 1000)), 'second']
+      : ms < hourMs
+        ? [Math.ceil(ms / minuteMs), 'minute']
+        : ms < dayMs
+          ? [Math.ceil(ms / hourMs), 'hour']
+          : [Math.ceil(ms / dayMs), 'day']
   return `${count} ${unit}${count === 1 ? '' : 's'}`
 }

@@ -324,6 +324,7 @@ export const leaveInvitation = nodeOperation(
     node: field(4, text),
     /** Names of some who are there already. */
     present: field(5, text),
+    serverReads: field(6, bool),
   },
   nothing,
 )

@@ -37,13 +37,14 @@ const errorCatalog = () => {
 const nodeCode =
   /^(Unauthorized|NotAllowed|NotFound|Conflict|Moved|RateLimited|Invalid|Unsupported|Internal)(?: \{[^}]*\})?: ([\s\S]*)$/
 const tag = /^[A-Z][A-Z0-9_]+: /
-const wait = /^(\d+) (day|hour|minute)s?$/
+const wait = /^(\d+) (day|hour|minute|second)s?$/
 
 const translateGroup = (group: string, depth: number): string => {
   const [, count, unit] = wait.exec(group) ?? []
   if (count) {
     const number = Number(count)
     if (!Number.isSafeInteger(number)) return group
+    if (unit === 'second') return tr.waitSeconds(number)
     return unit === 'day' ? tr.waitDays(number) : unit === 'hour' ? tr.waitHours(number) : tr.waitMinutes(number)
   }
   return lookupErrorCatalog(group.replace(tag, ''), depth + 1) ?? group

@@ -2,7 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
-import { channelsInOrder, may } from '../../model/community'
+import { may } from '../../model/community'
 import { away } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
@@ -49,9 +49,8 @@ export const serveAway = (table: OperationTable<Session>) => {
   table.serve(core.afkSettings, ({ communityId }, session) => {
     const { community } = session.community(communityId)
     const chosen = community.get(away, '')
-    const [first] = channelsInOrder(community).flatMap(([id, { isVoice }]) => (isVoice ? id : []))
     return {
-      afkChannel: chosen?.channelId ?? first ?? '',
+      afkChannel: chosen?.channelId ?? '',
       idleMinutes: chosen?.minutes ?? 0,
       minuteChoices,
       canEdit: may(community, session.me, 'manageChannels'),

@@ -31,8 +31,8 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
     const { conversationId, waits } = openDirect(node, bot.id, person)
     if (waits && isAwaited) people.join(conversationId, memberId)
     else if (waits) {
-      const left = { communityId: conversationId, kind: 'direct' as const, node: node.address, present: '' }
-      leaveWith(node, memberId, bot.id, left)
+      const about = { communityId: conversationId, kind: 'direct' as const, node: node.address }
+      leaveWith(node, memberId, bot.id, { ...about, present: '', serverReads: true })
     }
     return conversationId
   })

@@ -83,9 +83,10 @@ const parsed = (text: string): unknown => {
   }
 }
 
-/** JSON, a form that holds it, or plain text. */
+/** JSON, whatever it is called, a form that holds it, or plain text. */
 const read = (type: string, body: string): unknown => {
-  if (!type.startsWith('application/x-www-form-urlencoded')) return parsed(body)
+  const whole = parsed(body)
+  if (typeof whole !== 'string' || !type.startsWith('application/x-www-form-urlencoded')) return whole
   const form = new URLSearchParams(body)
   const payload = form.get('payload')
   return payload === null ? Object.fromEntries(form) : parsed(payload)

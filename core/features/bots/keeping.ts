@@ -5,7 +5,7 @@ import type { Community } from '../../model/community'
 import type { KnownProfile, SignedProfile } from '../../model/profile'
 import { botAccount, channel, membership, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { demand, refuse } from '../../node/rules'
+import { checkedName, demand, refuse } from '../../node/rules'
 import { isSigned, openProfile } from '../../node/signatures'
 import { newBotAccount, renamed } from './bot_account'
 import { timersId } from './bot_memory'
@@ -91,7 +91,7 @@ export const admitProgram = (
   const statement = new TextEncoder().encode(community.id)
   demand(device !== undefined && isSigned(device.signKey, joinPurpose, statement, consent), 'bad device key')
   demand(node.accounts.find(account.id) === undefined, 'bad id')
-  demand(account.known.profile.name.length <= longestName, 'name too long')
+  checkedName(account.known.profile.name, longestName, `A name is 1 to ${longestName} characters.`)
   return join(node, community, 'external', account, { holderId })
 }
 

@@ -21,7 +21,7 @@ import { endOf } from './secrets'
 const longestRules = 32 * 1024
 const pressesAMinute = 60
 
-const botName = (name: string) => checkedName(name, longestName, 'name too long')
+const botName = (name: string) => checkedName(name, longestName, `A name is 1 to ${longestName} characters.`)
 
 export const serveBots = (node: HomeNode) => {
   const { communities } = node

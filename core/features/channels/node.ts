@@ -12,7 +12,7 @@ import {
 } from '../../model/community'
 import { openChannelId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
-import { type Channel, category, channel, newChannel, role } from '../../model/rows'
+import { away, type Channel, category, channel, newChannel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, demandVoice, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
@@ -21,6 +21,7 @@ import { movedBefore } from './order'
 
 const channelName = (name: string) => checkedName(name, 100, 'A channel name is 1 to 100 characters.')
 const categoryName = (name: string) => checkedName(name, longestCategoryName, 'A category name is 1 to 40 characters.')
+const longestCommunityName = 100
 const mostCategories = 50
 const mostChannels = 1000
 
@@ -30,7 +31,7 @@ export const serveChannels = (node: HomeNode) => {
   node.change(core.createCommunity, ({ name }, { accountId }) => {
     const known = { kind: 'community' as const, seed: `${accountId} ${randomId()}`, ownerId: accountId }
     const communityId = people.begin(
-      { ...known, name: checkedName(name, 100, 'name too long') },
+      { ...known, name: checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`) },
       { send: true, invite: true },
     )
     node.log(communityId, accountId, { action: 'created' })
@@ -80,9 +81,16 @@ export const serveChannels = (node: HomeNode) => {
     ),
   )
 
-  node.change(core.createVoiceChannel, ({ communityId, name, isPrivate, roleIds }, who) =>
-    addChannel(communityId, who, { name: channelName(name), isVoice: true }, isPrivate ? roleIds : undefined),
-  )
+  /** With the first one comes a place for those who go away, so that nobody takes the only one for it. */
+  node.change(core.createVoiceChannel, ({ communityId, name, isPrivate, roleIds }, who) => {
+    const community = ownCommunity(communities, communityId, who)
+    const isFirst = !community.get(away, '') && [...community.all(channel).values()].every(({ isVoice }) => !isVoice)
+    const add = (given: string) =>
+      addChannel(communityId, who, { name: channelName(given), isVoice: true }, isPrivate ? roleIds : undefined)
+    const channelId = add(name)
+    if (isFirst) rows.put(communityId, away, '', { channelId: add('AFK'), minutes: 60 })
+    return channelId
+  })
 
   /** Changes a channel that the person may manage. */
   const changeChannel = (communityId: string, channelId: string, who: SignedIn, changes: Partial<Channel>) => {

@@ -1,9 +1,10 @@
 /** Keeps the directory of the node's communities and the names of their short links. */
 import * as core from '../../../src/core_bridge/core'
-import type { Community } from '../../model/community'
+
+import { type Community, peopleIn } from '../../model/community'
 import { linksScope } from '../../model/kind'
 import { filters, newLinkCode } from '../../model/protection'
-import { about, inviteLink, member } from '../../model/rows'
+import { about, inviteLink } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { dayMs, minuteMs } from '../../node/rates'
@@ -71,7 +72,7 @@ export const serveDiscovery = (node: HomeNode) => {
   })
 
   node.answer(core.myListing, ({ communityId }, who) => {
-    const { size: members } = ownCommunity(communities, communityId, who).all(member)
+    const members = peopleIn(ownCommunity(communities, communityId, who))
     const known = rows.read(linksScope, listing, communityId)
     if (!known) return undefined
     const { code, linkName: vanity, ...shown } = known
@@ -148,7 +149,7 @@ export const serveDiscovery = (node: HomeNode) => {
       .list(linksScope, listing)
       .flatMap(([communityId, one]): FoundListing | readonly [] => {
         const community = fits(one, wanted) && listedHere(node, communityId)?.community
-        return community ? { ...one, communityId, members: community.all(member).size } : []
+        return community ? { ...one, communityId, members: peopleIn(community) } : []
       })
       .sort((one, other) => other.members - one.members)
       .slice(0, mostFound)

@@ -85,6 +85,14 @@ export const lendChannel = nodeOperation(
   u64,
 )
 
+/** Takes that back where the other end refused it. */
+export const endLending = nodeOperation(
+  1605,
+  'endLending',
+  { communityId: field(1, text), followId: field(2, text) },
+  nothing,
+)
+
 /** Has announcements copied into a channel. */
 export const receive = nodeOperation(
   1602,

@@ -11,6 +11,7 @@ import { seenChannel } from '../messages/writing'
 import { copyingOf, knownSources } from './copying'
 import {
   countFollowers,
+  endLending,
   follow,
   follower,
   lendChannel,
@@ -19,6 +20,7 @@ import {
   mostFollows,
   mostFollowsOfOne,
   receive,
+  type Source,
   source,
   sourcesScope,
 } from './model'
@@ -40,6 +42,11 @@ export const serveFollows = (node: HomeNode) => {
     const since = rows.latest
     rows.put(scope, follower, followId, { channelId, by: who.accountId, secretDigest, since })
     return since
+  })
+
+  node.change(endLending, ({ communityId, followId }, { accountId }) => {
+    const scope = officeScope(communityId)
+    if (rows.read(scope, follower, followId)?.by === accountId) rows.remove(scope, follower, followId)
   })
 
   // nobody stays on as the one who follows
@@ -67,6 +74,9 @@ export const serveFollows = (node: HomeNode) => {
     const areIds = [followId, wanted.secret, origin.communityId, origin.channelId].every(isId)
     demand(areIds && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
     const sources = knownSources(node)
+    const isThere = ({ channelId: into, origin: known }: Source) =>
+      into === channelId && known.communityId === origin.communityId && known.channelId === origin.channelId
+    demand(!sources.of(communityId).some(([, known]) => isThere(known)), 'This channel follows that one already.')
     const isFree = Math.max(sources.of(communityId).length, rows.list(scope, follow).length) < mostFollows
     demand(isFree, 'a community can follow at most 50 channels')
     demand(sources.of(origin.followedBy).length < mostFollowsOfOne, noMore)

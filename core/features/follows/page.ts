@@ -1,5 +1,6 @@
 /** Follows are set up by a page, which deals with both communities: it hands one node a secret that opens this one channel. */
 import * as core from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { ChannelRight, channelsInOrder, mayInChannel, mayManageChannel } from '../../model/community'
@@ -10,7 +11,7 @@ import { channel, followPurpose, followText } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
-import { countFollowers, follow, lendChannel, receive } from './model'
+import { countFollowers, endLending, follow, lendChannel, receive } from './model'
 
 const digestOf = async (secret: string) => idFromBytes(await digest(new TextEncoder().encode(secret)))
 
@@ -42,7 +43,7 @@ export const serveFollows = (table: OperationTable<Session>) => {
     const after = await from.node.change(lendChannel, { communityId, channelId, followId, secretDigest })
     const title = from.community.get(channel, channelId)?.name
     if (title === undefined) throw new CoreError('That channel no longer exists.')
-    await into.node.change(receive, {
+    const receiving = into.node.change(receive, {
       followId,
       title,
       source: {
@@ -54,6 +55,12 @@ export const serveFollows = (table: OperationTable<Session>) => {
         after,
         starts: [],
       },
+    })
+    await receiving.catch(async (error) => {
+      // nobody is counted whom the other end refused; without an answer it may have come in all the same
+      const isRefused = error instanceof CoreError && !(error instanceof ConnectionLost)
+      if (isRefused) await from.node.change(endLending, { communityId, followId }).catch(() => {})
+      throw error
     })
   })
 

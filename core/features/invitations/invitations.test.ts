@@ -102,7 +102,7 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
   await expect(ben.ask(core.joinLink, ownLink)).rejects.toThrow("doesn't exist or has expired")
   await room.bring(anna, ben)
   await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: true })
-  await expect(room.bring(anna, ben)).rejects.toThrow("You don't have the permission for that.")
+  await expect(room.bring(anna, ben)).rejects.toThrow('You are banned from this community.')
   expect(await anna.ask(core.bans, room)).toMatchObject([{ memberId: ben.id, name: 'Ben', bannedBy: 'Anna' }])
   await anna.ask(core.unban, { ...room, userId: ben.id })
   await room.bring(anna, ben)

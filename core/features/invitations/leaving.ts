@@ -31,7 +31,7 @@ export const leaveWith = (
   home: HomeNode,
   accountId: string,
   inviterId: string,
-  { communityId, kind, node, present }: Left,
+  { communityId, kind, node, present, serverReads }: Left,
 ) => {
   const { rows, accounts, rates } = home
   const inviter = inviterOf(home, accountId, inviterId)
@@ -53,6 +53,6 @@ export const leaveWith = (
   if (oldest && waiting.length >= mostInvitations) rows.remove(accountId, invitation, oldest[0])
   const inviterName = accounts.find(inviterId)?.profile.name ?? ''
   const from = { inviterId, inviterName, present: present.slice(0, longestPresent) }
-  const left: Invitation = { kind, node, ...from, until: now + invitationsLastMs }
+  const left: Invitation = { kind, node, ...from, until: now + invitationsLastMs, serverReads }
   rows.put(accountId, invitation, communityId, left)
 }

@@ -5,11 +5,12 @@ import { CommunityKind } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { text, u64, type Value } from '../../../src/core_bridge/wire'
+import { bool, text, u64, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
+import { serverCanRead } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { isId, randomId } from '../../model/ids'
-import { communityIdOf, invitation, invited, member, seedOfTwo } from '../../model/rows'
+import { channel, communityIdOf, invitation, invited, member, seedOfTwo } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
@@ -53,6 +54,7 @@ const OwedInvitation = growing({
   node: field(5, text),
   present: field(6, text),
   at: field(7, u64),
+  serverReads: field(8, bool),
 })
 type OwedInvitation = Value<typeof OwedInvitation>
 
@@ -85,7 +87,9 @@ const tell = async (
           .map((userId) => session.nameOf(communityId, userId))
           .join(', ')
   const address = known.profile.homeServer
-  const invitation = { accountId: id, communityId, kind, node, present }
+  const serverReads =
+    community !== undefined && [...community.all(channel).keys()].some((id) => serverCanRead(community, id))
+  const invitation = { accountId: id, communityId, kind, node, present, serverReads }
   try {
     await session.visit(address, leaveInvitation, invitation)
   } catch (error) {
@@ -166,7 +170,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
 
   table.serve(core.checkInvites, (_args, session) =>
     invitationsOf(session).flatMap(({ at, communityId, found }) => {
-      const { kind, node, inviterId, present, until } = found
+      const { kind, node, inviterId, present, until, serverReads } = found
       const inviterName = shownName(found.inviterName, inviterId)
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
@@ -174,7 +178,16 @@ export const serveInvitations = (table: OperationTable<Session>) => {
         at.change(dropInvitation, { communityId }).catch(() => {})
         return []
       }
-      return { id: numberOf(communityId), inviterId, inviterName, serverAddress: node, kind, present, until }
+      return {
+        id: numberOf(communityId),
+        inviterId,
+        inviterName,
+        serverAddress: node,
+        kind,
+        present,
+        until,
+        serverReads,
+      }
     }),
   )
 

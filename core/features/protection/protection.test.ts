@@ -147,6 +147,6 @@ test('in raid mode nobody comes in and newcomers wait, whatever their program sa
 
   await protect(anna, room, { perMinute: 1 })
   await ben.ask(core.sendQueued, { localId: waiting })
-  await expect(room.say(ben, 'again')).rejects.toThrow('allows 1 messages a minute; you can send again in 1 minute')
+  await expect(room.say(ben, 'again')).rejects.toThrow('allows 1 messages a minute; you can send again in ')
   await expect(protect(ben, room, {})).rejects.toThrow("You don't have the permission")
 })

@@ -58,7 +58,8 @@ test('a search holds to what is there now, and to what the person sees', async (
 
   const next = await node.other()
   await anna.ask(core.moveCommunity, { communityId, serverAddress: next.address })
-  await expect.poll(() => search(ben, room, 'shed').catch(() => [])).toEqual(['The key lies in the shed'])
+  await expect.poll(async () => (await ben.community(communityId))?.serverAddress).toContain(next.address)
+  await expect.poll(() => search(ben, room, 'shed')).toEqual(['The key lies in the shed'])
   await anna.ask(core.deleteMessage, { ...room, messageId: id })
   expect(await search(ben, room, 'shed')).toEqual([])
   await anna.ask(core.removeMember, { communityId, userId: ben.id, banned: false })

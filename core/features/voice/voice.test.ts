@@ -146,9 +146,11 @@ test('another device takes over, and a node that was away finds everybody where 
 })
 
 test('those who went away are moved to a channel in which nobody talks', async () => {
-  const { people, communityId, lounge, attic } = await gather()
+  const { people, communityId, attic } = await gather()
   const [ada, ben] = people
-  expect(await ada.ask(core.afkSettings, { communityId })).toMatchObject({ afkChannel: lounge, idleMinutes: 0 })
+  const [, own] = (await ada.community(communityId))?.channels.filter(({ isVoice }) => isVoice) ?? []
+  expect(own).toMatchObject({ name: 'AFK', isAfk: true, canSpeak: false })
+  expect(await ada.ask(core.afkSettings, { communityId })).toMatchObject({ afkChannel: own?.channelId })
   await expect(ben.ask(core.setAfk, { communityId, channelId: attic, idleMinutes: 5 })).rejects.toThrow('permission')
   await ada.ask(core.setAfk, { communityId, channelId: attic, idleMinutes: 5 })
   const community = await ben.community(communityId)

@@ -1,6 +1,6 @@
 /** Ways into communities and conversations: invitations and links. */
 import { asyncOperation } from '../operations'
-import { list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
+import { bool, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 import { CommunityKind } from './communities'
 
 export const InviteView = record('InviteView', {
@@ -11,6 +11,7 @@ export const InviteView = record('InviteView', {
   kind: CommunityKind,
   present: text, // names of some who are there already; may be empty
   until: u64, // when the invitation ends, milliseconds since 1970
+  serverReads: bool, // a bot on the server is in the conversation
 })
 export type InviteView = Value<typeof InviteView>
 

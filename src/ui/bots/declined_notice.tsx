@@ -26,7 +26,9 @@ const reasonFor = (l: L, { name, reason }: core.DeclinedView) => {
 export const hasAccount = ({ reason }: core.DeclinedView) => reason !== 'deleted'
 
 const close = (home: HomeScreenState, conversationId: string) =>
-  home.change(() => core.closeConversation({ conversationId }), tr.conversationCloseFailed, tr.conversationClosed)
+  home.place.leave(conversationId, () =>
+    home.change(() => core.closeConversation({ conversationId }), tr.conversationCloseFailed, tr.conversationClosed),
+  )
 
 const dismiss = async (home: HomeScreenState, conversationId: string) => {
   await quietly(core.dismissDeclined({ conversationId }))

@@ -10,7 +10,6 @@ import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
-import dialog from '../parts/app_dialog.module.css'
 import type { ChannelContext } from './channel_context'
 import { ChannelKindPicker } from './channel_kind_picker'
 
@@ -65,7 +64,6 @@ const KindDialog = observer(({ context, close }: KindDialogProps) => {
           state.kind = chosen
         }}
       />
-      <p className={dialog.note}>{l.channelKindOldApps}</p>
     </AppDialog>
   )
 })

@@ -29,7 +29,7 @@ export interface ChannelRowProps {
 
 /** Who can read a channel, or what it is for, as an icon. */
 const accessOf = (l: L, { isAfk, isVoice, encrypted }: ChannelView) => {
-  if (isAfk) return { Icon: AwayIcon, label: l.afkChannelNoTalkingHere, dataKey: 'afk-channel-icon' }
+  if (isAfk) return { Icon: AwayIcon, label: l.afkBadge, tip: l.afkChannelDescription, dataKey: 'afk-channel-icon' }
   if (isVoice) return { Icon: VoiceIcon, label: l.channelKindVoice }
   return encrypted ? { Icon: LockIcon, label: l.encryptedLabel } : { Icon: OpenIcon, label: l.channelKindOpen }
 }

@@ -117,7 +117,11 @@ export const ChatMessages = observer((context: ChannelContext) => {
     const [hidden] = history.lines
     if (hidden) return <OnlyBlocked home={home} hidden={hidden} />
     const canRead = !channel.encrypted || channel.hasKeys
-    return <div className={style.empty}>{canRead && home.history.linesKnown && (beginning ?? l.chatEmpty)}</div>
+    return (
+      <div className={style.empty}>
+        {canRead && home.history.linesKnown && (beginning ?? (channel.canSend ? l.chatEmpty : l.chatEmptyReadOnly))}
+      </div>
+    )
   }
   return (
     <>

@@ -13,6 +13,7 @@ test('every invitation says what it is for; accepting one answers which', async 
     inviterName: 'Ada',
     present: '',
     until: 0,
+    serverReads: false,
     serverAddress: 'https://north.example:80/',
   }
   const invites = [

@@ -15,16 +15,17 @@ import { IconAction } from '../parts/icon_action'
 import { serverName } from '../parts/server_name'
 import style from './invites_dialog.module.css'
 
-const wordsFor = (l: L, { kind, inviterName, serverAddress }: InviteView) => {
+const wordsFor = (l: L, { kind, inviterName, serverAddress, serverReads }: InviteView) => {
+  const detail = serverReads ? l.conversationServerCanRead : l.inviteEncryptedConversation
   switch (kind) {
     case 'direct':
       return {
         title: l.inviteWantsToMessage(inviterName),
-        detail: l.inviteEncryptedConversation,
+        detail,
         accept: l.friendAccept,
       }
     case 'group':
-      return { title: l.inviteGroupChat(inviterName), detail: l.inviteEncryptedConversation, accept: l.friendAccept }
+      return { title: l.inviteGroupChat(inviterName), detail, accept: l.friendAccept }
     default:
       return {
         title: l.inviteFrom(inviterName),

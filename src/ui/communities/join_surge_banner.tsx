@@ -35,7 +35,12 @@ class JoinSurgeState extends FormState {
   }
 
   look() {
-    this.surge = core.joinSurge({ communityId: this.communityId })
+    try {
+      this.surge = core.joinSurge({ communityId: this.communityId })
+    } catch {
+      // the community has just gone, and this notice goes with it
+      this.surge = undefined
+    }
   }
 
   dismiss() {

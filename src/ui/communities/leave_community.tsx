@@ -23,7 +23,7 @@ const tellOwner = (name: string) =>
 export const leave = async (home: HomeScreenState, { communityId, name, kind }: core.CommunityView, yes: string) => {
   const sure = await confirm({
     title: tr.communityLeaveConfirm(name),
-    explanation: tr.communityLeaveExplain,
+    explanation: kind === 'community' ? tr.communityLeaveExplain : tr.groupLeaveExplain,
     yes,
     danger: true,
   })

@@ -41,7 +41,9 @@ const lines: Readonly<Record<LoggedAction, Line>> = {
   protection: (l, { name, number }) => (number === 1 ? l.modLogRaidMode(name) : l.modLogProtection(name)),
   filters: (l, { name }) => l.modLogFilters(name),
   afk: (l, { name, channel, number }) =>
-    l.afkLogMadeChannel({ user: name, channel, duration: l.unitMinutes(Math.floor(number / 60)) }),
+    number === 0
+      ? l.afkLogOff(name)
+      : l.afkLogMadeChannel({ user: name, channel, duration: l.unitMinutes(Math.floor(number / 60)) }),
   bot_access: (l, { name, member, channel, number }) =>
     (number === 1 ? l.botReadAllowedLog : l.botReadStoppedLog)({ user: name, bot: member, channel }),
   timeout: (l, entry) => l.modLogTimeout({ ...entry, duration: timeoutLengthLabel(l, entry.number) }),

@@ -6,6 +6,7 @@ import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
@@ -25,6 +26,7 @@ interface MoveDialogProps {
 
 class MoveDialogState extends FormState {
   readonly nodes = new Fetched(core.nodeLatencies, tr.loadFailed)
+  @observable accessor hasBots = false
   @observable accessor chosen = ''
   /** An address counts more than the choice above it. */
   @observable accessor address = ''
@@ -35,8 +37,9 @@ class MoveDialogState extends FormState {
     super()
   }
 
-  override start() {
+  override async start() {
     this.nodes.load()
+    this.hasBots = ((await quietly(core.bots(this.props.community))) ?? []).length > 0
   }
 
   async move() {
@@ -78,6 +81,7 @@ const MoveDialog = observer((props: MoveDialogProps) => {
       closeLabel={busy ? l.actionClose : undefined}
     >
       <p className={dialog.text}>{l.communityMoveExplain}</p>
+      {state.hasBots && <p className={dialog.text}>{l.communityMoveBots}</p>}
       <WhenFetched fetched={state.nodes}>
         {(nodes) => (
           <RadioGroup
@@ -114,7 +118,7 @@ const MoveDialog = observer((props: MoveDialogProps) => {
       </WhenFetched>
       <TextField
         data-key="move-address"
-        label={l.communityMove}
+        label={l.moveOtherAddress}
         placeholder="https://"
         {...bindText(state, 'address')}
         slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}

@@ -21,7 +21,7 @@ const isSealed = ({ encrypted, serverCanRead }: ChannelView) => encrypted && !se
 
 const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
   if (!channel.canSend) return l.chatCantSendIn(channel.name)
-  if (kind !== 'community') return l.composerHintConversation(name)
+  if (kind !== 'community') return isSealed(channel) ? l.composerHintConversation(name) : l.composerHintBot(name)
   return isSealed(channel) ? l.composerHintEncrypted(channel.name) : l.composerHintOpen(channel.name)
 }
 

@@ -83,7 +83,7 @@ const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, clo
             onKeyDown={({ key }) => key === 'Enter' && state.hits.load()}
             autoFocus
           />
-          <p className={dialog.note}>{l.searchExplain}</p>
+          <p className={dialog.note}>{hasChannels ? l.searchExplainChannels : l.searchExplain}</p>
         </>
       }
     >

@@ -50,13 +50,23 @@ export const Swatches = <C extends number | undefined>({ label, colors, value, o
 
 /** They can be read in both themes. */
 const readable = [
-  0xff6b6b, 0xff9f43, 0xffd27a, 0x3ddc97, 0x2ed1c4, 0x5dadec, 0x7c8cff, 0xb18cff, 0xf27ad0, 0xc9ced6,
+  [0xff6b6b, 'colorRed'],
+  [0xff9f43, 'colorOrange'],
+  [0xffd27a, 'colorYellow'],
+  [0x3ddc97, 'colorGreen'],
+  [0x2ed1c4, 'colorTurquoise'],
+  [0x5dadec, 'colorSkyBlue'],
+  [0x7c8cff, 'colorBlue'],
+  [0xb18cff, 'colorPurple'],
+  [0xf27ad0, 'colorPink'],
+  [0xc9ced6, 'colorGray'],
 ] as const
 
 type ColorPickerProps = Omit<SwatchesProps<number | undefined>, 'colors'>
 
 /** For names and marks: a readable colour, or none. */
 export const ColorPicker = (props: ColorPickerProps) => {
-  const none = { color: undefined, name: useL().roleNoColour }
-  return <Swatches colors={[none, ...readable.map((color) => ({ color, name: colorFromRgb(color) }))]} {...props} />
+  const l = useL()
+  const none = { color: undefined, name: l.roleNoColour }
+  return <Swatches colors={[none, ...readable.map(([color, name]) => ({ color, name: l[name] }))]} {...props} />
 }

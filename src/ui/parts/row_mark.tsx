@@ -7,12 +7,14 @@ import list from './home_list.module.css'
 interface RowMarkProps {
   readonly Icon: typeof SvgIcon
   readonly label: string
+  /** What it means, where the label alone doesn't tell. */
+  readonly tip?: string
   readonly dataKey?: string
   readonly className?: string
 }
 
-export const RowMark = ({ Icon, label, dataKey, className = '' }: RowMarkProps) => (
-  <span role="img" data-key={dataKey} aria-label={label} title={label} className={`${list.mark} ${className}`}>
+export const RowMark = ({ Icon, label, tip = label, dataKey, className = '' }: RowMarkProps) => (
+  <span role="img" data-key={dataKey} aria-label={label} title={tip} className={`${list.mark} ${className}`}>
     <Icon fontSize="inherit" />
   </span>
 )
