@@ -1,7 +1,7 @@
 /**
  * Ties what others say to the moment in which they say it: a node can keep any of it, and pass it on again, or late. Every
- * page has a clock of its own that never shows the same time twice. Whoever hears one for the first time asks it something
- * that nobody could know before, and believes what it said shortly before its answer and what it says from then on.
+ * page has a clock of its own that never shows the same time twice. Whoever hears one for the first time asks its device
+ * something that nobody could know before, and believes what it said shortly before its answer and what it says from then on.
  */
 import { randomId } from '../model/ids'
 
@@ -15,11 +15,10 @@ interface Clock {
   readonly page: string
   /** How much later it is there. */
   readonly ahead: number
-  /** What was believed last. */
-  last: number
 }
 
 interface Said {
+  readonly scope: string
   readonly moment: Moment
   readonly act: () => void
 }
@@ -38,45 +37,56 @@ const mostWaiting = 100
 export class Moments {
   readonly #page = randomId()
   #last = 0
+  /** Of devices, as are the questions. */
   readonly #clocks = new Map<string, Clock>()
   readonly #questions = new Map<string, Question>()
+  /** What was believed last of each device, in each scope. */
+  readonly #believed = new Map<string, Moment>()
 
   /** For what this page says next. */
   next(): Moment {
-    this.#last = Math.max(this.#last + 1, Date.now())
+    this.#last = Math.max(this.#last + 1, Math.round(performance.now()))
     return { page: this.#page, at: this.#last }
   }
 
-  /** Acts on what somebody says now, and drops what they said before. Answers a question if they have to answer that first. */
-  hear(who: string, moment: Moment, act: () => void): string | undefined {
-    const { page, last = 0 } = this.#clocks.get(who) ?? {}
-    if (page === moment.page && moment.at <= last) return undefined
-    if (this.#isNow(who, moment)) {
-      act()
+  /** Acts on what a device says now, and drops what it said before. Answers a question if it has to answer that first. */
+  hear(device: string, said: Said): string | undefined {
+    if (this.#isOld(device, said)) return undefined
+    if (this.#isNow(device, said)) {
+      this.#believe(device, said)
       return undefined
     }
-    const known = this.#questions.get(who)
+    const known = this.#questions.get(device)
     const isOpen = known !== undefined && Date.now() - known.at < patienceMs
     const question = isOpen ? known : { id: randomId(), at: Date.now(), waiting: [] }
-    this.#questions.set(who, question)
-    if (question.waiting.length < mostWaiting) question.waiting.push({ moment, act })
+    this.#questions.set(device, question)
+    if (question.waiting.length < mostWaiting) question.waiting.push(said)
     return question.id
   }
 
-  answered(who: string, id: string, { page, at }: Moment) {
-    const question = this.#questions.get(who)
+  answered(device: string, id: string, { page, at }: Moment) {
+    const question = this.#questions.get(device)
     if (question?.id !== id || Date.now() - question.at > patienceMs) return
-    this.#questions.delete(who)
-    const before = this.#clocks.get(who)
-    this.#clocks.set(who, { page, ahead: at - question.at, last: before?.page === page ? before.last : 0 })
-    for (const { moment, act } of question.waiting) if (this.#isNow(who, moment)) act()
+    this.#questions.delete(device)
+    this.#clocks.set(device, { page, ahead: at - question.at })
+    for (const said of question.waiting) {
+      if (!this.#isOld(device, said) && this.#isNow(device, said)) this.#believe(device, said)
+    }
   }
 
-  /** Nobody's computer goes by the right time, and some sleep: a clock that seems wrong is asked again. */
-  #isNow(who: string, { page, at }: Moment) {
-    const clock = this.#clocks.get(who)
-    if (clock?.page !== page || at <= clock.last || Math.abs(Date.now() + clock.ahead - at) > lateMs) return false
-    clock.last = at
-    return true
+  #isOld(device: string, { scope, moment }: Said) {
+    const last = this.#believed.get(`${device} ${scope}`)
+    return last?.page === moment.page && moment.at <= last.at
+  }
+
+  /** Clocks are put right, and stand still while a computer sleeps: one that seems wrong is asked again. */
+  #isNow(device: string, { moment: { page, at } }: Said) {
+    const clock = this.#clocks.get(device)
+    return clock?.page === page && Math.abs(Date.now() + clock.ahead - at) <= lateMs
+  }
+
+  #believe(device: string, { scope, moment, act }: Said) {
+    this.#believed.set(`${device} ${scope}`, moment)
+    act()
   }
 }

@@ -99,18 +99,17 @@ export class Signals extends Owner {
         const opened = await this.#open(node, kind, signal)
         if (!opened) continue
         const { content, moment } = opened
-        const who = `${device} ${scope}`
         if (moment && number === hereIAm.number) {
-          this.#moments.answered(who, decode(hereIAm.codec, content).question, moment)
+          this.#moments.answered(device, decode(hereIAm.codec, content).question, moment)
           continue
         }
         const value = decode(kind.codec, content)
-        const tell = () => {
+        const act = () => {
           for (const listener of listeners) listener({ node, scope, from, device, value })
         }
-        const question = moment ? this.#moments.hear(who, moment, tell) : tell()
+        const question = moment ? this.#moments.hear(device, { scope, moment, act }) : act()
         if (question) {
-          this.#atPace.ask(`question ${who}`, () => this.send(node, areYouThere, scope, { question }, device))
+          this.#atPace.ask(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
         }
       } catch (error) {
         // whoever sent rubbish keeps nobody from the next signal
