@@ -155,17 +155,13 @@ export class Rows {
     )
   }
 
-  /** Read one by one, where a whole node's may be too many for its memory. */
-  *each<T>(scope: string, { number, codec }: Kind<T>): Iterable<readonly [id: string, value: T]> {
-    for (const { id, value } of this.#list.iterate(this.#number(scope), number)) {
-      if (value) yield [id, decode(codec, value)]
-    }
-  }
-
   /** Finds the rows of a kind by what they belong to, from now on. All of them lie in this scope. */
   index<T>(scope: string, kind: Kind<T>, ownersOf: (value: T) => readonly string[]) {
     const index = new RowIndex((id) => this.read(scope, kind, id), ownersOf)
-    for (const [id, value] of this.each(scope, kind)) index.note(id, value)
+    // read one by one: all of a node's at once may be too many for its memory
+    for (const { id, value } of this.#list.iterate(this.#number(scope), kind.number)) {
+      if (value) index.note(id, decode(kind.codec, value))
+    }
     this.#indexes.set(kind.number, (id) => index.note(id))
     return index
   }

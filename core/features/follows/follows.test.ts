@@ -2,6 +2,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
+import { Stranger } from '../../../tests/stranger'
+import { randomId } from '../../model/ids'
+import { lendChannel, mostFollowersOfOne } from './model'
 
 let node: TestNode
 let other: TestNode
@@ -114,6 +117,23 @@ test('whoever follows a channel gets what is announced after its node came back 
   await expect.poll(async () => (await home.texts(ben).catch(() => [])).slice(6)).toEqual(since)
   const following = async () => (await cleo.ask(core.follows, late)).following
   await expect.poll(following).toMatchObject([{ hasEnded: true }])
+})
+
+test('whoever follows a channel a hundred times leaves room for others, and with them their follows go', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const news = await announcements(anna, 'News')
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...news, validDays: 1 }))
+  const lend = () =>
+    eve.links.ask(node.address, lendChannel, { ...news, followId: randomId(), secretDigest: randomId() })
+  const lent = await Promise.allSettled(Array.from({ length: 100 }, lend))
+  expect(lent.filter(({ status }) => status === 'fulfilled')).toHaveLength(mostFollowersOfOne)
+  await expect(lend()).rejects.toThrow("There can't be any more of these.")
+  await news.bring(anna, ben)
+  await follow(ben, news, await Room.create(ben))
+  await anna.ask(core.removeMember, { ...news, userId: eve.id, banned: true })
+  const followers = async () => (await anna.ask(core.follows, { communityId: news.communityId })).followers
+  await expect.poll(followers).toEqual([{ channelId: news.channelId, count: 1 }])
 })
 
 test('nobody follows what is sealed, or into what they don’t manage', async () => {
