@@ -38,6 +38,7 @@ test('every kind of bot says what it is doing', async () => {
     { id: 'off', kind: 'node' },
     { id: 'paused', kind: 'node', running: true, error: 'no such channel' },
     { id: 'hook', kind: 'webhook', webhookChannel: 'general' },
+    { id: 'over', kind: 'webhook', webhookChannel: 'general', error: 'no such channel' },
     { id: 'api', kind: 'api', connected: true, apiEvents: 'https://example.org', dmsAllowed: true },
     { id: 'broken', kind: 'api', connected: true, apiError: 'no answer' },
   ])
@@ -46,6 +47,7 @@ test('every kind of bot says what it is doing', async () => {
     off: 'On the server · off',
     paused: 'Paused: No such channel',
     hook: 'Webhook into #general',
+    over: 'Paused: No such channel',
     api: 'API bot · events go to https://example.org · takes direct messages',
     broken: 'API bot · delivery failed: No answer',
   }

@@ -98,7 +98,7 @@ const botActions = (state: BotsDialogState, bot: BotView): readonly Action[] => 
 
 const doingOf = (l: L, bot: BotView) => {
   const { kind, error, running, connected, webhookChannel, apiEvents, apiError, dmsAllowed } = bot
-  if (error !== '') return kind === 'node' ? l.botPausedReason(errorText(error)) : errorText(error)
+  if (error !== '') return kind === 'external' ? errorText(error) : l.botPausedReason(errorText(error))
   switch (kind) {
     case 'webhook':
       return l.webhookIntoChannel(webhookChannel)
