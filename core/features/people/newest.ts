@@ -1,7 +1,7 @@
 /**
  * Of two profiles of somebody the newer one counts, whichever node tells it. A device that was removed would go on as its
- * owner at every node that hasn't heard of that: whoever meets somebody in a conversation asks their home node who they are
- * now, and brings that along.
+ * owner at every node that hasn't heard of that: whoever knows a newer profile brings it there, and whoever talks with
+ * somebody asks their home node now and then who they are.
  */
 import { part } from '../../../src/platform/part'
 import { type KnownProfile, newerOf } from '../../model/profile'
@@ -10,10 +10,17 @@ import type { CommunityPlace, Session } from '../../page/session'
 import { bringProfile } from '../../protocol/node_operations'
 import { findAcquaintance, lookUp } from './finding'
 
-const retryMs = 5 * 60_000
+const minuteMs = 60_000
+/** What a home node said holds for so long. */
+const holdsMs = 5 * minuteMs
+const everyMs = 24 * 60 * minuteMs
+/** When somebody first sees a community, its node is the one to believe. */
+const mostAtOnce = 50
+
+const isConversation = ({ community }: CommunityPlace) => community.about?.kind !== 'community'
 
 class Newest {
-  /** What home nodes say: each is asked once for each person. */
+  /** What home nodes said a moment ago, by person. */
   readonly #atHome = new Map<string, Promise<KnownProfile | undefined>>()
   /** Whose profiles have just come. */
   #changed = new Set<string>()
@@ -24,26 +31,42 @@ class Newest {
       if (this.#changed.size === 0) queueMicrotask(() => this.#look())
       this.#changed.add(id)
     })
+    // a device may be removed long after its thief began to talk
+    session.after(minuteMs, () => this.#meetAll())
+    session.every(everyMs, () => this.#meetAll())
   }
 
   /** Ends when the node of a conversation knows its people as their home nodes do. */
   async meet(place: CommunityPlace, isMet = (_id: string) => true) {
-    if (place.community.about?.kind === 'community') return
+    if (!isConversation(place)) return
     const people = [...place.community.all(profile).keys()].filter((id) => id !== this.session.me && isMet(id))
     await Promise.all(people.map((id) => this.#bring(place, id)))
+  }
+
+  async #meetAll() {
+    for (const place of this.session.communities) await this.meet(place).catch(() => {})
   }
 
   #look() {
     const changed = this.#changed
     this.#changed = new Set()
-    for (const place of this.session.communities) this.meet(place, (id) => changed.has(id)).catch(() => {})
+    for (const place of this.session.communities) {
+      if (isConversation(place)) this.meet(place, (id) => changed.has(id)).catch(() => {})
+      else if (changed.size <= mostAtOnce) {
+        // the person's own page does it at once where they are known, and one of all members is enough
+        for (const id of changed)
+          this.session.after(Math.random() * minuteMs, () => this.#bring(place, id).catch(() => {}))
+      }
+    }
   }
 
-  async #bring({ node, community }: CommunityPlace, id: string) {
+  async #bring(place: CommunityPlace, id: string) {
+    const { node, community } = place
     const here = community.get(profile, id)
     if (!here) return
     const { homeServer } = here.profile
-    const atHome = homeServer === node.copy.address ? undefined : await this.#askHome(id, homeServer)
+    const isAsked = isConversation(place) && homeServer !== node.copy.address
+    const atHome = isAsked ? await this.#askHome(id, homeServer) : undefined
     const newest = newerOf(newerOf(here, findAcquaintance(this.session, id)?.known), atHome)
     if (newest === here) return
     await node.change(bringProfile, { person: newest })
@@ -56,17 +79,12 @@ class Newest {
   #askHome(id: string, homeServer: string) {
     const known = this.#atHome.get(id)
     if (known) return known
+    // one that is away is asked another time
     const asked = lookUp(id, homeServer).then(
       (found) => found.known,
-      () => {
-        this.session.after(retryMs, () => {
-          this.#atHome.delete(id)
-          this.#changed.add(id)
-          this.#look()
-        })
-        return undefined
-      },
+      () => undefined,
     )
+    this.session.after(holdsMs, () => this.#atHome.delete(id))
     this.#atHome.set(id, asked)
     return asked
   }
