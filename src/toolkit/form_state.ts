@@ -1,7 +1,7 @@
 /** What the state of a form stands on: its button shows that it is busy, and a failure shows where it was asked for. */
 import { observable } from 'mobx'
 import { errorText } from '../l10n/errors'
-import { ViewState } from './view_state'
+import { useViewState, ViewState } from './view_state'
 
 export abstract class FormState extends ViewState {
   @observable accessor busy = false
@@ -32,3 +32,20 @@ export abstract class FormState extends ViewState {
     }
   }
 }
+
+class Answer<T, R> extends FormState {
+  constructor(
+    private readonly save: (answer: T) => Promise<R>,
+    private readonly close: (saved: R) => void,
+  ) {
+    super()
+  }
+
+  give(answer: T) {
+    return this.run(async () => this.close(await this.save(answer)))
+  }
+}
+
+/** For a dialog that asks for something: it stays until that is saved, and says why it can't be. */
+export const useAnswer = <T, R>(save: (answer: T) => Promise<R>, close: (saved: R) => void) =>
+  useViewState(() => new Answer(save, close))

@@ -13,7 +13,7 @@ import { showBotEditor } from './bot_editor'
 import { askEventsAddress } from './events_address_dialog'
 import { showSecrets } from './secrets_dialog'
 import { showTemplatePicker } from './template_picker'
-import { askForWebhook } from './webhook_dialog'
+import { addWebhook } from './webhook_dialog'
 
 const longestName = 32
 
@@ -45,29 +45,27 @@ export class BotsDialogState extends FormState {
   }
 
   async addWebhook() {
-    const asked = await askForWebhook(this.community.channels)
-    if (!asked) return
-    await this.#change(async (communityId) => {
-      const { url } = await core.createWebhook({ communityId, ...asked })
-      this.#showOnce('webhook-url', tr.webhookAddressLabel, tr.webhookAddressNewInfo, url)
-    })
+    const { communityId, channels } = this.community
+    const added = await addWebhook(channels, (webhook) => core.createWebhook({ communityId, ...webhook }))
+    await this.bots.refresh()
+    if (added) this.#showOnce('webhook-url', tr.webhookAddressLabel, tr.webhookAddressNewInfo, added.url)
   }
 
   async addExternal() {
-    const name = await this.#askName(tr.botKindExternal, tr.externalBotAddInfo)
-    if (name === undefined) return
-    await this.#change(async (communityId) => {
-      const { credential } = await core.addExternalBot({ communityId, name })
-      this.#showOnce('bot-credential', tr.externalBotCredentialTitle, tr.externalBotCredentialInfo, credential)
-    })
+    const { communityId } = this.community
+    const added = await this.#addNamed(tr.botKindExternal, tr.externalBotAddInfo, (name) =>
+      core.addExternalBot({ communityId, name }),
+    )
+    if (added)
+      this.#showOnce('bot-credential', tr.externalBotCredentialTitle, tr.externalBotCredentialInfo, added.credential)
   }
 
   async addProgram() {
-    const name = await this.#askName(tr.botKindApi, tr.apiBotAddInfo)
-    if (name === undefined) return
-    await this.#change(async (communityId) => {
-      this.#showKeys(await core.createApiBot({ communityId, name }))
-    })
+    const { communityId } = this.community
+    const keys = await this.#addNamed(tr.botKindApi, tr.apiBotAddInfo, (name) =>
+      core.createApiBot({ communityId, name }),
+    )
+    if (keys) this.#showKeys(keys)
   }
 
   edit(bot: core.BotView) {
@@ -80,9 +78,9 @@ export class BotsDialogState extends FormState {
   }
 
   async setEventsAddress({ id, apiEvents }: core.BotView) {
-    const address = await askEventsAddress(apiEvents)
-    if (address === undefined) return
-    await this.#change((communityId) => core.setApiBotEventsUrl({ communityId, botId: id, address }))
+    const { communityId } = this.community
+    await askEventsAddress(apiEvents, (address) => core.setApiBotEventsUrl({ communityId, botId: id, address }))
+    await this.bots.refresh()
   }
 
   async renewToken({ id, name }: core.BotView) {
@@ -129,8 +127,11 @@ export class BotsDialogState extends FormState {
     return showBotEditor({ community: this.community, bot, rules })
   }
 
-  #askName(title: string, explanation: string) {
-    return askName({ title, explanation, label: tr.fieldName, longest: longestName, yes: tr.actionAdd })
+  async #addNamed<R>(title: string, explanation: string, save: (name: string) => Promise<R>) {
+    const about = { title, explanation, label: tr.fieldName, longest: longestName, yes: tr.actionAdd }
+    const added = await askName({ ...about, save })
+    await this.bots.refresh()
+    return added
   }
 
   #showOnce(key: string, title: string, explanation: string, value: string) {

@@ -1,7 +1,9 @@
 /** Asks for the address that gets an API bot's events. */
 import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
+import { useAnswer } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -16,18 +18,26 @@ export const isEventsAddress = (address: string) => {
 
 interface EventsAddressDialogProps {
   readonly address: string
-  readonly close: (address: string) => void
+  readonly save: (address: string) => Promise<void>
+  readonly close: () => void
 }
 
-const EventsAddressDialog = ({ address, close }: EventsAddressDialogProps) => {
+const EventsAddressDialog = observer(({ address, save, close }: EventsAddressDialogProps) => {
   const l = useL()
+  const answer = useAnswer(save, close)
   const [typed, setTyped] = useState(address)
   const isValid = isEventsAddress(typed.trim())
   return (
     <AppDialog
       title={l.apiBotEventAddress}
       width={480}
-      action={{ key: 'api-event-url-save', label: l.actionSave, run: () => close(typed.trim()), disabled: !isValid }}
+      action={{
+        key: 'api-event-url-save',
+        label: l.actionSave,
+        run: () => answer.give(typed.trim()),
+        disabled: !isValid,
+      }}
+      {...answer.progress}
     >
       <p className={dialog.text}>{l.apiBotEventAddressInfo}</p>
       <TextField
@@ -44,8 +54,8 @@ const EventsAddressDialog = ({ address, close }: EventsAddressDialogProps) => {
       />
     </AppDialog>
   )
-}
+})
 
-/** Answers the new address, which may be empty, or nothing. */
-export const askEventsAddress = (address: string) =>
-  showDialog<string>((close) => <EventsAddressDialog address={address} close={close} />)
+/** The new address may be empty. */
+export const askEventsAddress = (address: string, save: (address: string) => Promise<void>) =>
+  showDialog<void>((close) => <EventsAddressDialog address={address} save={save} close={() => close()} />)

@@ -1,9 +1,11 @@
 /** Asks where a new webhook posts, and under which name. */
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
-import type { ChannelView } from '../../core_bridge/core'
+import type { ChannelView, WebhookView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { useAnswer } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -15,11 +17,13 @@ interface NewWebhook {
 
 interface WebhookDialogProps {
   readonly channels: readonly ChannelView[]
-  readonly close: (webhook: NewWebhook) => void
+  readonly add: (webhook: NewWebhook) => Promise<WebhookView>
+  readonly close: (added: WebhookView) => void
 }
 
-const WebhookDialog = ({ channels, close }: WebhookDialogProps) => {
+const WebhookDialog = observer(({ channels, add, close }: WebhookDialogProps) => {
   const l = useL()
+  const answer = useAnswer(add, close)
   const [channelId, setChannelId] = useState('')
   const [typed, setTyped] = useState('')
   const name = typed.trim()
@@ -30,9 +34,10 @@ const WebhookDialog = ({ channels, close }: WebhookDialogProps) => {
       action={{
         key: 'webhook-add',
         label: l.actionAdd,
-        run: () => close({ channelId, name }),
+        run: () => answer.give({ channelId, name }),
         disabled: channelId === '' || name === '',
       }}
+      {...answer.progress}
     >
       <p className={dialog.text}>{l.webhookDialogInfo}</p>
       {channels.length === 0 ? (
@@ -61,12 +66,13 @@ const WebhookDialog = ({ channels, close }: WebhookDialogProps) => {
       />
     </AppDialog>
   )
-}
+})
 
 /** Only open text channels can be written to from outside, and by the leave of somebody who writes there. */
-export const askForWebhook = (channels: readonly ChannelView[]) =>
-  showDialog<NewWebhook>((close) => (
+export const addWebhook = (channels: readonly ChannelView[], add: WebhookDialogProps['add']) =>
+  showDialog<WebhookView>((close) => (
     <WebhookDialog
+      add={add}
       channels={channels.filter(({ encrypted, isVoice, canSend }) => !encrypted && !isVoice && canSend)}
       close={close}
     />

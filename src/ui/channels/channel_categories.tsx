@@ -13,14 +13,17 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { confirm } from '../parts/confirmation'
 import { askName } from '../parts/name_dialog'
 
-const askCategoryName = (title: string, name?: string) =>
-  askName({ title, label: tr.categoryNameLabel, name, longest: core.maxCategoryName() })
-
-const createCategory = async (home: HomeScreenState, communityId: string) => {
-  const name = await askCategoryName(tr.categoryCreate)
-  if (name !== undefined)
-    await home.change(() => core.createCategory({ communityId, name }), tr.channelListChangeFailed)
+const askCategoryName = async (
+  home: HomeScreenState,
+  about: { readonly title: string; readonly name?: string },
+  save: (name: string) => Promise<unknown>,
+) => {
+  await askName({ ...about, label: tr.categoryNameLabel, longest: core.maxCategoryName(), save })
+  await home.data.reload()
 }
+
+const createCategory = (home: HomeScreenState, communityId: string) =>
+  askCategoryName(home, { title: tr.categoryCreate }, (name) => core.createCategory({ communityId, name }))
 
 export const newCategoryAction = (
   home: HomeScreenState,
@@ -34,12 +37,10 @@ export const newCategoryAction = (
     run: () => createCategory(home, communityId),
   }
 
-const renameCategory = async (home: HomeScreenState, communityId: string, category: core.CategoryView) => {
-  const { categoryId } = category
-  const name = await askCategoryName(tr.categoryRename, category.name)
-  if (name === undefined || name === category.name) return
-  await home.change(() => core.renameCategory({ communityId, categoryId, name }), tr.channelListChangeFailed)
-}
+const renameCategory = (home: HomeScreenState, communityId: string, { categoryId, name: present }: core.CategoryView) =>
+  askCategoryName(home, { title: tr.categoryRename, name: present }, async (name) => {
+    if (name !== present) await core.renameCategory({ communityId, categoryId, name })
+  })
 
 const deleteCategory = async (home: HomeScreenState, communityId: string, { categoryId, name }: core.CategoryView) => {
   const sure = await confirm({

@@ -11,7 +11,7 @@ import { CommunityEmojis } from './community_emojis'
 
 export type EmojiKind = 'emoji' | 'sticker' | 'sound'
 
-const askEmojiName = (kind: EmojiKind, title: string, name: string) =>
+const askEmojiName = (kind: EmojiKind, title: string, name: string, save: (name: string) => Promise<unknown>) =>
   askName({
     title,
     label: tr.emojiNewName,
@@ -20,6 +20,7 @@ const askEmojiName = (kind: EmojiKind, title: string, name: string) =>
     // stickers and sounds aren't written in messages
     hint: kind === 'emoji' ? tr.emojiNameHint : tr.emojiNameRule,
     rule: { text: tr.emojiNameRule, allows: (name) => core.emojiNameOk({ name }) },
+    save,
   })
 
 const pictures = '.png,.webp,.gif,.jpg,.jpeg'
@@ -51,15 +52,19 @@ export class EmojiManagerState extends FormState {
     const { communityId, kind } = this
     const [file] = await pickFiles({ accept: acceptedFiles[kind] })
     if (!file || this.ended) return
-    const name = await askEmojiName(kind, tr.emojiNameFor(file.name), core.emojiNameFromFile({ fileName: file.name }))
-    if (name === undefined) return
-    await this.#change(async () => core.addCommunityEmoji({ communityId, kind, name, bytes: await bytesOf(file) }))
+    const present = core.emojiNameFromFile({ fileName: file.name })
+    await askEmojiName(kind, tr.emojiNameFor(file.name), present, async (name) =>
+      core.addCommunityEmoji({ communityId, kind, name, bytes: await bytesOf(file) }),
+    )
+    await this.emojis.refresh()
   }
 
   async rename({ id, name }: core.EmojiItemView) {
-    const newName = await askEmojiName(this.kind, tr.renameEmojiItem(name), name)
-    if (newName === undefined || newName === name) return
-    await this.#change(() => core.renameCommunityEmoji({ communityId: this.communityId, itemId: id, name: newName }))
+    const { communityId, kind } = this
+    await askEmojiName(kind, tr.renameEmojiItem(name), name, async (newName) => {
+      if (newName !== name) await core.renameCommunityEmoji({ communityId, itemId: id, name: newName })
+    })
+    await this.emojis.refresh()
   }
 
   async remove({ id, name }: core.EmojiItemView) {

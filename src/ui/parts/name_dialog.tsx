@@ -1,12 +1,14 @@
-/** Asks for the name of something. */
+/** Asks for the name of something, and stays until it has it. */
 import TextField from '@mui/material/TextField'
+import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
+import { useAnswer } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from './app_dialog'
 import dialog from './app_dialog.module.css'
 
-interface NameQuestion {
+interface NameQuestion<R> {
   readonly title: string
   readonly label: string
   /** The present name. */
@@ -18,15 +20,17 @@ interface NameQuestion {
   readonly yes?: string
   /** What a name has to be; without it any will do. */
   readonly rule?: { readonly text: string; readonly allows: (name: string) => boolean }
+  readonly save: (name: string) => Promise<R>
 }
 
-interface NameDialogProps extends NameQuestion {
-  readonly close: (name: string) => void
+interface NameDialogProps<R> extends NameQuestion<R> {
+  readonly close: (saved: R) => void
 }
 
-const NameDialog = (props: NameDialogProps) => {
-  const { title, label, name: present = '', longest, hint, rule, explanation, close } = props
+const NameDialog = observer(<R,>(props: NameDialogProps<R>) => {
+  const { title, label, name: present = '', longest, hint, rule, explanation, save, close } = props
   const l = useL()
+  const answer = useAnswer(save, close)
   const { yes = l.actionSave } = props
   const [typed, setTyped] = useState(present)
   const name = typed.trim()
@@ -35,7 +39,8 @@ const NameDialog = (props: NameDialogProps) => {
     <AppDialog
       title={title}
       width={explanation === undefined ? 360 : 420}
-      action={{ key: 'name-save', label: yes, run: () => close(name), disabled: name === '' || breaksRule }}
+      action={{ key: 'name-save', label: yes, run: () => answer.give(name), disabled: name === '' || breaksRule }}
+      {...answer.progress}
     >
       {explanation !== undefined && <p className={dialog.text}>{explanation}</p>}
       <TextField
@@ -52,8 +57,8 @@ const NameDialog = (props: NameDialogProps) => {
       />
     </AppDialog>
   )
-}
+})
 
-/** Nothing when the person gave none. */
-export const askName = (question: NameQuestion) =>
-  showDialog<string>((close) => <NameDialog {...question} close={close} />, { floating: true })
+/** Answers what saving the name did; nothing when the person gave none. */
+export const askName = <R,>(question: NameQuestion<R>) =>
+  showDialog<R>((close) => <NameDialog {...question} close={close} />, { floating: true })

@@ -9,7 +9,6 @@ import type { L } from '../../l10n/gen/l'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { type Action, actionsOf } from '../../toolkit/actions'
-import { showNotice } from '../../toolkit/launchers'
 import { showMenu } from '../../toolkit/menu'
 import dialog from '../parts/app_dialog.module.css'
 import { IconAction } from '../parts/icon_action'
@@ -25,24 +24,22 @@ const longestName = 40
 export const sharedBy = (l: L, { description, screenNumber }: core.SetupView) =>
   description || (screenNumber > 0 ? l.studioScreenNumbered(screenNumber) : '')
 
-const nameSetup = (title: string, name: string) =>
-  askName({ title, label: tr.setupNameLabel, name, longest: longestName })
+const nameSetup = async (state: StudioState, title: string, name: string, save: (name: string) => Promise<unknown>) => {
+  await askName({ title, label: tr.setupNameLabel, name, longest: longestName, save })
+  await state.refresh()
+}
 
 const saveSetup = async (state: StudioState, setups: readonly core.SetupView[]) => {
   let number = setups.length + 1
   // an earlier one may have been deleted
   while (setups.some(({ name }) => name === tr.setupNumbered(number))) number++
-  const name = await nameSetup(tr.setupSaveNew, tr.setupNumbered(number))
-  if (name) await state.run(() => core.studioSaveSetup({ name }))
+  await nameSetup(state, tr.setupSaveNew, tr.setupNumbered(number), (name) => core.studioSaveSetup({ name }))
 }
 
-const renameSetup = async (state: StudioState, { setupId, name: present }: core.SetupView) => {
-  const name = await nameSetup(tr.setupRename, present)
-  if (!name) return
-  await state.run(async () => {
-    if (!(await core.studioRenameSetup({ setupId, name }))) showNotice(tr.setupNameTaken)
+const renameSetup = (state: StudioState, { setupId, name: present }: core.SetupView) =>
+  nameSetup(state, tr.setupRename, present, async (name) => {
+    if (!(await core.studioRenameSetup({ setupId, name }))) throw new Error(tr.setupNameTaken)
   })
-}
 
 const setupActions = (state: StudioState, setup: core.SetupView, index: number, count: number): readonly Action[] => {
   const { setupId } = setup
