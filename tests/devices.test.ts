@@ -34,6 +34,7 @@ test('a second device has the first one’s conversations; once removed, only th
   await ada.key('pin-go').click()
   const code = (await ada.key('link-code').textContent()) ?? ''
   await laptop.key('onboarding-switch').click()
+  await laptop.key('with-code').click()
   await laptop.field('link-code').fill(code)
   await laptop.key('onboarding-go').click()
   await ada.key('link-approve').click()

@@ -66,7 +66,7 @@ export class Link {
         reject(new ConnectionLost(message))
       }
       const timer = setTimeout(() => fail(`${address} did not answer in time`), timeoutMs)
-      socket.onerror = socket.onclose = () => fail(`connection to ${address} closed`)
+      socket.onerror = socket.onclose = () => fail("couldn't reach that node")
       socket.onopen = () => {
         clearTimeout(timer)
         resolve(new Link(socket))

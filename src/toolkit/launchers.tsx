@@ -2,6 +2,7 @@
  * Opens what lies above the screen: dialogs, sheets from the bottom edge, short notices and banners. A dialog or sheet
  * answers a promise with the value it was closed with, or with nothing.
  */
+import Button from '@mui/material/Button'
 import Dialog from '@mui/material/Dialog'
 import Drawer from '@mui/material/Drawer'
 import Snackbar from '@mui/material/Snackbar'
@@ -9,6 +10,7 @@ import { observable, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import { flushSync } from 'react-dom'
+import type { Action } from './actions'
 import style from './launchers.module.css'
 import { layout } from './layout'
 import { motionOf } from './motion'
@@ -64,10 +66,16 @@ interface Notice<T> {
   readonly seconds: number
 }
 
+interface Told {
+  readonly text: string
+  /** What the person can do about it. */
+  readonly action?: Action
+}
+
 /** What lies above one window. */
 export class Layers {
   @observableShallow accessor layers: Layer[] = []
-  @observableRef accessor notice: Notice<string> | undefined = undefined
+  @observableRef accessor notice: Notice<Told> | undefined = undefined
   @observableRef accessor banner: Notice<ReactElement> | undefined = undefined
 }
 
@@ -215,8 +223,8 @@ export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
   )
 
 /** A short notice, there for as long as it takes to read it; a new one takes the place of the one that is shown. */
-export const showNotice = (text: string) => {
-  shown.notice = { id: ++lastId, content: text, seconds: Math.max(4, text.length / 15) }
+export const showNotice = (text: string, action?: Action) => {
+  shown.notice = { id: ++lastId, content: { text, action }, seconds: Math.max(action ? 8 : 4, text.length / 15) }
 }
 
 /** The same at the top, with a view of its own. Answers what takes it away, and no other that came after it. */
@@ -261,6 +269,11 @@ export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above
   const closeNotice = () => {
     above.notice = undefined
   }
+  const { text, action } = notice?.content ?? {}
+  const act = () => {
+    closeNotice()
+    action?.run()
+  }
   return (
     <>
       {layers.map((layer) => (
@@ -269,7 +282,14 @@ export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above
       <Snackbar
         key={notice?.id}
         open={notice !== undefined}
-        message={notice?.content}
+        message={text}
+        action={
+          action && (
+            <Button size="small" data-key={action.key} onClick={act}>
+              {action.label}
+            </Button>
+          )
+        }
         className={style.notice}
         slotProps={{ content: { className: style.noticeText } }}
         {...barOf(notice?.seconds ?? 0, closeNotice)}

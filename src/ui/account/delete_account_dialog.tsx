@@ -90,8 +90,8 @@ const DeleteAccountDialog = observer(({ close }: { readonly close: (deleted: boo
               <TextField
                 data-key="delete-account-word"
                 label={l.accountDeleteTypeConfirm}
-                disabled={state.busy}
                 {...bindText(state, 'typed')}
+                autoFocus
                 slotProps={{ htmlInput: { autoComplete: 'off', spellCheck: false } }}
               />
             </>

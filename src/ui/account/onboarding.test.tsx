@@ -85,6 +85,7 @@ test('whoever has an invite link gives it for the node of those who invite', asy
 test('a code from another device goes to the home server of the account', async () => {
   const { link } = onboard()
   await page.getByTestId('onboarding-switch').click()
+  await page.getByTestId('with-code').click()
   await page.getByTestId('link-code').getByRole('textbox').fill(' r3vd-8nwc-j6lz ')
   await userEvent.keyboard('{Enter}')
   expect(link).toHaveBeenCalledWith(home, 'r3vd-8nwc-j6lz')

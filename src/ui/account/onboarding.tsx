@@ -10,6 +10,7 @@ import { observer } from 'mobx-react-lite'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
+import { layout } from '../../toolkit/layout'
 import { useViewState } from '../../toolkit/view_state'
 import { BusyButton } from '../parts/busy_button'
 import { serverName } from '../parts/server_name'
@@ -44,6 +45,7 @@ const ExistingAccount = observer(({ state, busy }: ExistingAccountProps) => {
       <ToggleButtonGroup
         exclusive
         fullWidth
+        orientation={layout.isCompact ? 'vertical' : 'horizontal'}
         aria-label={l.onboardUseAccountTitle}
         value={linkMode}
         onChange={(_event, chosen: boolean | null) => {

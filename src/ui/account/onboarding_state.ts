@@ -29,7 +29,7 @@ export class OnboardingState extends ViewState {
   @observable accessor code = ''
   @observable accessor haveAccount = false
   /** With an account: a code from another device, or the recovery words. */
-  @observable accessor linkMode = true
+  @observable accessor linkMode = false
   /** Known nodes that answered, fastest first. */
   @observable accessor nodes: readonly core.NodeLatencyView[] = []
   /** The address that was put into the field for the person. */

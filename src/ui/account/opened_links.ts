@@ -1,6 +1,8 @@
-/** Links that the person opens with Velwyn from outside. A website's request to sign them in is shown; no other leads anywhere. */
+/** Links that the person opens with Velwyn: a website's request to sign them in, and an invitation. No other leads anywhere. */
 import { appLinks } from '../../platform/app_links'
+import { joinByLink } from '../communities/ways_in'
 import { HomePart } from '../home/home_part'
+import { isInviteLink } from '../messages/open_link'
 import { parseWebLoginLink } from './web_login_link'
 
 export class OpenedLinks extends HomePart {
@@ -15,6 +17,7 @@ export class OpenedLinks extends HomePart {
   }
 
   async #open(text: string) {
+    if (isInviteLink(text)) return joinByLink(this.home, text)
     const link = parseWebLoginLink(text)
     if (!link) return
     const { showWebLoginConfirm } = await import('./web_login_confirm')

@@ -8,7 +8,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { webLoginBase, webLoginSite } from '../../platform/web_login_site'
 import { bindText } from '../../toolkit/bind'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useKeepTyped } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -19,8 +19,13 @@ import { siteLabel, WebLoginState } from './web_login_state'
 class WebLoginDialogState extends WebLoginState {
   @observable accessor code = ''
 
-  constructor(private readonly close: () => void) {
+  constructor(
+    private readonly close: () => void,
+    keepTyped: () => void,
+  ) {
     super()
+    // a code that has done its work isn't worth keeping
+    this.react(() => this.done, keepTyped)
   }
 
   async scan() {
@@ -38,7 +43,8 @@ interface WebLoginDialogProps {
 }
 
 const WebLoginDialog = observer(({ site, close }: WebLoginDialogProps) => {
-  const state = useViewState(() => new WebLoginDialogState(close))
+  const keepTyped = useKeepTyped()
+  const state = useViewState(() => new WebLoginDialogState(close, keepTyped))
   const l = useL()
   const frame = { title: l.webLoginTitle, width: 440 }
   if (state.done) {

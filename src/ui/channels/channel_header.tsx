@@ -1,6 +1,7 @@
 /** The bar over a chat: what the place is called, who can read it, and what can be done with it as a whole. */
 import ServerIcon from '@mui/icons-material/DnsOutlined'
 import LockIcon from '@mui/icons-material/LockOutlined'
+import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import SlowIcon from '@mui/icons-material/ScheduleRounded'
 import SearchIcon from '@mui/icons-material/SearchRounded'
@@ -9,6 +10,7 @@ import { observer } from 'mobx-react-lite'
 import type { ChannelView } from '../../core_bridge/core'
 import { durationText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
+import { showMenu } from '../../toolkit/menu'
 import { CallButton } from '../calls/call_button'
 import { PinsButton } from '../chat/pins'
 import { openSearch } from '../chat/search_messages'
@@ -19,6 +21,7 @@ import { StatusLine } from '../parts/status_line'
 import { VoiceButton } from '../voice/join_voice'
 import { type ChannelContext, placeName } from './channel_context'
 import style from './channel_header.module.css'
+import { channelHeaderActions } from './channel_header_actions'
 import { showChannelInfo } from './channel_header_info'
 import { encryptionText, slowModeText } from './channel_header_marks'
 import { muteKeyOf } from './channel_mute'
@@ -92,13 +95,26 @@ export const ChannelHeader = observer((context: ChannelContext) => {
       <div className={style.notice}>{notice !== undefined && <StatusLine text={notice} />}</div>
       <VoiceButton {...context} />
       <CallButton {...context} />
-      <IconAction data-key="search" label={l.channelSearchMessages} onClick={() => openSearch(home, community)}>
+      <IconAction
+        data-key="search"
+        className={style.search}
+        label={l.channelSearchMessages}
+        onClick={() => openSearch(home, community)}
+      >
         <SearchIcon />
       </IconAction>
       <FollowButton {...context} />
       <span className={style.spare}>
         <PinsButton {...context} />
         <MuteButton muteKey={muteKeyOf(context)} placeName={placeName(context)} />
+        <IconAction
+          data-key="channel-more"
+          label={l.messageMore}
+          aria-haspopup="menu"
+          onClick={({ currentTarget }) => showMenu(currentTarget, channelHeaderActions(context), placeName(context))}
+        >
+          <MoreIcon />
+        </IconAction>
       </span>
       <MembersButton home={home} />
     </header>

@@ -175,6 +175,8 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
       {canManage && (
         <IconAction
           data-key={`category-menu-${categoryId}`}
+          // for the pointer: the heading's own menu is the same
+          aria-hidden="true"
           label={l.categoryOptions}
           tabIndex={-1}
           onClick={({ currentTarget }) => showCategoryMenu(home, category, currentTarget)}

@@ -140,7 +140,9 @@ export const ChatMessages = observer((context: ChannelContext) => {
         {arrived && (
           <p key={arrived.id}>
             <b>{arrived.authorName}</b>{' '}
-            {plainTextOf(arrived.text, arrived.mentions) || kindText(l, contentKind(arrived))}
+            {arrived.missedCall
+              ? l.callMissed
+              : plainTextOf(arrived.text, arrived.mentions) || kindText(l, contentKind(arrived))}
           </p>
         )}
       </div>

@@ -9,35 +9,46 @@ import { ScreenTitle } from '../parts/screen_title'
 import style from './chat_start.module.css'
 import { PlaceGone } from './place_gone'
 
-const Welcome = observer(({ home }: { readonly home: HomeScreenState }) => {
+interface StartProps {
+  readonly home: HomeScreenState
+}
+
+const Welcome = ({ home }: StartProps) => {
   const l = useL()
-  const { length } = home.sync.invites
   return (
     <>
       <ScreenTitle className={style.title}>{l.welcomeTitle}</ScreenTitle>
       <p className={style.text}>{l.welcomeExplain}</p>
-      <div className={style.actions}>
-        <Button data-key="welcome-new" variant="contained" onClick={() => newCommunity(home)}>
-          {l.communityCreate}
-        </Button>
-        <Button data-key="welcome-join" variant="outlined" onClick={() => joinByLink(home)}>
-          {l.communityAddByLink}
-        </Button>
-        <Button data-key="welcome-discover" variant="outlined" onClick={() => discover(home)}>
-          {l.discoverCommunities}
-        </Button>
-        <Button data-key="welcome-invites" variant="outlined" onClick={() => openInvites(home)}>
-          {length === 0 ? l.invitesCheck : l.invitesCount(length)}
-        </Button>
-      </div>
+      <WaysIn home={home} />
     </>
+  )
+}
+
+const WaysIn = observer(({ home }: StartProps) => {
+  const l = useL()
+  const { length } = home.sync.invites
+  return (
+    <div className={style.actions}>
+      <Button data-key="welcome-new" variant="contained" onClick={() => newCommunity(home)}>
+        {l.communityCreate}
+      </Button>
+      <Button data-key="welcome-join" variant="outlined" onClick={() => joinByLink(home)}>
+        {l.communityAddByLink}
+      </Button>
+      <Button data-key="welcome-discover" variant="outlined" onClick={() => discover(home)}>
+        {l.discoverCommunities}
+      </Button>
+      <Button data-key="welcome-invites" variant="outlined" onClick={() => openInvites(home)}>
+        {length === 0 ? l.invitesCheck : l.invitesCount(length)}
+      </Button>
+    </div>
   )
 })
 
-export const ChatStart = observer(({ home }: { readonly home: HomeScreenState }) => {
+export const ChatStart = observer(({ home }: StartProps) => {
   const l = useL()
   const { gone } = home.place
-  if (gone) return <PlaceGone home={home} gone={gone} />
+  if (gone) return <PlaceGone home={home} gone={gone} next={gone.kind === 'community' && <WaysIn home={home} />} />
   if (home.place.currentCommunity) return <p className={style.start}>{l.communityNoReadableChannel}</p>
   return (
     <div className={style.start}>

@@ -1,6 +1,6 @@
 /** In place of a chat that can no longer be read. What was typed there goes nowhere else, and stays to be copied. */
 import TextField from '@mui/material/TextField'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -11,7 +11,14 @@ type Gone = NonNullable<HomeScreenState['place']['gone']>
 const explain = (l: L, kind: Gone['kind']) =>
   ({ community: l.placeGoneCommunity, conversation: l.placeGoneConversation, channel: l.placeGoneChannel })[kind]
 
-export const PlaceGone = ({ home, gone }: { readonly home: HomeScreenState; readonly gone: Gone }) => {
+interface PlaceGoneProps {
+  readonly home: HomeScreenState
+  readonly gone: Gone
+  /** What the person can do now. */
+  readonly next: ReactNode
+}
+
+export const PlaceGone = ({ home, gone, next }: PlaceGoneProps) => {
   const l = useL()
   const [typed] = useState(() => home.composer.typedIn(gone))
   return (
@@ -35,6 +42,7 @@ export const PlaceGone = ({ home, gone }: { readonly home: HomeScreenState; read
           ))}
         </div>
       )}
+      {next}
     </div>
   )
 }

@@ -115,7 +115,11 @@ const CommunityTile = observer(({ home, community }: TileProps) => {
           onClick={() => place.openCommunity(communityId)}
           onContextMenu={atPointer((at) => showCommunityMenu(home, community, at))}
         >
-          {icon ? <SizedPicture bytes={icon} width={48} height={48} className={style.picture} /> : initials}
+          {icon ? (
+            <SizedPicture bytes={icon} width={48} height={48} className={style.picture} />
+          ) : (
+            <span aria-hidden="true">{initials}</span>
+          )}
         </button>
       )}
     </RailItem>

@@ -15,10 +15,14 @@ type Close = (communityId: string) => void
 const exampleLink = 'https://home.velwyn.example/join#…'
 
 class JoinLinkDialogState extends FormState {
-  @observable accessor link = ''
+  @observable accessor link: string
 
-  constructor(private readonly close: Close) {
+  constructor(
+    link: string,
+    private readonly close: Close,
+  ) {
     super()
+    this.link = link
   }
 
   join() {
@@ -26,8 +30,14 @@ class JoinLinkDialogState extends FormState {
   }
 }
 
-const JoinLinkDialog = observer(({ close }: { readonly close: Close }) => {
-  const state = useViewState(() => new JoinLinkDialogState(close))
+interface JoinLinkDialogProps {
+  /** What stands in the field at first. */
+  readonly link: string
+  readonly close: Close
+}
+
+const JoinLinkDialog = observer(({ link, close }: JoinLinkDialogProps) => {
+  const state = useViewState(() => new JoinLinkDialogState(link, close))
   const l = useL()
   const { busy } = state
   return (
@@ -55,5 +65,5 @@ const JoinLinkDialog = observer(({ close }: { readonly close: Close }) => {
 })
 
 /** Answers the id of the community that the person has joined. */
-export const showJoinLinkDialog = () =>
-  showDialog<string>((close) => <JoinLinkDialog close={close} />, { floating: true })
+export const showJoinLinkDialog = (link = '') =>
+  showDialog<string>((close) => <JoinLinkDialog link={link} close={close} />, { floating: true })

@@ -28,9 +28,9 @@ const enter = async (home: HomeScreenState, communityId: string | undefined) => 
   showNotice(tr.communityJoined)
 }
 
-export const joinByLink = async (home: HomeScreenState) => {
+export const joinByLink = async (home: HomeScreenState, link?: string) => {
   const { showJoinLinkDialog } = await import('./join_link_dialog')
-  await enter(home, await showJoinLinkDialog())
+  await enter(home, await showJoinLinkDialog(link))
 }
 
 export const discover = async (home: HomeScreenState) => {

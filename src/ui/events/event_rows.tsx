@@ -22,11 +22,10 @@ export const EventRows = observer(({ home, community }: EventRowsProps) => {
       key={id}
       type="button"
       data-key={`event-row-${id}`}
-      aria-label={l.eventNamed(title)}
       className={`${list.row} ${style.row}`}
       onClick={() => openEvents(home, community)}
     >
-      <EventIcon className={live ? style.liveIcon : style.icon} />
+      <EventIcon className={live ? style.liveIcon : style.icon} titleAccess={l.eventsMenu} />
       <span className={style.title}>{live ? title : l.eventLine({ event: title, time: formatTime(start, l) })}</span>
       {live && <LiveBadge />}
     </button>

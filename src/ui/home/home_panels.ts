@@ -13,6 +13,15 @@ export class HomePanels extends HomePart {
 
   override start() {
     this.#load()
+    // a drawer for which there was room meanwhile doesn't open again by itself
+    this.react(
+      () => this.membersShown,
+      () => this.closeDrawers(),
+    )
+    this.react(
+      () => layout.isNarrow,
+      () => this.closeDrawers(),
+    )
   }
 
   /** The view that fills the centre, unless a thread takes its place. */

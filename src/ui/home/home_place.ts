@@ -47,6 +47,8 @@ export class HomePlace extends HomePart {
   @observableRef accessor wantedReply: WantedReply | undefined = undefined
   /** Nothing else takes its place until the person goes somewhere: they may be in mid-sentence. */
   @observableRef accessor gone: GonePlace | undefined = undefined
+  /** The channel that was open last in each community. */
+  readonly #lastIn = new Map<string, string>()
   /** The open community as it last was. */
   #known: CommunityView | undefined
   /** Where the person was when it vanished. */
@@ -125,7 +127,7 @@ export class HomePlace extends HomePart {
     const went = await this.go(() => {
       this.gone = undefined
       this.inDirect = inDirect
-      this.#go(community, channel ?? entranceOf(known, this.channel))
+      this.#go(community, channel ?? this.#entranceOf(known))
       if (channel !== undefined || inDirect) this.home.panels.closeDrawers()
     })
     if (!went) return false
@@ -137,6 +139,7 @@ export class HomePlace extends HomePart {
   /** Makes a change after which the person isn't in a community any more, and then comes to another one. */
   async leave(communityId: string, change: () => Promise<unknown>) {
     this.#leaving = communityId
+    this.home.panels.closeDrawers()
     try {
       await change()
     } finally {
@@ -168,7 +171,7 @@ export class HomePlace extends HomePart {
       listed[0]
     this.#known = community
     runInAction(() => {
-      this.#go(community?.communityId, entranceOf(community, this.channel))
+      this.#go(community?.communityId, this.#entranceOf(community))
       // a conversation is only found in the list of conversations
       if (community && community.kind !== 'community') this.inDirect = true
     })
@@ -217,15 +220,16 @@ export class HomePlace extends HomePart {
   #go(community: string | undefined, channelId: string | undefined) {
     if (community === this.community && channelId === this.channel?.channelId) return
     const hasChannel = community !== undefined && channelId !== undefined
+    if (hasChannel) this.#lastIn.set(community, channelId)
     this.here = { community, channel: hasChannel ? { communityId: community, channelId } : undefined }
     this.thread = undefined
   }
-}
 
-/** The channel that is open there, or where a community is entered: "general", else the first that the person sees. */
-const entranceOf = (community: CommunityView | undefined, open: ChannelIds | undefined) => {
-  const channels = community?.channels ?? []
-  if (channels.some(({ channelId }) => channelId === open?.channelId)) return open?.channelId
-  const seen = channels.filter(({ canView }) => canView)
-  return (seen.find(({ name }) => name === 'general') ?? seen[0])?.channelId
+  /** The channel where the person was last, at first "general", else the first that they see. */
+  #entranceOf(community: CommunityView | undefined) {
+    const seen = community?.channels.filter(({ canView }) => canView) ?? []
+    const last = this.#lastIn.get(community?.communityId ?? '')
+    const entrance = seen.find(({ channelId }) => channelId === last) ?? seen.find(({ name }) => name === 'general')
+    return (entrance ?? seen[0])?.channelId
+  }
 }

@@ -133,7 +133,7 @@ export class HomeSync extends HomePart {
     try {
       await synced
     } catch (error) {
-      if (String(error).includes('DEVICE_REMOVED')) {
+      if (isRefusal(error, 'DEVICE_REMOVED: this device was removed from the account')) {
         this.home.props.onRemoved()
         return true
       }

@@ -91,10 +91,12 @@ const EditDialog = observer(({ edited, close }: EditDialogProps) => {
         {...bindText(state, 'text')}
         error={tooLongBy > 0}
         helperText={tooLongBy > 0 ? l.messageTooLongBy(tooLongBy) : `${text.length}/${core.maxMessageLength()}`}
-        disabled={busy}
         autoFocus
         // people go on where the text ends
         onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
+        onKeyDown={({ key, ctrlKey, metaKey }) => {
+          if (key === 'Enter' && (ctrlKey || metaKey) && tooLongBy === 0) state.save()
+        }}
         multiline
         minRows={1}
         maxRows={8}

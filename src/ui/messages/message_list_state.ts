@@ -138,7 +138,8 @@ export class MessageListState extends ViewState {
     } else if (key === 'Tab') {
       const inside = message.querySelectorAll('a, button:not([tabindex="-1"], :disabled), [tabindex="0"]')
       if (target === (shiftKey ? message : (inside.item(inside.length - 1) ?? message))) {
-        this.#goingOut = true
+        // only the edge below leads into the list
+        this.#goingOut = !shiftKey
         ;(shiftKey ? this.edgeAbove : this.edgeBelow)?.focus()
       }
     } else if (isWriting(event)) this.events.onLeave()

@@ -1,7 +1,11 @@
-/** Opens web addresses from messages in the person's browser. They come from others, so only http and https open. */
+/**
+ * Opens web addresses from messages in the person's browser. They come from others, so only http and https open. An invitation
+ * stays here, where it is accepted.
+ */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import type { MouseEvent } from 'react'
 import { tr } from '../../l10n/locales'
+import { appLinks } from '../../platform/app_links'
 import { openAddress } from '../../platform/host'
 import { attempt } from '../../toolkit/attempt'
 import { showMenu } from '../../toolkit/menu'
@@ -9,8 +13,12 @@ import { atPointer, type Point } from '../../toolkit/point'
 
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address)
 
+/** What follows "#" is made by a node, and long enough that nobody else's page has the like. */
+export const isInviteLink = (address: string) => /^https?:\/\/[^?#]*\/join#[a-z2-7]{26}/i.test(address)
+
 const openExternalUrl = (address: string) =>
   attempt(async () => {
+    if (isInviteLink(address) && appLinks.onOpenLink) return appLinks.onOpenLink(address)
     if (!isWebAddress(address)) throw new Error(tr.errNotALink)
     if (!(await openAddress(address))) throw new Error(tr.errOpeningBrowserFailed)
   }, tr.webLinkOpenFailed)

@@ -3,16 +3,26 @@ import BlockIcon from '@mui/icons-material/BlockRounded'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
+import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
 
 type Blocked = Pick<core.MemberView, 'userId' | 'name'>
 
-export const block = (home: HomeScreenState, { userId, name }: Blocked, blocked: boolean) =>
-  home.change(
+export const block = async (home: HomeScreenState, person: Blocked, blocked: boolean) => {
+  const { userId, name } = person
+  const worked = await home.change(
     () => core.setBlocked({ userId, blocked }),
     (error) => tr.memberChangeFailed({ name, error }),
-    blocked ? tr.memberBlocked(name) : tr.memberUnblocked(name),
   )
+  if (!worked) return
+  if (!blocked) return showNotice(tr.memberUnblocked(name))
+  // it happens at once, so it is undone at once
+  showNotice(tr.memberBlocked(name), {
+    key: 'undo-block',
+    label: tr.memberUnblock,
+    run: () => block(home, person, false),
+  })
+}
 
 export const blockAction = (home: HomeScreenState, member: Blocked): Action => {
   const blocked = home.data.blocked.has(member.userId)

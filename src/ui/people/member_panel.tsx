@@ -2,7 +2,7 @@
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import { computed } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import type { KeyboardEvent } from 'react'
+import { type KeyboardEvent, useEffect, useReducer } from 'react'
 import { VList } from 'virtua'
 import { presenceOf } from '../../background/presence'
 import type { MemberView } from '../../core_bridge/core'
@@ -21,7 +21,6 @@ import { IconAction } from '../parts/icon_action'
 import { showMemberMenu } from './member_menu'
 import style from './member_panel.module.css'
 import { memberSections } from './member_sections'
-import { inTimeout } from './member_timeout'
 import { openProfile } from './open_profile'
 import { StatusAvatar } from './presence'
 
@@ -89,6 +88,20 @@ const backToRow = (event: KeyboardEvent) => {
   event.stopPropagation()
 }
 
+const longestTimer = 2 ** 31 - 1
+
+/** Whether a time is still to come; the view hears when it has. */
+const useIsBefore = (time: number) => {
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0)
+  const left = time - Date.now()
+  useEffect(() => {
+    if (left <= 0) return
+    const timer = setTimeout(drawAgain, Math.min(left, longestTimer))
+    return () => clearTimeout(timer)
+  })
+  return left > 0
+}
+
 interface MemberRowProps extends PanelProps {
   readonly member: MemberView
   readonly away: boolean
@@ -97,6 +110,7 @@ interface MemberRowProps extends PanelProps {
 const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const l = useL()
   const { userId, name, botKind, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
+  const isTimedOut = useIsBefore(timeoutUntil)
   // the core names this one rank in English
   const rank = rankLabel === 'Owner' ? l.profileOwner : rankLabel
   const words = (
@@ -114,7 +128,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
           <BotTag kind={botKind} />
         </span>
         {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}
-        {inTimeout(member) && <span className={style.timeout}>{l.timeoutUntil(formatTime(timeoutUntil))}</span>}
+        {isTimedOut && <span className={style.timeout}>{l.timeoutUntil(formatTime(timeoutUntil))}</span>}
       </span>
     </>
   )

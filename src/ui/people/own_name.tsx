@@ -4,6 +4,7 @@ import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
@@ -69,9 +70,21 @@ const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
   )
 })
 
-/** What the signed-in person is called, which the core tells only when the account is opened. */
+/** What the signed-in person is called, here or since they changed it on another device. */
 export class OwnName extends HomePart {
   @observable private accessor changed: string | undefined = undefined
+
+  override start() {
+    this.react(
+      () => this.home.data.members,
+      () => this.#refresh(),
+    )
+  }
+
+  async #refresh() {
+    const profile = await quietly(core.profile({ userId: this.home.me }))
+    if (profile?.name) this.changed = profile.name
+  }
 
   get shown() {
     return this.changed ?? this.home.props.account.name

@@ -8,7 +8,7 @@ import CloseIcon from '@mui/icons-material/CloseRounded'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { type KeyboardEvent, Suspense } from 'react'
+import { type KeyboardEvent, Suspense, useEffect, useRef } from 'react'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { showDialog, useDismiss } from '../../toolkit/launchers'
@@ -26,7 +26,8 @@ class SettingsDialogState extends ViewState {
 
   constructor(open: string | undefined) {
     super()
-    this.open = settingsPages.find(({ id }) => id === open)?.id
+    const [first] = settingsPages
+    this.open = (settingsPages.find(({ id }) => id === open) ?? (layout.isNarrow ? undefined : first))?.id
   }
 
   get page() {
@@ -120,47 +121,50 @@ const OpenPage = ({ page: { id, title, View }, onBack, ...props }: OpenPageProps
   </section>
 )
 
-/** The row that was pressed is gone. */
-const takeFocus = (screen: HTMLElement | null) => screen?.focus()
-
 interface SettingsDialogProps extends SettingsPageProps {
   /** The id of the page to open first. */
   readonly section?: string
 }
 
+/** The open page keeps its place in this tree, and what is under way there, when the window becomes narrow or wide. */
 const SettingsDialog = observer(({ section, ...props }: SettingsDialogProps) => {
   const state = useViewState(() => new SettingsDialogState(section))
   const l = useL()
+  const screen = useRef<HTMLDivElement>(null)
+  const { isNarrow } = layout
   const { page, open } = state
-  if (!layout.isNarrow) {
-    return (
-      <div className={style.screen}>
-        <div className={style.pages}>
-          <h1 className={style.title}>{l.settingsTitle}</h1>
-          <PageList state={state} />
-        </div>
-        {page && <OpenPage page={page} {...props} />}
-      </div>
-    )
-  }
-  if (open === undefined || !page) {
-    return (
-      <div className={`${style.screen} ${style.alone}`}>
-        <Header title={l.settingsTitle} />
-        <PageList state={state} />
-      </div>
-    )
-  }
+  const isList = isNarrow && open === undefined
+  useEffect(() => {
+    // the row that was pressed is gone
+    if (layout.isNarrow && open !== undefined) screen.current?.focus()
+  }, [open])
   const back = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape') return
+    if (event.key !== 'Escape' || !isNarrow || isList) return
     // it leads to the list; the next one closes the settings
     event.stopPropagation()
     state.back()
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a key that works wherever the focus is
-    <div ref={takeFocus} tabIndex={-1} className={style.screen} onKeyDown={back}>
-      <OpenPage page={page} onBack={() => state.back()} {...props} />
+    <div
+      ref={screen}
+      tabIndex={-1}
+      className={isList ? `${style.screen} ${style.alone}` : style.screen}
+      onKeyDown={back}
+    >
+      {!isNarrow && (
+        <div className={style.pages}>
+          <h1 className={style.title}>{l.settingsTitle}</h1>
+          <PageList state={state} />
+        </div>
+      )}
+      {isList && (
+        <>
+          <Header title={l.settingsTitle} />
+          <PageList state={state} />
+        </>
+      )}
+      {!isList && page && <OpenPage page={page} onBack={isNarrow ? () => state.back() : undefined} {...props} />}
     </div>
   )
 })

@@ -188,7 +188,7 @@ const Buttons = observer(({ home, status }: StatusProps) => {
       {hidden.length > 0 && (
         <IconAction
           data-key="call-more"
-          label={l.tableMore}
+          label={l.messageMore}
           aria-haspopup="menu"
           onClick={({ currentTarget }) => showMenu(currentTarget, hidden)}
         >
