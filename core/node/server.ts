@@ -22,8 +22,8 @@ const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.
 
 export class NodeServer {
   readonly #server = createServer({ requestTimeout: patienceMs, connectionsCheckingInterval: betweenLooksMs })
-  /** Sockets of those who haven't signed in, and of pages that have. */
-  readonly #strangers = new Shares({ whole: 1000 })
+  /** Sockets of those who haven't signed in, as after a restart thousands at once, and of pages that have. */
+  readonly #strangers = new Shares({ whole: 5000, each: 1000 })
   readonly #pages = new Shares({ whole: 10_000, each: 50 })
   readonly #lines = new WeakMap<Socket, Share>()
   #idleSince = Date.now()
@@ -70,8 +70,10 @@ export class NodeServer {
       const { url = '', headers } = request
       const media = [mediaPath, picturesPath].find((path) => url.startsWith(path))
       socket.on('error', () => socket.destroy())
-      if (!isPage(headers.origin)) socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
-      else if (media) node.relay.take(socket, request, url.slice(media.length))
+      if (!isPage(headers.origin)) {
+        socket.write('HTTP/1.1 403 Forbidden\r\n\r\n')
+        socket.destroySoon()
+      } else if (media) node.relay.take(socket, request, url.slice(media.length))
       else sockets.handleUpgrade(request, socket, head, (opened) => this.#greet(node, opened, request))
     })
   }
