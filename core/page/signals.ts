@@ -2,6 +2,7 @@
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes, decode, encode, list, text, u64 } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
+import { mayInChannel } from '../model/community'
 import { field, growing } from '../model/growing'
 import { placeOf } from '../model/kind'
 import { channel } from '../model/rows'
@@ -161,7 +162,9 @@ export class Signals extends Owner {
   async #open(node: NodeClient, kind: SignalKind<unknown>, { scope, from, device, content }: Signal) {
     const place = this.#sealedIn(node, kind, scope)
     if (!place) return { content }
-    if (!place.community.speaksFor(from, device)) return undefined
+    // a node may pass on what somebody says who has left, or may not say it
+    const { community, channelId } = place
+    if (!community.speaksFor(from, device) || !mayInChannel(community, channelId, from, kind.right)) return undefined
     const { page, at, ...sealed } = decode(SealedSignal, content)
     const opened = await node.copy.sealing.open({ ...place, id: page, edition: at }, from, device, sealed)
     const moment: Moment = { page, at }
