@@ -102,8 +102,8 @@ export class Session extends Owner {
         if (this.#keeps(node.copy.address, id)) node.bringMissed(id).catch(() => {})
     })
     // the account's devices and home node may be others by now
-    this.onChanged(profile, ({ id, value }) => {
-      if (value && id === this.me) account.takeProfile(value).catch(() => {})
+    this.onChanged(profile, (changed) => {
+      if (changed.id === this.me && changed.value) account.takeProfile(changed.value).catch(() => {})
     })
     this.signals.on(typing, ({ scope, from }) => {
       if (from === this.me) return
@@ -389,7 +389,15 @@ export class Session extends Owner {
   /** Acts on every row of a kind that is another now, of all nodes. */
   onChanged<T>(kind: Kind<T>, act: (changed: Changed<T>) => void) {
     const listener = (node: NodeClient, { scope, id, value }: ChangedRow) =>
-      act({ node, scope, id, value: value && decode(kind.codec, value) })
+      act({
+        node,
+        scope,
+        id,
+        // of thousands that come at once most aren't looked at
+        get value() {
+          return value && decode(kind.codec, value)
+        },
+      })
     this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
   }
 
