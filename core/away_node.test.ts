@@ -66,3 +66,35 @@ test('whoever joins and leaves while their home node is away has done so on all 
     await expect.poll(async () => (await device.communities()).map(({ name }) => name)).toEqual(['Kitchen'])
   }
 })
+
+test('two people come together though the home node of one is away when the other writes, and though both begin', async () => {
+  const pair = await Promise.all([Person.create('Anna', home), Person.create('Ben', far)])
+  const [first, later] = pair.sort((a, b) => (a.id < b.id ? -1 : 1)) as [Person, Person]
+  const theirs = first.name === 'Anna' ? home : far
+  const room = await Room.create(later)
+  await room.bring(later, first)
+  await later.ask(core.sync)
+  await theirs.kill()
+  const talkOf = async (person: Person, { id: userId }: Person) => {
+    const { conversationId } = await person.ask(core.messageMember, { communityId: room.communityId, userId })
+    const { channels = [] } = (await person.community(conversationId)) ?? {}
+    return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
+  }
+  await (await talkOf(later, first)).queue(later, 'Are you there?')
+  await theirs.start()
+  await first.ask(core.sync)
+  const talk = await talkOf(first, later)
+  await talk.queue(first, 'Now I am')
+  await expect
+    .poll(
+      async () => {
+        for (const person of [first, later]) await person.ask(core.checkInvites)
+        await Promise.all([first, later].map((person) => person.ask(core.flushOutbox)))
+        return (await Promise.all([first, later].map((person) => talk.texts(person).catch(() => [])))).map((texts) =>
+          texts.sort(),
+        )
+      },
+      { timeout: 20_000 },
+    )
+    .toEqual([1, 2].map(() => ['Are you there?', 'Now I am']))
+})

@@ -45,7 +45,16 @@ const play = async (seed: number, happened: string[]) => {
   const [anna] = people
   const room = await Room.create(anna)
   await room.bring(anna, ...people.slice(1))
-  const open = new Set(people)
+  const cleo = people[2]
+  const { communityId } = room
+  const channel = { communityId, name: 'news', encrypted: false, isPrivate: false, roleIds: [] }
+  const news = new Room(communityId, await anna.ask(core.createChannel, channel))
+  await anna.ask(core.setChannelKind, { ...news, kind: 'announcement' })
+  const echo = await Room.create(cleo, { name: 'Echo' })
+  await cleo.ask(core.sync)
+  const into = { targetCommunityId: echo.communityId, targetChannelId: echo.channelId }
+  await cleo.ask(core.followChannel, { ...news, ...into })
+  const open = new Set<Person>(people)
   const written: string[] = []
   /** What a backup brings back lacks a community that came since. */
   const backedUp = new Set<TestNode>()
@@ -129,6 +138,8 @@ const play = async (seed: number, happened: string[]) => {
       return { missing, others: others1 }
     }, settled)
     .toEqual({ missing: [], others: ['the same', 'the same'] })
+  await news.say(anna, 'announced')
+  await expect.poll(() => echo.texts(cleo), settled).toContain('announced')
   for (const person of people) person.close()
 }
 

@@ -152,6 +152,16 @@ export class Outbox {
     return sent.filter(({ status }) => status === 'fulfilled').length
   }
 
+  /** A conversation of two goes on at another node, where its channel is another one. */
+  async goOnIn(communityId: string, channelId: string) {
+    for (const entry of this.queued) {
+      // it may have been tried in between, when neither was there
+      if (entry.communityId === communityId)
+        await this.#keep({ ...entry, channelId, failed: false, asksAuthor: false, error: undefined })
+    }
+    await this.flush()
+  }
+
   async discard(localId: string) {
     const entry = this.#queued.get(localId)
     this.#queued.delete(localId)

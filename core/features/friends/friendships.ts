@@ -8,7 +8,7 @@ import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { withContent } from '../../model/profile'
 import type { Session } from '../../page/session'
-import { openDirect } from '../invitations/page'
+import { openDirect } from '../invitations/direct'
 import { acquaintance, nameOfPerson } from '../people/finding'
 import { type Friend, type FriendWord, friend, friendMet, friendTold, tellFriend } from './model'
 

@@ -1,20 +1,13 @@
 /** Coming into communities and conversations, on whichever node they are. */
 
 import * as core from '../../../src/core_bridge/core'
-import { CommunityKind } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { bool, text, u64, type Value } from '../../../src/core_bridge/wire'
-import { part } from '../../../src/platform/part'
-import { serverCanRead } from '../../model/community'
-import { field, growing } from '../../model/growing'
 import { isId, randomId } from '../../model/ids'
-import { channel, communityIdOf, invitation, invited, member, seedOfTwo } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
-import { Owed } from '../../page/owed'
 import { shownName } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { followLink } from '../../protocol/moving_operations'
@@ -23,15 +16,16 @@ import {
   invite,
   joinByCode,
   joinInvited,
-  leaveInvitation,
   startDirect,
   startGroup,
 } from '../../protocol/node_operations'
 import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
-import { acquaintance, atAddress, lookUp, type Person } from '../people/finding'
+import { acquaintance, atAddress, findAcquaintance, lookUp } from '../people/finding'
 import { newestOf } from '../people/newest'
-import { invitationsLastMs, isGone } from './model'
+import { comeOver, openDirect } from './direct'
+import { isGone } from './model'
+import { invitationsOf, owedInvitations, tell } from './telling'
 
 const longestGroupName = 100
 
@@ -40,91 +34,8 @@ const numberOf = (communityId: string) => fingerprint(new TextEncoder().encode(c
 
 const mostMoves = 10
 
-/** Of those who are there already an invitation names so many. */
-const mostNamed = 5
-
-/** An invitation for somebody whose home node is away. */
-const OwedInvitation = growing({
-  /** That node. */
-  address: field(1, text),
-  accountId: field(2, text),
-  communityId: field(3, text),
-  kind: field(4, CommunityKind),
-  /** The node to come to. */
-  node: field(5, text),
-  present: field(6, text),
-  at: field(7, u64),
-  serverReads: field(8, bool),
-})
-type OwedInvitation = Value<typeof OwedInvitation>
-
-const owedOf = part((session: Session) => {
-  const nameOf = ({ accountId, communityId }: OwedInvitation) => `${accountId} ${communityId}`
-  return new Owed(session, 'invitations-owed/', OwedInvitation, nameOf, async ({ address, at, ...invitation }) => {
-    if (Date.now() > at + invitationsLastMs) return
-    await session.visit(address, leaveInvitation, invitation).catch((error) => {
-      // one that is refused is over
-      if (!(error instanceof CoreError) || error instanceof ConnectionLost) throw error
-    })
-  })
-})
-
-/** The person learns of it at their home node, as soon as that is there. */
-const tell = async (
-  { id, known }: Person,
-  session: Session,
-  communityId: string,
-  kind: core.CommunityKind,
-  node: string,
-) => {
-  const community = session.nodeOf(communityId)?.copy.communities.get(communityId)
-  const others = [...(community?.all(member).keys() ?? [])].filter((userId) => userId !== session.me)
-  const present =
-    kind === 'direct'
-      ? ''
-      : others
-          .slice(0, mostNamed)
-          .map((userId) => session.nameOf(communityId, userId))
-          .join(', ')
-  const address = known.profile.homeServer
-  const serverReads =
-    community !== undefined && [...community.all(channel).keys()].some((id) => serverCanRead(community, id))
-  const invitation = { accountId: id, communityId, kind, node, present, serverReads }
-  try {
-    await session.visit(address, leaveInvitation, invitation)
-  } catch (error) {
-    if (!(error instanceof ConnectionLost)) throw error
-    await owedOf(session).owe({ address, ...invitation, at: Date.now() })
-  }
-}
-
-/** Somebody left the conversation of two, where the person still is. Bots come and go as they are asked. */
-const hasLeft = (session: Session, conversationId: string, { id, isBot }: Person) => {
-  const community = session.nodeOf(conversationId)?.copy.communities.get(conversationId)
-  const isThere = community?.get(member, session.me) !== undefined
-  return isThere && !isBot && !community.get(member, id) && !community.get(invited, id)
-}
-
-/**
- * Both find the same node for their conversation: the home of the one whose id comes first. Two who both open it need no
- * invitation.
- */
-export const openDirect = async (session: Session, person: Person, { invites = true } = {}) => {
-  const isMine = session.me < person.id && !person.isBot
-  const first = isMine ? session.account.view.serverAddress : person.known.profile.homeServer
-  const node = await session.deal(first)
-  const expected = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
-  await session.enter(node, expected)
-  // they are asked back when something is written to them
-  if (hasLeft(session, expected, person)) return { conversationId: expected }
-  const { conversationId, waits } = await node.change(startDirect, { person: person.known })
-  if (conversationId !== expected) throw new CoreError('unexpected answer')
-  if (waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
-  return { conversationId }
-}
-
 export const attendInvitations = (session: Session) => {
-  owedOf(session)
+  owedInvitations(session)
   session.outbox.askBack = async (conversationId, userId) => {
     const { node } = session.community(conversationId)
     const person = acquaintance(session, userId)
@@ -159,12 +70,6 @@ const followTo = async (session: Session, first: string, code: string) => {
   return node
 }
 
-/** Those that wait at the home node, and at former ones, where people who don't know better leave them. */
-const invitationsOf = (session: Session) =>
-  session.homes.flatMap((at) =>
-    [...at.copy.own.all(invitation)].map(([communityId, found]) => ({ at, communityId, found })),
-  )
-
 export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
@@ -175,7 +80,9 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
         // they came in by another way
-        at.change(dropInvitation, { communityId }).catch(() => {})
+        comeOver(session, communityId, found)
+          .then(() => at.change(dropInvitation, { communityId }))
+          .catch(() => {})
         return []
       }
       return {
@@ -225,7 +132,12 @@ export const serveInvitations = (table: OperationTable<Session>) => {
 
   table.serve(core.invitePerson, async ({ communityId, userId, serverAddress }, session) => {
     const { node, community } = session.community(communityId)
-    const person = await lookUp(userId, serverAddress)
+    const person = await lookUp(userId, serverAddress).catch((error) => {
+      // their home node is away: they are asked as they are known here
+      const known = findAcquaintance(session, userId)
+      if (!known || !(error instanceof ConnectionLost)) throw error
+      return known
+    })
     await node.change(invite, { communityId, person: person.known })
     await tell(person, session, communityId, community.about?.kind ?? 'community', node.copy.address)
   })

@@ -1,0 +1,67 @@
+/** The conversation of two people, which lies at the home node of one of them. */
+import * as core from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { channelsInOrder } from '../../model/community'
+import { communityIdOf, type Invitation, invited, member, seedOfTwo } from '../../model/rows'
+import { nodeAddress } from '../../page/connections'
+import type { Session } from '../../page/session'
+import { joinInvited, startDirect } from '../../protocol/node_operations'
+import type { Person } from '../people/finding'
+import { invitationsOf, tell } from './telling'
+
+/**
+ * Where the conversation is already, or where the other one waits. A new one begins at the home of the one whose id comes
+ * first, so that two who both open it need no invitation; while that node is away, at the other's.
+ */
+const nodeOfTwo = async (session: Session, { id, known, isBot }: Person, conversationId: string) => {
+  const there = session.nodeOf(conversationId)
+  if (there) return there
+  const waiting = invitationsOf(session).find(
+    ({ communityId, found }) => communityId === conversationId && found.inviterId === id,
+  )
+  if (waiting) return session.deal(waiting.found.node)
+  if (session.me < id && !isBot) return session.home
+  const { homeServer } = known.profile
+  try {
+    await session.account.connections.to(homeServer)
+  } catch (error) {
+    if (isBot || !(error instanceof ConnectionLost)) throw error
+    return session.home
+  }
+  return session.deal(homeServer)
+}
+
+export const openDirect = async (session: Session, person: Person, { invites = true } = {}) => {
+  const conversationId = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
+  const node = await nodeOfTwo(session, person, conversationId)
+  await session.enter(node, conversationId)
+  const community = node.copy.communities.get(conversationId)
+  const isThere = community?.get(member, session.me) !== undefined
+  // both are there, or the other one has left and is asked back when something is written to them; bots are asked at once
+  if (isThere && (community.get(member, person.id) || !(person.isBot || community.get(invited, person.id)))) {
+    return { conversationId }
+  }
+  const opened = await node.change(startDirect, { person: person.known })
+  if (opened.conversationId !== conversationId) throw new CoreError('unexpected answer')
+  if (opened.waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
+  return { conversationId }
+}
+
+/**
+ * Both may have opened their conversation while one's node was away. The one whose id comes first stays where they are; the
+ * other one, who is still alone in theirs, comes over with what they wrote.
+ */
+export const comeOver = async (session: Session, conversationId: string, { kind, node, inviterId }: Invitation) => {
+  const { node: own, community } = session.community(conversationId)
+  const isElsewhere = nodeAddress(node) !== own.copy.address
+  if (kind !== 'direct' || !isElsewhere || session.me < inviterId || community.all(member).size > 1) return
+  const there = await session.deal(node)
+  // in this order what they wrote doesn't end with the place where they were
+  await session.believe(there, conversationId)
+  await there.change(joinInvited, { communityId: conversationId })
+  const joined = session.community(conversationId).community
+  const [channelId] = channelsInOrder(joined).find(([, { isVoice }]) => !isVoice) ?? []
+  if (channelId) await session.outbox.goOnIn(conversationId, channelId)
+  await own.change(core.leaveCommunity, { communityId: conversationId })
+}

@@ -1,0 +1,78 @@
+/** Invitations: left at the home node of whoever is invited, and found at one's own. */
+import { CommunityKind } from '../../../src/core_bridge/core'
+import { ConnectionLost } from '../../../src/core_bridge/link'
+import { CoreError } from '../../../src/core_bridge/native_core'
+import { bool, text, u64, type Value } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
+import { serverCanRead } from '../../model/community'
+import { field, growing } from '../../model/growing'
+import { channel, invitation, member } from '../../model/rows'
+import { Owed } from '../../page/owed'
+import type { Session } from '../../page/session'
+import { leaveInvitation } from '../../protocol/node_operations'
+import type { Person } from '../people/finding'
+import { invitationsLastMs } from './model'
+
+/** Of those who are there already an invitation names so many. */
+const mostNamed = 5
+
+/** An invitation for somebody whose home node is away. */
+const OwedInvitation = growing({
+  /** That node. */
+  address: field(1, text),
+  accountId: field(2, text),
+  communityId: field(3, text),
+  kind: field(4, CommunityKind),
+  /** The node to come to. */
+  node: field(5, text),
+  present: field(6, text),
+  at: field(7, u64),
+  serverReads: field(8, bool),
+})
+type OwedInvitation = Value<typeof OwedInvitation>
+
+export const owedInvitations = part((session: Session) => {
+  const nameOf = ({ accountId, communityId }: OwedInvitation) => `${accountId} ${communityId}`
+  return new Owed(session, 'invitations-owed/', OwedInvitation, nameOf, async ({ address, at, ...invitation }) => {
+    if (Date.now() > at + invitationsLastMs) return
+    await session.visit(address, leaveInvitation, invitation).catch((error) => {
+      // one that is refused is over
+      if (!(error instanceof CoreError) || error instanceof ConnectionLost) throw error
+    })
+  })
+})
+
+/** The person learns of it at their home node, as soon as that is there. */
+export const tell = async (
+  { id, known }: Person,
+  session: Session,
+  communityId: string,
+  kind: CommunityKind,
+  node: string,
+) => {
+  const community = session.nodeOf(communityId)?.copy.communities.get(communityId)
+  const others = [...(community?.all(member).keys() ?? [])].filter((userId) => userId !== session.me)
+  const present =
+    kind === 'direct'
+      ? ''
+      : others
+          .slice(0, mostNamed)
+          .map((userId) => session.nameOf(communityId, userId))
+          .join(', ')
+  const address = known.profile.homeServer
+  const serverReads =
+    community !== undefined && [...community.all(channel).keys()].some((id) => serverCanRead(community, id))
+  const invitation = { accountId: id, communityId, kind, node, present, serverReads }
+  try {
+    await session.visit(address, leaveInvitation, invitation)
+  } catch (error) {
+    if (!(error instanceof ConnectionLost)) throw error
+    await owedInvitations(session).owe({ address, ...invitation, at: Date.now() })
+  }
+}
+
+/** Those that wait at the home node, and at former ones, where people who don't know better leave them. */
+export const invitationsOf = (session: Session) =>
+  session.homes.flatMap((at) =>
+    [...at.copy.own.all(invitation)].map(([communityId, found]) => ({ at, communityId, found })),
+  )
