@@ -16,6 +16,10 @@ export class RowIndex<T> {
     })
   }
 
+  get ids(): readonly string[] {
+    return [...this.#owners.keys()]
+  }
+
   idsOf(owner: string): readonly string[] {
     return [...(this.#ids.get(owner) ?? [])]
   }

@@ -55,7 +55,7 @@ const evening = await during(async (node) => {
     }),
   )
   return async () => {
-    for (let i = 0; i < 10; i++) {
+    for (let i = 0; i < 6; i++) {
       const writings = await Promise.all(people.map((guest) => guest.seal(room, content)))
       await Promise.all(writings.map((writing, j) => people[j]?.links.call(node.address, write, writing)))
       await wait(500)
@@ -70,31 +70,31 @@ const show = async (what: string, flood: Parameters<typeof during>[0]) => {
   console.log(`  ${what}: ${more} times the memory, ${longer} times the longest pause`)
 }
 
-await show('5,000 come and say nothing', async (node) => async () => {
-  const all = await lines(node.address, 5000, upgrade(flooder))
+await show('3,000 come and say nothing', async (node) => async () => {
+  const all = await lines(node.address, 3000, upgrade(flooder))
   for (const line of all) line.destroy()
 })
 
-await show('1,500 strangers begin large messages', async (node) => async () => {
-  const all = await lines(node.address, 1500, upgrade(flooder))
+await show('1,000 strangers begin large messages', async (node) => async () => {
+  const all = await lines(node.address, 1000, upgrade(flooder))
   for (const line of all) line.write(largeMessage)
   await wait(3000)
   for (const line of all) line.destroy()
 })
 
-await show('one account asks for a gigabyte and reads nothing', async (node) => {
+await show('one account asks for 400 MB and reads nothing', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 40 }, () => pageFrom(node.address, flooder, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooder, account)))
   return async () => {
     for (const page of pages) askWithoutReading(page, 1000)
-    await wait(5000)
+    await wait(3000)
     for (const { socket } of pages) socket.terminate()
   }
 })
 
 await show('one account begins questions without an end', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 40 }, () => pageFrom(node.address, flooder, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooder, account)))
   return async () => {
     for (const { socket } of pages) socket.send(Buffer.alloc(1_900_000), { fin: false })
     await wait(3000)

@@ -49,7 +49,11 @@ class Bots {
   constructor(private readonly node: HomeNode) {
     this.#known = knownBots(node)
     if (!node.settings.hasBots) return
-    for (const [id, known] of node.rows.list(botsScope, bot)) this.#begin(id, known)
+    // one by one: all rules of a node at once may be too much for its memory
+    for (const id of this.#known.ids) {
+      const known = node.rows.read(botsScope, bot, id)
+      if (known) this.#begin(id, known)
+    }
     node.onCommitted(bot, ({ id, value, former }) => {
       this.#changed(id, value)
       const scope = (value ?? former)?.communityId ?? ''
