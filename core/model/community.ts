@@ -270,7 +270,7 @@ const belongs = (community: Community, userId: string) =>
   community.about !== undefined && (community.about.kind !== 'direct' || theTwo(community).includes(userId))
 
 /** Whatever such a member reads, whoever runs the node can read too. */
-const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
+export const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
 
 /** Those who went away from their computer are moved there, so nobody makes a noise. */
 export const isAwayChannel = (community: Community, channelId: string) => {

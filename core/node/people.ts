@@ -77,7 +77,8 @@ export class People {
     demand(!rows.read(officeScope(communityId), ban, accountId))
     if (rows.read(communityId, member, accountId) || rows.read(communityId, invited, accountId)) return
     const { kind, ownerId } = rows.read(communityId, about, communityId) ?? noAbout
-    const botKind = rows.read(accountId, botAccount, '')?.kind ?? ''
+    const { kind: botKind = '', isRevoked = false } = rows.read(accountId, botAccount, '') ?? {}
+    demand(!isRevoked, "this bot's credential was revoked")
     if (kind !== 'community' && botKind !== '') {
       demand(botKind !== 'webhook', "Webhooks can't join direct messages or group chats.")
       const isOwners = kind === 'direct' || botKind === 'external' || by === ownerId

@@ -4,7 +4,7 @@
  */
 import { createHmac } from 'node:crypto'
 import { postToWeb } from '../../../host/system/web'
-import { messageOf } from '../../../src/core_bridge/native_core'
+import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
 import { sameBytes } from '../../model/keys'
 import type { Share } from '../../node/shares'
@@ -116,7 +116,9 @@ export class EventsOut extends Owner {
       'Velwyn-Signature': signature,
     }
     const admitsPrivate = this.bot.node.settings.botsReachPrivate
-    const problem = await postToWeb(eventsAddress, body, headers, { patienceMs, admitsPrivate }).catch(messageOf)
+    const problem = await postToWeb(eventsAddress, body, headers, { patienceMs, admitsPrivate }).catch((error) =>
+      error instanceof CoreError ? messageOf(error) : "couldn't reach that node",
+    )
     this.#isSending = false
     this.error = problem
     if (problem !== '') {

@@ -7,6 +7,7 @@ import { botAccount, channel, membership, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, refuse } from '../../node/rules'
 import { isSigned, openProfile } from '../../node/signatures'
+import { declined } from '../conversations/model'
 import { newBotAccount, renamed } from './bot_account'
 import { timersId } from './bot_memory'
 import { joinPurpose } from './bot_operations'
@@ -101,7 +102,10 @@ const revoke = ({ rows, communities, people }: HomeNode, botId: string) => {
   if (account) rows.put(botId, botAccount, '', { ...account, isRevoked: true })
   for (const { id } of rows.stored(botId, membership)) {
     const community = communities.find(id)
-    if (community) people.remove(community, botId)
+    if (!community) continue
+    // the other one of two learns that nobody can be asked back
+    if (community.about?.kind === 'direct') rows.put(id, declined, botId, { reason: 'deleted' })
+    people.remove(community, botId)
   }
 }
 

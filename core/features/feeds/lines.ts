@@ -87,6 +87,7 @@ class Lines {
       community.get(member, authorId)?.botKind,
       isHidden(this.session, channel, said),
       replied && isHidden(this.session, channel, replied),
+      replied && this.session.isBlocked(replied.authorId),
       ...involved.flatMap((userId) => [nameIn(community, userId), colorIn(community, userId)]),
     ]
   }
@@ -160,7 +161,8 @@ class Lines {
 
   #reply(channel: ChannelCopy, { content }: Said, found: Said | undefined): ReplyView {
     const { community } = channel
-    const replied = found && !isHidden(this.session, channel, found) ? found : undefined
+    const isSeen = found && !isHidden(this.session, channel, found) && !this.session.isBlocked(found.authorId)
+    const replied = isSeen ? found : undefined
     // whoever answers may have named somebody else
     const authorId = replied?.authorId ?? content.replyAuthorId
     return {

@@ -1,12 +1,21 @@
 /** People: who is there, whom the user doesn't want to hear from, and what the user is shown as. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { chosenStatus } from '../../model/rows'
+import { isOnServer } from '../../model/community'
+import { chosenStatus, member } from '../../model/rows'
 import type { Session } from '../../page/session'
 import { setBlocked } from './blocked'
 
 export const servePeople = (table: OperationTable<Session>) => {
-  table.serve(core.statuses, (_args, session) => session.presence.statuses)
+  table.serve(core.statuses, (_args, session) => [
+    ...session.presence.statuses,
+    // they have no connection that could come and go
+    ...session.communities.flatMap(({ community }) =>
+      [...community.all(member)].flatMap(([userId, known]) =>
+        isOnServer(known) ? { userId, status: 'online' as const } : [],
+      ),
+    ),
+  ])
   table.serve(core.statusOwn, (_args, session) => session.home.copy.own.get(chosenStatus, '')?.status ?? 'online')
 
   /** Every node tells its own communities; one that is away hears of it first when it is back. */

@@ -88,7 +88,8 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
     const row = event.currentTarget.closest('li')
     const next = row?.nextElementSibling ?? row?.previousElementSibling
     action.run()
-    if (action.key === 'delete') next?.querySelector<HTMLElement>('[data-row]')?.focus()
+    // once it has its new place
+    if (action.key === 'delete') setTimeout(() => next?.querySelector<HTMLElement>('[data-row]')?.focus())
   }
 
   const look = [

@@ -75,6 +75,7 @@ const Findings = observer(({ state }: TabProps) => {
   const l = useL()
   const { problems, missingPermissions } = state
   const named = problems.slice(0, 3).map(({ line, message }) => l.botProblemLine({ line, problem: errorText(message) }))
+  if (problems.length > named.length) named.push('…')
   return (
     <>
       {problems.length > 0 && (

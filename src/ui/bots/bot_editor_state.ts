@@ -44,8 +44,8 @@ export class BotEditorState extends FormState {
   /** The text can't be shown as blocks. */
   @observable accessor isTextOnly = false
   @observableRef accessor roles: readonly core.RoleView[] = []
-  /** What the bot may do without a role of its own. */
-  @observableRef private accessor everyone: core.PermsView | undefined = undefined
+  /** What everybody may do, and what the bot's own roles allow. */
+  @observableRef private accessor granted: readonly core.PermsView[] = []
   @observable accessor testEvent = 'message'
   @observable accessor testText = 'hello'
   readonly test: Fetched<core.TestRunView>
@@ -73,9 +73,13 @@ export class BotEditorState extends FormState {
 
   /** Without them only the choice of a role is missing. */
   override async start() {
-    const moderation = await quietly(core.moderation(this.edited.community))
-    this.roles = moderation?.roles.filter(({ roleId }) => roleId !== 0) ?? []
-    this.everyone = moderation?.roles.find(({ roleId }) => roleId === 0)?.perms
+    const { community, bot } = this.edited
+    const { communityId } = community
+    const { roles = [] } = (await quietly(core.moderation({ communityId }))) ?? {}
+    const { members = [] } = (await quietly(core.membersUpdate({ communityId, token: '' }))) ?? {}
+    const { roleIds = [] } = members.find(({ userId }) => userId === bot.id) ?? {}
+    this.roles = roles.filter(({ roleId }) => roleId !== 0)
+    this.granted = roles.flatMap(({ roleId, perms }) => (roleId === 0 || roleIds.includes(roleId) ? perms : []))
   }
 
   get place(): BotPlace {
@@ -83,10 +87,15 @@ export class BotEditorState extends FormState {
   }
 
   get missingPermissions() {
-    const { send, kick, manageRoles, manageMessages } = this.everyone ?? {}
-    const given = { send, react: true, kick, manage_roles: manageRoles, manage_messages: manageMessages }
-    const isGiven = new Map(Object.entries(given))
-    return this.neededPermissions.filter((need) => !isGiven.get(need))
+    const may = (name: keyof core.PermsView) => this.granted.some((perms) => perms[name])
+    const given = new Map([
+      ['send', may('send')],
+      ['react', true],
+      ['kick', may('kick')],
+      ['manage_roles', may('manageRoles')],
+      ['manage_messages', may('manageMessages')],
+    ])
+    return this.neededPermissions.filter((need) => !given.get(need))
   }
 
   get canSave() {

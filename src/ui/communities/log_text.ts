@@ -56,4 +56,8 @@ const lines: Readonly<Record<LoggedAction, Line>> = {
   server_undeafen: (l, entry) => l.modLogServerUndeafened(entry),
 }
 
-export const logText = (l: L, entry: ModLogEntryView) => lines[entry.action](l, { ...entry, name: entry.actor })
+export const logText = (l: L, entry: ModLogEntryView) => {
+  // the core calls it so in every language
+  const role = entry.role === 'everyone' ? l.roleEveryone : entry.role
+  return lines[entry.action](l, { ...entry, role, name: entry.actor })
+}

@@ -22,6 +22,7 @@ import type { CentreView } from '../home/centre_view'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { BusyButton } from '../parts/busy_button'
 import { IconAction } from '../parts/icon_action'
+import { serverName } from '../parts/server_name'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './friends_page.module.css'
 import { FriendsPageState, type FriendTab } from './friends_page_state'
@@ -58,7 +59,7 @@ const FriendsPage = observer(({ home }: PageProps) => {
         {!isCompact && <Tabs home={home} state={state} />}
       </header>
       {isCompact && <Tabs home={home} state={state} />}
-      <AddFriend state={state} />
+      <AddFriend home={home} state={state} />
       <WhenFetched fetched={home.friends.list}>
         {() =>
           state.shown.length === 0 ? (
@@ -105,7 +106,7 @@ const Tabs = observer(({ home, state }: PartProps) => {
   )
 })
 
-const AddFriend = observer(({ state }: Pick<PartProps, 'state'>) => {
+const AddFriend = observer(({ home, state }: PartProps) => {
   const l = useL()
   const { busy, message, messageIsError } = state
   const submit = (event: FormEvent) => {
@@ -119,7 +120,10 @@ const AddFriend = observer(({ state }: Pick<PartProps, 'state'>) => {
         <TextField
           data-key="add-friend"
           fullWidth
-          placeholder={l.friendAddressExample}
+          placeholder={l.friendAddressExample.replace(
+            'home.velwyn.example',
+            serverName(home.props.account.serverAddress),
+          )}
           {...bindText(state, 'address')}
           slotProps={{
             htmlInput: {

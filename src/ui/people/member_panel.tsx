@@ -15,7 +15,6 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import { BotTag } from '../bots/bot_tag'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { tonedRoleColor } from '../palette'
-import { Avatar } from '../parts/avatar'
 import list from '../parts/home_list.module.css'
 import { IconAction } from '../parts/icon_action'
 import { showMemberMenu } from './member_menu'
@@ -31,9 +30,6 @@ interface PanelProps {
 /** A heading, or a member. */
 type Row = string | { readonly member: MemberView; readonly away: boolean }
 
-/** Such a bot is always there: it has no connection that could come and go. */
-const isOnServer = ({ botKind }: MemberView) => botKind !== '' && botKind !== 'external'
-
 class MemberPanelState extends ViewState {
   constructor(private readonly home: HomeScreenState) {
     super()
@@ -42,7 +38,7 @@ class MemberPanelState extends ViewState {
   @computed get rows(): readonly Row[] {
     const { owners, ranked, others, offline } = memberSections(
       this.home.data.members,
-      (member) => isOnServer(member) || presenceOf(member.userId) !== 'offline',
+      ({ userId }) => presenceOf(userId) !== 'offline',
     )
     const section = (heading: string, members: readonly MemberView[], away = false): readonly Row[] =>
       members.length === 0 ? [] : [heading, ...members.map((member) => ({ member, away }))]
@@ -115,11 +111,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const rank = rankLabel === 'Owner' ? l.profileOwner : rankLabel
   const words = (
     <>
-      {isOnServer(member) ? (
-        <Avatar id={userId} name={name} size={32} />
-      ) : (
-        <StatusAvatar id={userId} name={name} size={32} />
-      )}
+      <StatusAvatar id={userId} name={name} size={32} />
       <span className={list.words}>
         <span className={style.who}>
           <span className={style.name} style={{ color: tonedRoleColor(nameColor) }}>

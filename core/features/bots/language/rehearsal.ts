@@ -26,11 +26,11 @@ interface Attempt {
 
 const eventKinds = ['message', 'join', 'leave', 'reaction', 'button', 'time', 'every'] as const
 
-/** The repeated trigger that a line belongs to. */
+/** The repeated trigger that a line belongs to, else the first one. */
 const timerAt = ({ lines }: Flow, line: number) => {
+  const isTimer = (at: number) => lines[at]?.block.kind === 'when_every'
   const index = lines.findLastIndex((_, at) => lineOf(at) <= line && lines[at]?.depth === 0)
-  if (lines[index]?.block.kind !== 'when_every') throw new CoreError('no such line')
-  return index
+  return isTimer(index) ? index : lines.findIndex((_, at) => isTimer(at))
 }
 
 const timeOfDay = (text: string) => {
@@ -93,7 +93,10 @@ export class Rehearsal {
       hasRole: (_memberId, roleId) => stage.roleIds.includes(roleId),
       joinedAt: () => stage.joinedAt,
       value: (scope, memberId, key) => valuesOf(scope, key).get(owner(scope, memberId)) ?? 0,
-      setValue: (scope, memberId, key, value) => valuesOf(scope, key).set(owner(scope, memberId), value),
+      setValue: (scope, memberId, key, value) => {
+        valuesOf(scope, key).set(owner(scope, memberId), value)
+        actions.push(block.print({ kind: 'set', scope, key, value: String(value) }))
+      },
       clear: (key) => {
         valuesOf('member', key).clear()
         valuesOf('community', key).clear()
