@@ -230,8 +230,16 @@ test.each(Object.entries(stories))('the ready-made bot "%s" does what it says', 
   const rehearsal = new Rehearsal()
   const rules = rulesOf(id)
   for (const [eventKind, text, deeds] of story) {
-    expect(await rehearsal.try(rules, { eventKind, text, line: 3 }, stage), text).toMatchObject({ actions: deeds })
+    const { actions } = await rehearsal.try(rules, { eventKind, text, line: 3 }, stage)
+    const noticed = actions.filter((action) => !action.startsWith('set '))
+    expect(noticed, text).toEqual(deeds)
   }
+})
+
+test('whoever tries rules sees what the bot would remember', async () => {
+  const attempt = { eventKind: 'message', text: 'hi', line: 3 }
+  const { actions } = await new Rehearsal().try(rulesOf('levels'), attempt, stage)
+  expect(actions).toEqual([expect.stringMatching(/^set the member's \w+ to \d+$/)])
 })
 
 test('ready-made bots are written as the editor writes them, and only choices are missing', () => {
