@@ -65,7 +65,8 @@ export class Person {
     private readonly browser: Browser,
   ) {}
 
-  async open({ width = 1280, height = 800, theme = 'dark', language = 'en' }: Look = {}) {
+  /** `begin` runs in the page before anything else. */
+  async open({ width = 1280, height = 800, theme = 'dark', language = 'en' }: Look = {}, begin = () => {}) {
     const { host, address } = await start({
       ...this.environment,
       VELWYN_DATA_DIR: this.folder,
@@ -80,6 +81,7 @@ export class Person {
     this.page.on('console', (message) => {
       if (message.type() === 'error' && !message.text().startsWith(browsersOwn)) this.faults.push(message.text())
     })
+    await this.page.addInitScript(begin)
     await this.page.goto(address)
   }
 

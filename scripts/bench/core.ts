@@ -2,52 +2,26 @@
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { WebSocket, WebSocketServer } from 'ws'
-import { randomId } from '../../core/model/ids'
 import { randomBytes } from '../../core/model/keys'
-import { Content, message, textContent } from '../../core/model/rows'
-import type { Connections } from '../../core/page/connections'
-import { joinByCode, write } from '../../core/protocol/node_operations'
+import { Content, textContent } from '../../core/model/rows'
+import { write } from '../../core/protocol/node_operations'
 import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { Stranger } from '../../tests/stranger'
-
-const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
-
-const timed = async (work: () => Promise<unknown>) => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-const show = (what: string, figure: number) => console.log(`  ${what}: ${figure.toFixed(figure < 10 ? 1 : 0)}`)
+import { measure, median, timed } from './shared/measure'
 
 const node = await TestNode.start()
 const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
 
-/** Somebody without a copy: as many as are needed sign in quickly. */
+/** Somebody without a screen: as many as are needed sign in quickly. */
 const guest = async (joinAddress: string) => {
-  const { links } = await Stranger.to(node.address)
-  await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
-  return links
+  const guest = await Stranger.to(node.address)
+  await guest.join(joinAddress)
+  return guest
 }
 
 const box = encode(Content, textContent('A message of usual length, as people write them.'))
-const say = (links: Connections, { communityId, channelId }: Room) =>
-  links.call(node.address, write, {
-    communityId,
-    channelId,
-    kind: message.number,
-    id: randomId(),
-    edits: false,
-    belongsTo: '',
-    edition: 0,
-    files: [],
-    keys: [],
-    box,
-    signature: new Uint8Array(),
-    newKey: undefined,
-  })
 
 const latency = async () => {
   const room = await Room.create(anna)
@@ -67,7 +41,7 @@ const latency = async () => {
       }),
     )
   }
-  show('from send until the other page has the message, against a bare round trip', median(times) / bare)
+  return median(times) / bare
 }
 
 const bareRoundTrip = async () => {
@@ -94,33 +68,43 @@ const bareRoundTrip = async () => {
   return median(times)
 }
 
-const fill = async (room: Room, guests: readonly Connections[], count: number) => {
-  const each = count / guests.length
-  const write = async (links: Connections) => {
-    for (let i = 0; i < each; i++) await say(links, room)
-  }
-  await Promise.all(guests.map(write))
-}
+/** Messages as pages sign them, ready to be sent. */
+const prepare = (room: Room, guests: readonly Stranger[], count: number) =>
+  Promise.all(
+    guests.map(async (guest) => {
+      await guest.look()
+      const writings = Array.from({ length: count / guests.length }, () => guest.seal(room, box))
+      return { guest, writings: await Promise.all(writings) }
+    }),
+  )
+
+const send = (prepared: Awaited<ReturnType<typeof prepare>>) =>
+  Promise.all(
+    prepared.map(async ({ guest, writings }) => {
+      for (const writing of writings) await guest.links.call(node.address, write, writing)
+    }),
+  )
 
 const guestsOf = async (room: Room, count: number) => {
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
-  const guests: Connections[] = []
+  const guests: Stranger[] = []
   while (guests.length < count)
     guests.push(...(await Promise.all(Array.from({ length: 50 }, () => guest(joinAddress)))))
   return guests
 }
 
-const leave = (guests: readonly Connections[]) => Promise.all(guests.map((links) => links.leave(node.address)))
+const leave = (guests: readonly Stranger[]) => Promise.all(guests.map(({ links }) => links.leave(node.address)))
 
 const throughput = async () => {
   const room = await Room.create(anna, { encrypted: false })
   const guests = await guestsOf(room, 50)
   const count = 20_000
+  const prepared = await prepare(room, guests, count)
   anna.close()
-  const taken = await timed(() => fill(room, guests, count))
+  const taken = await timed(() => send(prepared))
   await anna.open()
-  show('messages a second from fifty people, against plain inserts of fifty a commit', plainInserts(count) / taken)
   await leave(guests)
+  return plainInserts(count) / taken
 }
 
 /** What opening a channel costs when all of its history is on the device. */
@@ -132,7 +116,7 @@ const histories = async () => {
     const guests = await guestsOf(room, 50)
     anna.close()
     ben.close()
-    await fill(room, guests, count)
+    await send(await prepare(room, guests, count))
     await leave(guests)
     await Promise.all([anna.open(), ben.open()])
     while ((await room.lines(ben, count)).length < count);
@@ -146,8 +130,7 @@ const histories = async () => {
     times.push(median(opening))
   }
   const [short = 1, middle = 0, long = 0] = times
-  show('opening a channel of 10,000 messages, against 1,000', middle / short)
-  show('opening a channel of 100,000 messages, against 1,000', long / short)
+  return `${(middle / short).toFixed(1)} and ${(long / short).toFixed(1)}`
 }
 
 /** A new key for everybody's devices, against the next message under the same one. */
@@ -162,8 +145,8 @@ const surge = async () => {
     first.push(await timed(() => room.say(anna, 'welcome')))
     next.push(await timed(() => room.say(anna, 'all of you')))
   }
-  show('a write among 500 members just after somebody joined, against the next one', median(first) / median(next))
   await leave(guests)
+  return median(first) / median(next)
 }
 
 const plainInserts = (count: number) => {
@@ -188,8 +171,8 @@ const plainInserts = (count: number) => {
   return performance.now() - start
 }
 
-await latency()
-await throughput()
-await surge()
-await histories()
+await measure('from send until the other page has the message, against a bare round trip', latency)
+await measure('messages a second from fifty people, against plain inserts of fifty a commit', throughput)
+await measure('a write among 500 members just after somebody joined, against the next one', surge)
+await measure('opening a channel of 10,000 and of 100,000 messages, against 1,000', histories)
 await node.end()

@@ -1,25 +1,15 @@
 /** Large places against small ones: coming back to much that was written, starting with much unread, keys for thousands. */
 import { openChannelId } from '../../core/model/ids'
-import { randomBytes, Signer } from '../../core/model/keys'
 import { channelScope } from '../../core/model/kind'
-import { accountIdOf, signProfile, withContent } from '../../core/model/profile'
-import { Content, channel, member, membership, message, profile, textContent } from '../../core/model/rows'
+import { Content, channel, message, textContent } from '../../core/model/rows'
 import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
-import { newDevice, Stranger } from '../../tests/stranger'
+import { Stranger } from '../../tests/stranger'
+import { bring, crowdOf } from './shared/crowd'
+import { measure, median, timed } from './shared/measure'
 
 const node = await TestNode.start()
-
-const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
-
-const timed = async (work: () => Promise<unknown>) => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-const show = (what: string, figure: number) => console.log(`  ${what}: ${figure.toFixed(figure < 10 ? 1 : 0)}`)
 
 const channels = 300
 const content = encode(Content, textContent('A message of usual length, as people write them.'))
@@ -102,23 +92,13 @@ const startOf = async (person: Person) => {
 const absences = async () => {
   const few = await comingBack(2000)
   const many = await comingBack(200_000)
-  show('the open channel after 200,000 messages in 300 channels, against 2,000', many.time / few.time)
+  const opening = many.time / few.time
   const unread = await startOf(many.ben)
   const { communityId } = many.room
   const places = (await many.ben.community(communityId))?.channels ?? []
   for (const { channelId } of places) await many.ben.ask(core.markRead, { communityId, channelId })
   await many.ben.ask(core.sync)
-  show('starting with 200,000 unread messages, against none', unread / (await startOf(many.ben)))
-}
-
-const memberOf = async (since: number) => {
-  const owner = await Signer.from(randomBytes(32))
-  const { listed } = await newDevice()
-  const empty = { createdAt: 0, picture: '', banner: '', about: '', color: undefined }
-  const said = { accountKey: owner.publicKey, number: 1, name: 'Member', homeServer: node.address, devices: [listed] }
-  const known = withContent(await signProfile(owner, { ...said, ...empty }))
-  const joined = { since, joinedAt: since, roleIds: [], nickname: '', timeoutUntil: 0, timeoutReason: '' }
-  return { id: await accountIdOf(owner.publicKey), known, joined: { ...joined, botKind: '' as const } }
+  return `${opening.toFixed(1)} and ${(unread / (await startOf(many.ben))).toFixed(1)}`
 }
 
 /** The first message after somebody came, and after they had to go. */
@@ -126,15 +106,9 @@ const changesAmong = async (devices: number) => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   const { communityId } = room
-  const people = await Promise.all(Array.from({ length: devices - 1 }, () => memberOf(1)))
+  const crowd = await crowdOf(devices - 1, node)
   anna.close()
-  await node.alter((rows) => {
-    for (const { id, known, joined } of people) {
-      rows.put(communityId, profile, id, known)
-      rows.put(communityId, member, id, joined)
-      rows.put(id, membership, communityId, {})
-    }
-  })
+  await bring(crowd, communityId, node)
   await anna.open()
   await room.say(anna, 'first')
   const [joins, leaves]: [number[], number[]] = [[], []]
@@ -155,10 +129,12 @@ const changesAmong = async (devices: number) => {
 const keys = async () => {
   const small = await changesAmong(250)
   const large = await changesAmong(5000)
-  show('the first message after somebody joined 5,000 devices, against 250', large.join / small.join)
-  show('the first message after somebody left 5,000 devices, against 250', large.leave / small.leave)
+  return `${(large.join / small.join).toFixed(1)} and ${(large.leave / small.leave).toFixed(1)}`
 }
 
-await keys()
-await absences()
+await measure('the first message after somebody joined and after somebody left 5,000 devices, against 250', keys)
+await measure(
+  'the open channel after 200,000 messages in 300 channels, against 2,000, and starting with them unread, against none',
+  absences,
+)
 await node.end()

@@ -1,0 +1,98 @@
+/** How long a node stands still when somebody manages a large community, against a small one. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { serveFeatures } from '../../core/features/on_node'
+import { permissionBits } from '../../core/model/community'
+import { randomId } from '../../core/model/ids'
+import { channelScope } from '../../core/model/kind'
+import { about, channel, member, membership, newChannel, role } from '../../core/model/rows'
+import type { Connection } from '../../core/node/connection'
+import { openDatabase } from '../../core/node/database'
+import { HomeNode } from '../../core/node/home_node'
+import { betweenVersions } from '../../core/protocol/node_operation'
+import { news, passOn } from '../../core/protocol/node_operations'
+import * as core from '../../src/core_bridge/core'
+import type { Operation } from '../../src/core_bridge/operations'
+import { emptyOf, encode } from '../../src/core_bridge/wire'
+import { measure } from './shared/measure'
+
+/** The longest time in which this process does nothing else. */
+const longestPauseIn = async (work: () => Promise<unknown>) => {
+  let longest = 0
+  let last = performance.now()
+  let isOver = false
+  const look = () => {
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+    if (!isOver) setImmediate(look)
+  }
+  look()
+  await work()
+  await wait(1500)
+  isOver = true
+  return longest
+}
+
+/** A node in this process, with so many people online who have a community open. */
+const gather = async (people: number, channels: number) => {
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-clicks-'))
+  const node = new HomeNode(openDatabase(folder), 'http://127.0.0.1:1')
+  serveFeatures(node)
+  const communityId = randomId()
+  const ids = Array.from({ length: people }, randomId)
+  const places = Array.from({ length: channels }, randomId)
+  const [ownerId = ''] = ids
+  await node.changes.make(() => {
+    const known = { ...emptyOf(about.codec), kind: 'community' as const, name: 'Garden', ownerId }
+    node.rows.put(communityId, about, communityId, known)
+    const everyone = { ...emptyOf(role.codec), name: 'everyone', permissions: permissionBits({ send: true }) }
+    node.rows.put(communityId, role, '0', everyone)
+    for (const id of ids) {
+      node.rows.put(communityId, member, id, { ...emptyOf(member.codec), joinedAt: 1 })
+      node.rows.put(id, membership, communityId, {})
+    }
+    for (const [position, id] of places.entries()) {
+      node.rows.put(channelScope(communityId, id), channel, id, { ...newChannel, name: `${position}`, position })
+    }
+  })
+  const connections = ids.map((accountId): Connection => {
+    const signedIn = { accountId, deviceId: accountId, from: accountId }
+    return { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
+  })
+  const follow = async (connection: Connection) => {
+    const start = { after: 0, copies: [], past: undefined, isAnew: true, missed: [] }
+    for (let first = true; ; first = false) {
+      const asked = encode(news.args, { start: first ? start : undefined })
+      await node.table.answer(news.number, asked, connection)
+    }
+  }
+  for (const connection of connections) void follow(connection)
+  await wait(3000)
+  const ask = async <A, R>(operation: Operation<A, R>, args: A) => {
+    const inner = encode(betweenVersions(operation).args, args)
+    const asked = encode(passOn.args, { id: randomId(), operation: operation.number, args: inner })
+    const [owner] = connections
+    if (owner) await node.table.answer(passOn.number, asked, owner)
+  }
+  return { communityId, places, ask, end: () => rmSync(folder, { recursive: true, force: true }) }
+}
+
+const pausesAmong = async (people: number, channels: number) => {
+  const { communityId, places, ask, end } = await gather(people, channels)
+  const [first = ''] = places
+  const channelId = places.at(-1) ?? ''
+  const drag = await longestPauseIn(() => ask(core.moveChannel, { communityId, channelId, position: 0 }))
+  const topic = await longestPauseIn(() => ask(core.setChannelTopic, { communityId, channelId: first, topic: 'new' }))
+  end()
+  return { drag, topic }
+}
+
+await measure('a channel of 100 is dragged, then one gets a topic, before 2,000 online against 100', async () => {
+  const small = await pausesAmong(100, 100)
+  const large = await pausesAmong(2000, 100)
+  const ratio = (what: keyof typeof small) => `${(large[what] / small[what]).toFixed(1)} (${large[what].toFixed(0)} ms)`
+  return `${ratio('drag')} and ${ratio('topic')}`
+})

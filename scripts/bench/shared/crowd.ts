@@ -1,0 +1,29 @@
+/** Many members, put into a community as if they had joined one by one. */
+import { randomBytes, Signer } from '../../../core/model/keys'
+import { accountIdOf, signProfile, withContent } from '../../../core/model/profile'
+import { member, membership, profile } from '../../../core/model/rows'
+import type { TestNode } from '../../../tests/core_people'
+import { newDevice } from '../../../tests/stranger'
+
+const memberOf = async (homeServer: string) => {
+  const owner = await Signer.from(randomBytes(32))
+  const { listed } = await newDevice()
+  const empty = { createdAt: 0, picture: '', banner: '', about: '', color: undefined }
+  const said = { accountKey: owner.publicKey, number: 1, name: 'Member', homeServer, devices: [listed] }
+  return { id: await accountIdOf(owner.publicKey), known: withContent(await signProfile(owner, { ...said, ...empty })) }
+}
+type Crowd = readonly Awaited<ReturnType<typeof memberOf>>[]
+
+export const crowdOf = (count: number, node: TestNode): Promise<Crowd> =>
+  Promise.all(Array.from({ length: count }, () => memberOf(node.address)))
+
+const joined = { since: 1, joinedAt: 1, roleIds: [], nickname: '', timeoutUntil: 0, timeoutReason: '' }
+
+export const bring = (crowd: Crowd, communityId: string, node: TestNode) =>
+  node.alter((rows) => {
+    for (const { id, known } of crowd) {
+      rows.put(communityId, profile, id, known)
+      rows.put(communityId, member, id, { ...joined, botKind: '' })
+      rows.put(id, membership, communityId, {})
+    }
+  })

@@ -1,0 +1,155 @@
+/** The longest gap in somebody's sound under each kind of work, beside the longest pause of the node that does it. */
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { enterVoice } from '../../core/features/voice/model'
+import { randomId } from '../../core/model/ids'
+import { channelScope } from '../../core/model/kind'
+import { Content, channel, message, newChannel, textContent } from '../../core/model/rows'
+import { MediaLink } from '../../core/page/media/media_link'
+import { mediaPath, Stream } from '../../core/protocol/media'
+import { hurry, news, write } from '../../core/protocol/node_operations'
+import { whoServes } from '../../host/system/data_directory'
+import * as core from '../../src/core_bridge/core'
+import { emptyOf, encode } from '../../src/core_bridge/wire'
+import { Person, Room, TestNode } from '../../tests/core_people'
+import { Stranger } from '../../tests/stranger'
+import { measure } from './shared/measure'
+
+const members = 200
+const messages = 100_000
+
+const node = await TestNode.start()
+const anna = await Person.create('Anna', node)
+const room = await Room.create(anna, { encrypted: false })
+const old = await Room.create(anna, { encrypted: false })
+anna.close()
+const channels = Array.from({ length: 100 }, randomId)
+await node.alter((rows) => {
+  for (const [position, id] of channels.entries()) {
+    rows.put(channelScope(room.communityId, id), channel, id, { ...newChannel, name: `${position}`, position })
+  }
+  const said = { ...emptyOf(message.codec), authorId: anna.id, box: new Uint8Array(200) }
+  for (let i = 0; i < messages; i++) rows.put(channelScope(old.communityId, old.channelId), message, randomId(), said)
+})
+await anna.open()
+const lounge = { communityId: room.communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
+const place = { communityId: room.communityId, channelId: await anna.ask(core.createVoiceChannel, lounge) }
+const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
+
+const come = async () => {
+  const guest = await Stranger.to(node.address)
+  await guest.join(joinAddress)
+  return guest
+}
+
+const addressFor = async ({ links }: Stranger) => {
+  const { ticket } = await links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
+  return node.address.replace('http', 'ws') + mediaPath + ticket
+}
+
+const talkers = [await addressFor(await come()), await addressFor(await come())]
+const ears = new Worker(join(import.meta.dirname, 'sound/hear.mjs'), { workerData: talkers })
+await once(ears, 'message')
+const pid = whoServes(node.folder)?.pid ?? 0
+const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), {
+  workerData: { address: node.address, pid },
+})
+
+const ask = async (worker: Worker) => {
+  worker.postMessage('')
+  const [answer] = await once(worker, 'message')
+  return answer
+}
+
+const during = (what: string, work: () => Promise<unknown>) =>
+  measure(what, async () => {
+    await wait(500)
+    await ask(ears)
+    await ask(watcher)
+    await work()
+    await wait(500)
+    const gap: number = await ask(ears)
+    const { pause }: { pause: number } = await ask(watcher)
+    return `a gap of ${gap.toFixed(0)} ms, a pause of ${pause.toFixed(0)} ms`
+  })
+
+await during('nothing else happens', () => wait(3000))
+
+/** Pages that hear of everything. */
+const online = await Promise.all(Array.from({ length: members }, come))
+let following = true
+for (const { links } of online) {
+  const follow = async () => {
+    for (let start: object | undefined = emptyOf(news.args).start; following; start = undefined) {
+      await links.call(node.address, news, { start: start as never })
+    }
+  }
+  follow().catch(() => {})
+}
+await wait(3000)
+
+await during(`twenty people write to ${members}`, async () => {
+  const writers = online.slice(0, 20)
+  const content = encode(Content, textContent('A message of usual length, as people write them.'))
+  await Promise.all(writers.map((writer) => writer.look()))
+  for (let i = 0; i < 10; i++) {
+    const writings = await Promise.all(writers.map((writer) => writer.seal(room, content)))
+    await Promise.all(writings.map((writing, j) => writers[j]?.links.call(node.address, write, writing)))
+  }
+})
+await during(`a channel of 100 is dragged before ${members}`, async () => {
+  for (let i = 0; i < 5; i++) {
+    await anna.ask(core.moveChannel, { ...place, channelId: channels.at(-1) ?? '', position: i })
+  }
+})
+await during(`a new device copies ${messages.toLocaleString('en')} messages`, async () => {
+  const device = await Stranger.to(node.address)
+  await device.join(await anna.ask(core.createInvite, { ...old, validDays: 1 }))
+  const scope = channelScope(old.communityId, old.channelId)
+  await device.look()
+  for (let i = 0; i < messages / 2000; i++) {
+    await device.links.call(node.address, hurry, { wanted: [{ scope, older: 2000, births: [] }] })
+    await device.links.call(node.address, news, { start: undefined })
+  }
+})
+await during(`a community with ${messages.toLocaleString('en')} messages ends`, () =>
+  anna.ask(core.deleteCommunity, { communityId: old.communityId }),
+)
+following = false
+
+await measure('the relay dies: milliseconds until people hear each other again', async () => {
+  const [speaker, hearer] = online
+  if (!speaker || !hearer) throw new Error('nobody is there')
+  let heardAt = 0
+  const lines = [
+    new MediaLink(
+      () => addressFor(speaker),
+      () => {},
+    ),
+    new MediaLink(
+      () => addressFor(hearer),
+      () => {
+        heardAt = performance.now()
+      },
+    ),
+  ]
+  let number = 0
+  const speaking = setInterval(
+    () => lines[0]?.send({ stream: Stream.voice, number: ++number, box: new Uint8Array(100) }),
+    20,
+  )
+  while (heardAt === 0) await wait(10)
+  process.kill(Number(execFileSync('pgrep', ['-P', String(pid)])), 'SIGKILL')
+  await wait(50)
+  const died = performance.now()
+  while (heardAt < died) await wait(5)
+  clearInterval(speaking)
+  for (const line of lines) line.close()
+  return heardAt - died + 50
+})
+await ears.terminate()
+await watcher.terminate()
+await node.end()

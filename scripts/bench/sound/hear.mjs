@@ -1,0 +1,39 @@
+/**
+ * Two people in a talk, in a thread of their own: one speaks without a pause, and the other notes the longest time in which
+ * nothing came.
+ */
+import { parentPort, workerData } from 'node:worker_threads'
+import { WebSocket } from 'ws'
+
+const voice = 1
+const echo = 0
+const betweenPacketsMs = 20
+
+const [speaker, hearer] = workerData.map((address) => new WebSocket(address))
+const packet = (stream, number, length) => {
+  const bytes = Buffer.alloc(5 + length)
+  bytes.writeUInt8(stream)
+  bytes.writeUInt32LE(number, 1)
+  return bytes
+}
+
+let number = 0
+setInterval(() => {
+  if (speaker.readyState === WebSocket.OPEN) speaker.send(packet(voice, ++number, 120))
+  // whoever says nothing for long is given up
+  if (hearer.readyState === WebSocket.OPEN && number % 100 === 0) hearer.send(packet(echo, number, 0))
+}, betweenPacketsMs)
+
+let heardAt
+let longest = 0
+hearer.on('message', (message) => {
+  if (message[4] !== voice) return
+  const now = performance.now()
+  if (heardAt === undefined) parentPort.postMessage('heard')
+  else longest = Math.max(longest, now - heardAt)
+  heardAt = now
+})
+parentPort.on('message', () => {
+  parentPort.postMessage(Math.max(longest, performance.now() - heardAt))
+  longest = 0
+})
