@@ -1,6 +1,6 @@
 /**
  * Serves the application's page to this machine only. Everything lies under secrets made at each start, which are part of the
- * addresses; requests that name another host or come from another origin are refused. The address that a window shows opens
+ * addresses; requests that name another host or come from another origin are refused. What a window shows as its address opens
  * nothing in another browser, where an inspector would show what the PIN guards.
  */
 import { randomBytes } from 'node:crypto'
@@ -54,7 +54,7 @@ interface Options {
 const newSecret = () => randomBytes(16).toString('hex')
 
 export class PageServer {
-  /** Where a browser comes in: it gets the ticket there, and what it shows from then on is the page's own address. */
+  /** Where a browser comes in. It gets the ticket there, without which the page's own address opens nothing. */
   readonly #entrance = `/${newSecret()}/`
   readonly #folder = `/${newSecret()}/`
   readonly #ticket = `velwyn=${newSecret()}`
@@ -93,7 +93,7 @@ export class PageServer {
       this.#server.listen(port, '127.0.0.1', resolve)
     })
     this.#server.on('upgrade', (request, socket, head) => {
-      if (!this.#hasTicket(request) || request.url !== `${this.#folder}host`) {
+      if (!this.#allowed(request) || !this.#hasTicket(request) || request.url !== `${this.#folder}host`) {
         socket.destroy()
         return
       }
@@ -132,8 +132,8 @@ export class PageServer {
     return host === this.#host && (origin === undefined || origin === `http://${this.#host}`)
   }
 
-  #hasTicket(request: IncomingMessage) {
-    return this.#allowed(request) && (request.headers.cookie ?? '').split('; ').includes(this.#ticket)
+  #hasTicket({ headers }: IncomingMessage) {
+    return (headers.cookie ?? '').split('; ').includes(this.#ticket)
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse) {
@@ -142,15 +142,14 @@ export class PageServer {
     response.setHeader('Referrer-Policy', 'no-referrer')
     // whatever stands in a request line: much of it is no address
     const [path = ''] = (request.url ?? '').split('?')
-    if (this.#allowed(request) && request.method === 'POST' && path === `${this.#entrance}link`) {
-      return this.#takeLink(request, response)
-    }
-    if (this.#allowed(request) && request.method === 'GET' && path === this.#entrance) {
+    const asked = this.#allowed(request) ? `${request.method} ${path}` : ''
+    if (asked === `POST ${this.#entrance}link`) return this.#takeLink(request, response)
+    if (asked === `GET ${this.#entrance}`) {
       const ticket = `${this.#ticket}; Path=${this.#folder}; HttpOnly; SameSite=Lax`
       response.writeHead(302, { Location: this.#folder, 'Set-Cookie': ticket }).end()
       return
     }
-    if (request.method !== 'GET' || !this.#hasTicket(request) || !path.startsWith(this.#folder)) {
+    if (!asked.startsWith(`GET ${this.#folder}`) || !this.#hasTicket(request)) {
       response.writeHead(403).end()
       return
     }

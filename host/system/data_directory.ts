@@ -37,13 +37,15 @@ export const dataDirectory = () => prepareDirectory('VELWYN_DATA_DIR', 'velwyn')
 const lockFile = (directory: string) => join(directory, 'lock')
 const servingFile = (directory: string) => join(directory, 'serving.json')
 
+const isBusy = (error: unknown) => error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY'
+
 /** The directory is this process's until it ends; false when another one has it. */
 export const takeDirectory = (directory: string) => {
   const lock = openPrivately(lockFile(directory), { timeout: 1000 })
   try {
     lock.exec('BEGIN EXCLUSIVE')
   } catch (error) {
-    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false
+    if (isBusy(error)) return false
     throw error
   }
   // a process that crashed left its own
@@ -62,8 +64,8 @@ const isTaken = (directory: string) => {
   try {
     lock.prepare('SELECT 1 FROM sqlite_master').get()
     return false
-  } catch {
-    return true
+  } catch (error) {
+    return isBusy(error)
   } finally {
     lock.close()
   }
