@@ -113,6 +113,6 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
   const answer = bob.key('message').filter({ hasText: 'The new bed' })
   await answer.getByText('Look').waitFor()
   await answer.getByText('plan.txt', { exact: true }).waitFor()
-  await answer.getByRole('img').first().waitFor()
+  await answer.locator('[data-key="message-image"] img').waitFor()
   expect([...ada.faults, ...bob.faults]).toEqual([])
 })
