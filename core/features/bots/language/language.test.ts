@@ -239,7 +239,7 @@ test.each(Object.entries(stories))('the ready-made bot "%s" does what it says', 
 test('whoever tries rules sees what the bot would remember', async () => {
   const attempt = { eventKind: 'message', text: 'hi', line: 3 }
   const { actions } = await new Rehearsal().try(rulesOf('levels'), attempt, stage)
-  expect(actions[0]).toMatch(/^set the member's \w+ to \d+$/)
+  expect(actions[0]).toMatch(/^set the member's \w+ to "\d+"$/)
 })
 
 test('ready-made bots are written as the editor writes them, and only choices are missing', () => {
