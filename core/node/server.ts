@@ -14,8 +14,8 @@ const largestMessage = 2 * 1024 * 1024
 /** Time to sign in, or to say all of a question, before the connection is closed. */
 const patienceMs = 10_000
 const betweenLooksMs = 1000
-/** Signing in takes less: a profile, and a few questions. */
-const mostFromStranger = 64 * 1024
+/** Signing in takes less: a profile, and a few questions. Systems read 64 KB at once: whoever sends more is read once. */
+const mostFromStranger = 60 * 1024
 
 /** Every host serves its page to its own machine. A website that is open beside it has no business here. */
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
