@@ -10,7 +10,7 @@ import { LanguageChoice } from './l10n/language_choice'
 import { logFrames } from './platform/frame_log'
 import { callHost, connectHost } from './platform/host'
 import { environmentValue, startData } from './platform/start_data'
-import { ElsewhereScreen } from './ui/elsewhere_screen'
+import { ElsewhereScreen, EndedScreen } from './ui/elsewhere_screen'
 import { applyPalette, paletteFor } from './ui/palette'
 import { appearance } from './ui/settings/appearance_prefs'
 import { VelwynApp } from './ui/velwyn_app'
@@ -22,12 +22,16 @@ let root: Root | undefined
 let library: ReturnType<typeof openCore> | undefined
 
 /** Another window took over, or the program ended: this one goes, or at least all that it was doing. */
-const leave = () => {
+const leave = async () => {
   window.close()
   if (window.closed) return
   // loaded again it stays away; now nobody may be left who could serve it
   history.replaceState(null, '', elsewhere)
-  flushSync(() => root?.render(<ElsewhereScreen />))
+  const isServed = await fetch('./', { method: 'HEAD' }).then(
+    () => true,
+    () => false,
+  )
+  flushSync(() => root?.render(isServed ? <ElsewhereScreen /> : <EndedScreen />))
   library?.end()
 }
 

@@ -27,7 +27,7 @@ test('a home node that is killed comes back, and what was written meanwhile arri
   expect([...ada.faults, ...bob.faults].filter((fault) => !fault.includes('WebSocket'))).toEqual([])
 
   ada.killProgram()
-  await ada.key('open-here').waitFor()
+  await ada.key('program-ended').waitFor()
 })
 
 test('somebody else at the port of the home node keeps nobody out, and hears nothing', async () => {

@@ -123,6 +123,18 @@ test('whoever may no longer share is told so', async () => {
   await ben.key('voice-leave').click()
 })
 
+test('a camera stays on when the node is started anew', { timeout: 180_000 }, async () => {
+  await talk(ada)
+  await talk(ben)
+  await ben.key('camera-button').click()
+  const seen = () => ada.page.locator('[data-key^=camera-texture]').count()
+  await expect.poll(seen, patience).toBe(1)
+  people.stopNode('SIGKILL')
+  await expect.poll(seen, patience).toBe(0)
+  await expect.poll(seen, patience).toBe(1)
+  for (const person of [ada, ben]) await person.key('voice-leave').click()
+})
+
 test('a stream goes on when its way was lost for a moment, and ends when it stays lost', {
   timeout: 180_000,
 }, async () => {

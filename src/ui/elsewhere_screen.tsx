@@ -1,6 +1,12 @@
-/** What stays of a browser's tab when Velwyn was opened in another one: why, and the way to have it here again. */
+/** What stays of a browser's tab when Velwyn has ended or was opened in another one: why, and the way to have it here again. */
 import { tr } from '../l10n/locales'
 import style from './elsewhere_screen.module.css'
+
+export const EndedScreen = () => (
+  <main data-key="program-ended" className={style.screen}>
+    <h1 className={style.title}>{tr.programEnded}</h1>
+  </main>
+)
 
 export const ElsewhereScreen = () => (
   <main className={style.screen}>

@@ -1,4 +1,5 @@
 /** Who shows what in which call, who watches it, and how much a node takes. */
+import { randomInt } from 'node:crypto'
 import { encode } from '../../../src/core_bridge/wire'
 import { placeOf } from '../../model/kind'
 import { about, channel, member, role } from '../../model/rows'
@@ -34,7 +35,8 @@ interface RunningStream {
 
 class Streams {
   readonly #shown = new Map<number, RunningStream>()
-  #ids = 0
+  /** After a restart others than before: no page takes a new stream for one that it knew. */
+  #ids = randomInt(2 ** 31)
 
   constructor(
     private readonly node: HomeNode,

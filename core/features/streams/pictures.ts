@@ -35,6 +35,8 @@ const mostWaiting = 256 * 1024
 /** What is encoded already isn't thrown away: the next pictures need it. */
 const mostUnsent = 16 * 1024 ** 2
 const betweenAsksMs = 2000
+/** A node that was started anew is told again within this time. */
+const toldAgainMs = 8000
 
 /** Somebody else's camera or screen. */
 class Watching extends Owner {
@@ -67,6 +69,7 @@ export class Pictures extends Owner {
   /** When a key picture of a stream was last asked for. */
   readonly #askedAt = new Map<number, number>()
   readonly #link: MediaLink
+  #screenHasVoice = false
 
   constructor(
     private readonly session: Session,
@@ -79,6 +82,7 @@ export class Pictures extends Owner {
       (packet) => this.#take(packet),
       mostUnsent,
     )
+    this.#link.onConnected = () => this.#tellAgain()
     this.own(() => this.#link.close())
     this.own(() => {
       for (const one of [...this.#filming.values(), ...this.#watching.values()]) one.dispose()
@@ -127,6 +131,7 @@ export class Pictures extends Owner {
   }
 
   tell(isCamera: boolean, hasVoice: boolean) {
+    if (!isCamera) this.#screenHasVoice = hasVoice
     return this.place.node.ask(shareStream, { isCamera, hasVoice })
   }
 
@@ -149,6 +154,8 @@ export class Pictures extends Owner {
     try {
       await this.place.node.ask(watchStream, { id })
     } catch (error) {
+      // asked again with the next connection
+      if (!this.#link.isConnected) return
       this.#forget(id)
       throw error
     }
@@ -230,8 +237,28 @@ export class Pictures extends Owner {
     for (const [stream, filming] of this.#filming) {
       const isCamera = stream === Stream.camera
       if (this.viewersOf(isCamera) !== undefined) this.#known.add(filming)
-      else if (this.#known.has(filming)) filming.onEnded(this.#whyEnded(isCamera))
+      else if (this.#known.delete(filming)) this.#followMissing(filming, isCamera)
     }
+  }
+
+  /** What the node doesn't know any more has ended, unless the node has only been started anew. */
+  #followMissing(filming: Filming, isCamera: boolean) {
+    const end = () => {
+      const isMissing = this.#filming.get(streamOf(isCamera)) === filming && this.viewersOf(isCamera) === undefined
+      if (isMissing) filming.onEnded(this.#whyEnded(isCamera))
+    }
+    const { community, channel } = this.place
+    if (mayShareIn(community, channel.channelId, this.session.me)) this.after(toldAgainMs, end)
+    else end()
+  }
+
+  /** A node that was started anew knows nothing of what is shown and watched. */
+  #tellAgain() {
+    for (const stream of this.#filming.keys()) {
+      const isCamera = stream === Stream.camera
+      this.tell(isCamera, !isCamera && this.#screenHasVoice).catch(() => {}) // the next connection tries again
+    }
+    for (const id of this.#watching.keys()) this.place.node.ask(watchStream, { id }).catch(() => {})
   }
 
   #whyEnded(isCamera: boolean) {

@@ -25,6 +25,9 @@ export class MediaLink {
     void this.#connect()
   }
 
+  /** Called with every connection, the first one too. */
+  onConnected = () => {}
+
   get isConnected() {
     return this.#socket?.readyState === WebSocket.OPEN
   }
@@ -66,6 +69,7 @@ export class MediaLink {
       socket.binaryType = 'arraybuffer'
       socket.onopen = () => {
         this.#pauseMs = firstPauseMs
+        this.onConnected()
       }
       socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
         for (const packet of readPassed(new Uint8Array(data))) {

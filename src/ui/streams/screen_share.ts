@@ -179,8 +179,11 @@ export class ScreenShare extends HomePart {
 
   #followCameras() {
     const someoneFilms = this.cameraStreams.length > 0 || this.camera?.on === true
-    if (!someoneFilms) this.callViewOpen = false
-    else if (!this.#hasOpened) {
+    if (!someoneFilms) {
+      // it comes back with the next camera, unless the person closed it
+      if (this.callViewOpen) this.#hasOpened = false
+      this.callViewOpen = false
+    } else if (!this.#hasOpened) {
       this.#hasOpened = true
       if (this.watching === undefined) this.callViewOpen = true
     }
