@@ -42,6 +42,8 @@ export interface Listener {
   dispose(): void
 }
 
+type KnownBots = readonly (readonly [id: string, known: Bot])[]
+
 class Bots {
   readonly #running = new Map<string, Listener>()
   readonly #known
@@ -63,14 +65,15 @@ class Bots {
     for (const kind of [message, reply]) node.onCommitted(kind, (row) => this.#heardMessage(kind, row))
     node.onCommitted(reaction, (row) => this.#heardReaction(row))
     node.onCommitted(member, (row) => {
-      this.#review(row.scope)
-      this.#silence(row)
+      const held = this.#known.of(row.id).filter(([, known]) => known.communityId === row.scope)
+      this.#review(held)
+      this.#silence(held, row)
       this.#heardMember(row)
     })
-    node.onCommitted(role, ({ scope }) => this.#review(scope))
+    node.onCommitted(role, ({ scope }) => this.#review(this.#known.of(scope)))
     node.onCommitted(about, ({ id, value, former }) => {
       if (!value || (former && value.keptBy !== former.keptBy)) this.#moved(id, value?.keptBy !== '')
-      else this.#review(id)
+      else this.#review(this.#known.of(id))
     })
     node.onCommitted(invited, ({ scope, id, value }) => value && this.#asked(scope, id))
   }
@@ -115,18 +118,17 @@ class Bots {
   }
 
   /** A program that reads and writes by itself has to go with its holder's right to have it there. */
-  #review(communityId: string) {
-    for (const [id, known] of this.#known.of(communityId)) {
-      if (known.kind !== 'external' || hadToGo(known) || mayHold(this.node, communityId, known.holderId)) continue
+  #review(bots: KnownBots) {
+    for (const [id, known] of bots) {
+      if (known.kind !== 'external' || hadToGo(known) || mayHold(this.node, known.communityId, known.holderId)) continue
       this.node.changes.make(() => sendAway(this.node, id)).catch(console.error)
     }
   }
 
   /** Whoever is in a timeout doesn't speak through others either. */
-  #silence({ scope: communityId, id: holderId, value, former }: Committed<Member>) {
+  #silence(held: KnownBots, { scope: communityId, value, former }: Committed<Member>) {
     if (!value || value.timeoutUntil === (former?.timeoutUntil ?? 0)) return
     const { timeoutUntil, timeoutReason } = value
-    const held = this.#known.of(holderId).filter(([, known]) => known.communityId === communityId)
     for (const [userId, { kind }] of held) {
       if (kind === 'node') continue
       this.node.changes
