@@ -21,8 +21,10 @@ export class Profiles {
 
   /** The newest of somebody whom a page speaks of. Of accounts that nobody signs in to nothing is kept. */
   open(brought: SignedProfile) {
-    const { id, known } = openProfile(brought)
-    return { id, known: this.node.accounts.find(id) ? this.take(id, known) : known }
+    const { id, known: offered } = openProfile(brought)
+    const known = this.node.accounts.find(id)
+    const isNext = known && goesOn(known.profile, offered.profile)
+    return { id, known: isNext ? this.take(id, offered) : (known ?? offered) }
   }
 
   /** Of two with the same number the first one stands. */
