@@ -23,6 +23,8 @@ const mostBytes = 4 * 1024 ** 2
 const largestBox = 64 * 1024
 /** Posts and people that come here through what one account has followed: as much as people write. */
 const copiesAMinute = 120
+/** That are followed at once. */
+const mostMoves = 5
 /** In an answer, and in a post. */
 const mostPeople = 2000
 const mostNamed = 20
@@ -138,8 +140,8 @@ class Copying {
       // changes are numbered anew there; what is here already isn't copied again
       const address = new URL(news.movedTo).origin
       await changes.make(() => rows.put(sourcesScope, source, followId, { ...known, address, after: 0, starts: [] }))
-      // where two nodes name each other, it is still on its way
-      if (asked.has(address)) return
+      // where two nodes name each other, it is still on its way; and nobody leads on without end
+      if (asked.has(address) || asked.size === mostMoves) return
     }
   }
 
