@@ -121,7 +121,11 @@ const MoveDialog = observer((props: MoveDialogProps) => {
         label={l.moveOtherAddress}
         placeholder="https://"
         {...bindText(state, 'address')}
-        slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
+        slotProps={{
+          // with the beginning of an address in it, it looks like what it is
+          inputLabel: { shrink: true },
+          htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false },
+        }}
       />
       {busy && (
         <p role="status" className={dialog.text}>

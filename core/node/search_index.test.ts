@@ -1,0 +1,38 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { emptyOf, encode } from '../../src/core_bridge/wire'
+import { openChannelId, randomId } from '../model/ids'
+import { channelScope } from '../model/kind'
+import { Content, Message, message, textContent } from '../model/rows'
+import { openDatabase } from './database'
+import { Rows } from './rows'
+
+test('words of what was deleted leave the file, of one message at once and of a whole channel bit by bit', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-words-'))
+  const database = openDatabase(folder)
+  const rows = new Rows(database)
+  const scope = channelScope(randomId(), openChannelId())
+  const said = (text: string) => ({ ...emptyOf(Message), box: encode(Content, textContent(text)) })
+  const find = (word: string) => rows.search([scope], [[[word]]], 9).length
+  const isInFile = (word: string) => {
+    database.pragma('wal_checkpoint(TRUNCATE)')
+    return readFileSync(join(folder, 'node.db'), 'latin1').includes(word)
+  }
+  const ids = Array.from({ length: 300 }, randomId)
+  for (const [i, id] of ids.entries()) rows.put(scope, message, id, said(`zebrafinch${i} quokkasong`))
+  expect([find('quokka'), find('zebrafinch7'), isInFile('quokkasong')]).toEqual([9, 9, true])
+
+  const [first = '', second = ''] = ids
+  rows.put(scope, message, first, said('axolotldance'))
+  rows.put(scope, message, first, { ...emptyOf(Message), withdrawn: true })
+  rows.put(scope, message, second, said('wombatwaltz'))
+  expect([find('axolotl'), find('wombat'), isInFile('axolotldance')]).toEqual([0, 1, false])
+
+  rows.erase(scope)
+  while (rows.tidyWords());
+  expect([isInFile('quokkasong'), isInFile('wombatwaltz')]).toEqual([false, false])
+  database.close()
+  rmSync(folder, { recursive: true })
+})

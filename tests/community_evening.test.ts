@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { People, type Person } from './people'
+
+let people: People
+
+beforeAll(async () => {
+  people = await People.gather()
+})
+
+afterAll(() => people.leave())
+
+const channel = (person: Person, name: string) => person.page.getByRole('treeitem', { name })
+const menuOf = (person: Person, name: string) =>
+  person.key('member-panel').getByRole('button', { name }).first().click({ button: 'right' })
+
+test('a community is founded, found out about, moderated, handed over and left', async () => {
+  const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]
+  await Promise.all([ada.open(), bob.open({ theme: 'light' }), cleo.open({ width: 390, height: 800 })])
+  await Promise.all([ada.createAccount(), bob.createAccount(), cleo.createAccount()])
+  const link = await ada.createCommunity('Gardeners')
+  await ada.key('new-channel').click()
+  await ada.field('channel-name').fill('tips')
+  await ada.key('channel-open').click()
+  await ada.key('channel-create').click()
+  await channel(ada, 'tips').click()
+  await ada.key('composer').fill('The key lies under the flowerpot')
+  await ada.page.keyboard.press('Enter')
+  await ada.page.getByText('under the flowerpot').waitFor()
+  await Promise.all([bob.join(link), cleo.join(link)])
+
+  // a newcomer finds what was written before they came
+  await bob.key('search').click()
+  await bob.field('search-query').fill('flower')
+  await bob.key('search-hit').click()
+  await bob.page.getByText('under the flowerpot').waitFor()
+
+  // a role that was there before protects nobody from a moderator who comes later
+  await ada.key('community-menu').click()
+  await ada.key('roles').click()
+  for (const [name, permission] of [['Friends'], ['Keepers', 'kick']]) {
+    await ada.key('role-new').click()
+    await ada.field('role-name').fill(name ?? '')
+    if (permission) await ada.key(`permission-${permission}`).click()
+    await ada.key('role-save').click()
+    await ada.page
+      .getByText(name ?? '')
+      .first()
+      .waitFor()
+  }
+  await ada.page.getByRole('button', { name: 'Close' }).click()
+  for (const [name, role] of [
+    ['Cleo', 1],
+    ['Bob', 2],
+  ] as const) {
+    await menuOf(ada, name)
+    await ada.key('roles').click()
+    await ada.key(`member-role-${role}`).click()
+    await ada.page.getByRole('button', { name: 'Close' }).click()
+  }
+  await menuOf(bob, 'Cleo')
+  await bob.key('kick').click()
+  await bob.key('confirm-yes').click()
+  await cleo.page.getByText("You can't see this community anymore.").waitFor()
+
+  await menuOf(ada, 'Bob')
+  await ada.key('owner').click()
+  await ada.key('confirm-yes').click()
+  await ada.key('community-menu').click()
+  await ada.key('menu-leave-community').click()
+  await ada.key('confirm-yes').click()
+  await bob.page.getByText('under the flowerpot').waitFor()
+  await bob.key('community-menu').click()
+  await bob.key('move').click()
+  expect([...ada.faults, ...bob.faults, ...cleo.faults]).toEqual([])
+})
