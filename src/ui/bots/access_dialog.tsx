@@ -80,7 +80,6 @@ const AccessDialog = observer((of: BotOfCommunity) => {
                   <Switch
                     data-key={`bot-access-${channel.channelId}`}
                     checked={channel.allowed}
-                    disabled={state.busy}
                     onChange={({ target }) => state.allow(channel, target.checked)}
                   />
                 }

@@ -125,7 +125,6 @@ const BotEditor = observer(({ close, ...edited }: BotEditorProps) => {
             <Switch
               data-key="bot-enabled"
               checked={state.enabled}
-              disabled={busy}
               onChange={({ target }) => {
                 state.enabled = target.checked
               }}

@@ -136,7 +136,7 @@ const BotRow = observer(({ state, bot }: StateProps & { readonly bot: BotView })
     <li data-key={`bot-${id}`} className={style.bot}>
       <Icon className={style.icon} />
       {kind === 'node' ? (
-        <button type="button" className={style.words} disabled={state.busy} onClick={() => state.edit(bot)}>
+        <button type="button" className={style.words} onClick={() => state.edit(bot)}>
           {words}
         </button>
       ) : (
@@ -145,7 +145,6 @@ const BotRow = observer(({ state, bot }: StateProps & { readonly bot: BotView })
       <IconAction
         data-key="bot-menu"
         label={l.botActionsFor(name)}
-        disabled={state.busy}
         onClick={({ currentTarget }) => showMenu(currentTarget, botActions(state, bot), name)}
       >
         <MoreIcon />
@@ -171,7 +170,7 @@ const BotsDialog = observer(({ community }: { readonly community: CommunityView 
           data-key="bot-add"
           variant="contained"
           startIcon={<AddIcon />}
-          disabled={state.busy || state.bots.value === undefined}
+          disabled={state.bots.value === undefined}
           onClick={({ currentTarget }) => showMenu(currentTarget, addActions(state))}
         >
           {l.actionAdd}

@@ -28,6 +28,12 @@ const wordsFor = (l: L, { id, name, description }: TemplateView) => {
   return known[id] ?? [name, description]
 }
 
+/** The giveaway's button says what its description calls it. */
+const inLanguageOf = (l: L, template: TemplateView): TemplateView =>
+  template.id === 'giveaway'
+    ? { ...template, rules: template.rules.replaceAll('"Join"', `"${l.botTemplateGiveawayButton}"`) }
+    : template
+
 const TemplatePicker = ({ close }: { readonly close: (template: TemplateView) => void }) => {
   const l = useL()
   return (
@@ -37,7 +43,11 @@ const TemplatePicker = ({ close }: { readonly close: (template: TemplateView) =>
         {core.botTemplates().map((template) => {
           const [name, description] = wordsFor(l, template)
           return (
-            <ListItemButton key={template.id} data-key={`bot-template-${template.id}`} onClick={() => close(template)}>
+            <ListItemButton
+              key={template.id}
+              data-key={`bot-template-${template.id}`}
+              onClick={() => close(inLanguageOf(l, template))}
+            >
               <ListItemText primary={name} secondary={description} />
             </ListItemButton>
           )

@@ -70,7 +70,6 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
             labelId={validityLabel}
             size="small"
             value={state.expiryDays}
-            disabled={busy}
             onChange={({ target }) => state.chooseExpiry(Number(target.value))}
           >
             {validities.map((days) => (

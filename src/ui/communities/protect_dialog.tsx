@@ -25,7 +25,6 @@ interface NumberFieldProps {
   readonly label: string
   readonly value: number
   readonly usual: readonly number[]
-  readonly disabled: boolean
   readonly name: (value: number) => string
   readonly onChange: (value: number) => void
 }
@@ -63,11 +62,10 @@ type NumberName = { [K in keyof ProtectionView]: ProtectionView[K] extends numbe
 const Raids = observer(({ state, protection }: SectionProps & { readonly protection: ProtectionView }) => {
   const l = useL()
   const names = namesOf(l)
-  const disabled = state.busy
   const number = (key: NumberName, label: string, usual: readonly number[], name: (value: number) => string) => (
     <NumberField
       data-key={key}
-      {...{ label, usual, name, disabled }}
+      {...{ label, usual, name }}
       value={protection[key]}
       onChange={(value) => state.protect({ [key]: value })}
     />
@@ -80,7 +78,6 @@ const Raids = observer(({ state, protection }: SectionProps & { readonly protect
           title={l.raidModeTitle}
           note={l.raidModeExplain}
           checked={protection.raid}
-          disabled={disabled}
           onChange={(raid) => state.protect({ raid })}
         />
       </div>
@@ -89,7 +86,6 @@ const Raids = observer(({ state, protection }: SectionProps & { readonly protect
         title={l.protectionPauseInvites}
         note={l.protectionPauseInvitesExplain}
         checked={protection.paused}
-        disabled={disabled}
         onChange={(paused) => state.protect({ paused })}
       />
       {number('joinWait', l.protectionNewMemberWait, [0, 5, 10, 30, 60, minutesADay], names.minutes)}
@@ -127,7 +123,7 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
   }
   const { hide, links, linkDays, blockInvites } = filters
   return (
-    <fieldset className={style.filters} disabled={state.busy}>
+    <fieldset className={style.filters}>
       <p className={dialog.text}>{l.filterExplain}</p>
       <TextField
         data-key="filter-words"
@@ -137,7 +133,6 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
         multiline
         minRows={3}
         maxRows={8}
-        disabled={state.busy}
         {...bindText(state, 'words')}
       />
       <h3 className={dialog.heading}>{l.filterActionTitle}</h3>
@@ -157,7 +152,6 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
               value={Math.max(1, linkDays)}
               usual={[1, 3, 7, 14, 30]}
               name={namesOf(l).days}
-              disabled={state.busy}
               onChange={(linkDays) => state.filter({ linkDays })}
             />
           </div>
@@ -169,7 +163,6 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
         title={l.filterBlockInvites}
         note={l.filterOwnInvitesWork}
         checked={blockInvites}
-        disabled={state.busy}
         onChange={(blockInvites) => state.filter({ blockInvites })}
       />
     </fieldset>

@@ -64,6 +64,7 @@ test('a stored draft comes back, before what is typed already, and goes once the
   taken.resolve('q1')
   await expect.poll(() => settings.get('draft:engine:general')).toBe('')
   await home.place.openChannel('cards')
+  await expect.element(page.getByText('Message #cards (encrypted)')).toBeVisible()
   await userEvent.keyboard('typed')
   loaded.resolve('late')
   await new Promise((done) => setTimeout(done, 50))
@@ -224,4 +225,21 @@ test('the field says who can read what is written there, a bot at the node too',
     await home.place.openChannel(name)
     await expect.element(page.getByText(`Message #${name} (open, the node can read it)`)).toBeVisible()
   }
+})
+
+test('a half-written poll goes only with the word of whoever wrote it', async () => {
+  const { home } = startChat(lines(3))
+  await page.getByTestId('composer-attach').click()
+  await page.getByTestId('attach-poll').click()
+  const question = page.getByLabelText('Question')
+  await question.fill('When?')
+  const leaving = home.place.openChannel('cards')
+  await page.getByRole('dialog', { name: 'Leave without saving?' }).getByText('Cancel').click()
+  await leaving
+  await expect.element(question).toHaveValue('When?')
+  expect(home.place.channel).toMatchObject({ channelId: 'general' })
+  home.place.openChannel('cards')
+  await page.getByTestId('confirm-yes').click()
+  await expect.element(question).not.toBeInTheDocument()
+  await expect.poll(() => home.place.channel).toMatchObject({ channelId: 'cards' })
 })

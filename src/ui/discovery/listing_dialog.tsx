@@ -48,8 +48,8 @@ interface FieldsProps {
 
 const Fields = observer(({ state, address }: FieldsProps) => {
   const l = useL()
-  const { listed, busy, shortLink } = state
-  const disabled = !listed || busy
+  const { listed, shortLink } = state
+  const disabled = !listed
   return (
     <>
       <p className={dialog.text}>{l.listingExplain}</p>
@@ -57,7 +57,6 @@ const Fields = observer(({ state, address }: FieldsProps) => {
         data-key="discovery-listed"
         title={l.listingShow}
         checked={listed}
-        disabled={busy}
         onChange={(listed) => {
           state.listed = listed
         }}

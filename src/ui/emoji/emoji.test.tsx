@@ -89,8 +89,8 @@ test('an emoji is added from a file, renamed and removed; each change shows in t
   await save.click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('already has one with that name')
 
-  chooseFiles(new File(['x'], 'a tulip.png'))
-  await upload.click()
+  // the name can be mended where it was given
+  await name.fill('tulip')
   await save.click()
   await expect.element(page.getByText(':tulip:')).toBeVisible()
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()

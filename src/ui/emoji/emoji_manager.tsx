@@ -82,21 +82,10 @@ const ItemRow = observer(({ communityId, item, state, canChange }: ItemRowProps)
       </div>
       {canChange && (
         <>
-          <IconAction
-            size="medium"
-            label={l.renameEmojiItem(name)}
-            disabled={state.busy}
-            onClick={() => state.rename(item)}
-          >
+          <IconAction size="medium" label={l.renameEmojiItem(name)} onClick={() => state.rename(item)}>
             <EditIcon />
           </IconAction>
-          <IconAction
-            size="medium"
-            color="error"
-            label={l.removeEmojiItem(name)}
-            disabled={state.busy}
-            onClick={() => state.remove(item)}
-          >
+          <IconAction size="medium" color="error" label={l.removeEmojiItem(name)} onClick={() => state.remove(item)}>
             <DeleteIcon />
           </IconAction>
         </>
@@ -113,7 +102,7 @@ interface ItemsProps {
 
 const Items = observer(({ communityId, state, view }: ItemsProps) => {
   const l = useL()
-  const { kind, busy } = state
+  const { kind } = state
   const { canManage, available } = view
   const items = itemsOfKind(view, kind)
   const { hint, empty } = tabs[kind]
@@ -148,7 +137,7 @@ const Items = observer(({ communityId, state, view }: ItemsProps) => {
             data-key={`emoji-add-${kind}`}
             variant="contained"
             startIcon={<UploadIcon />}
-            disabled={busy || isFull(view, kind)}
+            disabled={isFull(view, kind)}
             onClick={() => state.add()}
           >
             {l.emojiUpload}

@@ -30,13 +30,12 @@ interface TimeFieldProps {
   readonly dataKey: string
   readonly label: string
   readonly value: number | undefined
-  readonly disabled: boolean
   /** The time that the event has so far can always be chosen. */
   readonly own: number | undefined
   readonly onChange: (value: number | undefined) => void
 }
 
-const TimeField = ({ dataKey, label, value, disabled, own, onChange }: TimeFieldProps) => {
+const TimeField = ({ dataKey, label, value, own, onChange }: TimeFieldProps) => {
   const today = dayjs().startOf('day')
   const furthest = dayjs().add(365, 'day')
   return (
@@ -44,7 +43,6 @@ const TimeField = ({ dataKey, label, value, disabled, own, onChange }: TimeField
       <DateTimePicker
         label={label}
         value={value === undefined ? null : dayjs(value)}
-        disabled={disabled}
         minDateTime={own !== undefined && today.isAfter(own) ? dayjs(own) : today}
         maxDateTime={own !== undefined && furthest.isBefore(own) ? dayjs(own) : furthest}
         onChange={(chosen) => onChange(chosen?.isValid() ? chosen.valueOf() : undefined)}
@@ -128,7 +126,6 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
           dataKey="event-start"
           label={l.eventStarts}
           value={startsAt}
-          disabled={busy}
           own={event?.start}
           onChange={(value) => state.begin(value)}
         />
@@ -138,7 +135,6 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
               dataKey="event-end"
               label={l.eventEnds}
               value={endsAt}
-              disabled={busy}
               own={event?.end || undefined}
               onChange={(value) => {
                 state.endsAt = value

@@ -73,7 +73,6 @@ const FollowDialog = observer(({ communityId, channelId, name, close }: FollowDi
             data-key="follow-target"
             label={l.followIntoLabel}
             value={state.choice}
-            disabled={state.busy}
             onChange={({ target }) => {
               state.choice = Number(target.value)
             }}

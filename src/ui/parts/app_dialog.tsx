@@ -6,7 +6,7 @@ import CloseIcon from '@mui/icons-material/CloseRounded'
 import DialogActions from '@mui/material/DialogActions'
 import DialogContent from '@mui/material/DialogContent'
 import DialogTitle from '@mui/material/DialogTitle'
-import type { FormEvent, ReactNode } from 'react'
+import type { FormEvent, KeyboardEvent, ReactNode, SyntheticEvent } from 'react'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { useDismiss, useIsPage } from '../../toolkit/launchers'
@@ -35,6 +35,20 @@ export interface AppDialogProps {
   readonly focusButton?: boolean
 }
 
+const stop = (event: SyntheticEvent) => {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** What is under way is done with what the fields hold now. They keep the focus, and closing the dialog its keys. */
+const holdStill = {
+  'aria-busy': true,
+  onClickCapture: stop,
+  onMouseDownCapture: stop,
+  onBeforeInputCapture: stop,
+  onKeyDownCapture: (event: KeyboardEvent) => event.key !== 'Tab' && event.key !== 'Escape' && stop(event),
+}
+
 const bringIntoView = (text: HTMLElement | null) => text?.scrollIntoView()
 
 export const AppDialog = (props: AppDialogProps) => {
@@ -61,7 +75,11 @@ export const AppDialog = (props: AppDialogProps) => {
         heading
       )}
       <DialogContent className={style.body}>
-        <div className={style.content} style={{ width, ...(height && { flex: `1 1 ${height}px`, minHeight: 0 }) }}>
+        <div
+          {...(busy && holdStill)}
+          className={style.content}
+          style={{ width, ...(height && { flex: `1 1 ${height}px`, minHeight: 0 }) }}
+        >
           {children}
           {error !== undefined && (
             <p role="alert" ref={bringIntoView} className={style.error}>

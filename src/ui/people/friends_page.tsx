@@ -14,7 +14,6 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { bindText } from '../../toolkit/bind'
-import { layout } from '../../toolkit/layout'
 import { showMenu } from '../../toolkit/menu'
 import { useViewState } from '../../toolkit/view_state'
 import { ChannelsToggle } from '../channels/panel_toggles'
@@ -41,7 +40,6 @@ interface PartProps extends PageProps {
 const FriendsPage = observer(({ home }: PageProps) => {
   const state = useViewState(() => new FriendsPageState(home.friends))
   const l = useL()
-  const { isCompact } = layout
   const empty = {
     online: home.friends.list.value?.some(({ relation }) => relation === 'friend')
       ? l.friendsEmptyOnline
@@ -56,9 +54,8 @@ const FriendsPage = observer(({ home }: PageProps) => {
         {home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
         <FriendsIcon className={style.icon} />
         <h1 className={style.title}>{l.friendsTitle}</h1>
-        {!isCompact && <Tabs home={home} state={state} />}
+        <Tabs home={home} state={state} />
       </header>
-      {isCompact && <Tabs home={home} state={state} />}
       <AddFriend home={home} state={state} />
       <WhenFetched fetched={home.friends.list}>
         {() =>

@@ -64,7 +64,6 @@ const NicknameDialog = observer(({ person, close }: NicknameDialogProps) => {
         helperText={l.nicknameExplain(person.name)}
         autoFocus
         autoComplete="off"
-        disabled={busy}
         slotProps={{ htmlInput: { maxLength: core.maxNickname() } }}
       />
     </AppDialog>

@@ -65,7 +65,6 @@ const TimeoutDialog = observer(({ member, close }: TimeoutDialogProps) => {
         data-key="timeout-length"
         label={l.timeoutHowLong}
         value={state.seconds}
-        disabled={state.busy}
         onChange={({ target }) => {
           state.seconds = Number(target.value)
         }}

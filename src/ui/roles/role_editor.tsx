@@ -33,7 +33,7 @@ const PermissionBox = observer(({ state, permission }: PermissionBoxProps) => {
         <Checkbox
           data-key={`permission-${permission}`}
           checked={state.perms[permission]}
-          disabled={state.busy || obstacle !== undefined}
+          disabled={obstacle !== undefined}
           onChange={() => state.toggle(permission)}
         />
       }

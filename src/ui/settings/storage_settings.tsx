@@ -21,11 +21,10 @@ interface LimitRowProps {
   /** In MiB, as are those to choose from. */
   readonly limit: number
   readonly usual: readonly number[]
-  readonly disabled: boolean
   readonly onChange: (limit: number) => void
 }
 
-const LimitRow = ({ label, limit, usual, disabled, onChange }: LimitRowProps) => {
+const LimitRow = ({ label, limit, usual, onChange }: LimitRowProps) => {
   const l = useL()
   const choices = [...new Set([...usual, limit])].sort((a, b) => a - b)
   return (
@@ -35,7 +34,6 @@ const LimitRow = ({ label, limit, usual, disabled, onChange }: LimitRowProps) =>
         exclusive
         size="small"
         aria-label={`${l.storageLimitLabel}, ${label}`}
-        disabled={disabled}
         value={limit}
         onChange={(_event, chosen: number | null) => chosen !== null && onChange(chosen)}
       >
@@ -81,14 +79,12 @@ const Kept = observer(({ state, storage }: KeptProps) => {
           label={l.picturesInMessages}
           limit={pictureLimitMib}
           usual={[250, 500, 1024, 2048]}
-          disabled={state.busy}
           onChange={(chosen) => state.limit({ pictureLimitMib: chosen, gifLimitMib })}
         />
         <LimitRow
           label={l.mediaGifsAndStickers}
           limit={gifLimitMib}
           usual={[50, 100, 250, 500]}
-          disabled={state.busy}
           onChange={(chosen) => state.limit({ pictureLimitMib, gifLimitMib: chosen })}
         />
       </SettingsCard>

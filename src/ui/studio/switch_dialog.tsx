@@ -163,7 +163,6 @@ const Setups = observer(({ state }: { readonly state: SwitchDialogState }) => {
       key={setup.setupId}
       type="button"
       data-key={`switch-setup-${setup.name}`}
-      disabled={state.busy}
       className={style.setup}
       onClick={() => state.chooseSetup(setup.setupId)}
     >

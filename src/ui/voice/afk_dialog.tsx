@@ -63,7 +63,7 @@ interface AfkDialogProps {
 const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
   const state = useViewState(() => new AfkDialogState(community, close))
   const l = useL()
-  const { channel, minutes, voiceChannels, canSave, busy } = state
+  const { channel, minutes, voiceChannels, canSave } = state
   return (
     <AppDialog
       title={l.afkChannelLabel}
@@ -89,7 +89,7 @@ const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
                 data-key="afk-channel"
                 label={l.afkChannelLabel}
                 value={channel}
-                disabled={!canEdit || busy}
+                disabled={!canEdit}
                 onChange={({ target }) => {
                   state.channel = target.value
                 }}
@@ -105,7 +105,7 @@ const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
                 data-key="afk-minutes"
                 label={l.afkMoveAfterLabel}
                 value={minutes}
-                disabled={!canEdit || busy}
+                disabled={!canEdit}
                 onChange={({ target }) => {
                   state.minutes = Number(target.value)
                 }}

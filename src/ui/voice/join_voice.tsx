@@ -19,6 +19,7 @@ const joinText = (l: L, { canConnect, canSpeak, isAfk }: ChannelView) => {
 /** Beside a list of channels there may be little room: the channel's name needs it more than the words. */
 const inHeader = {
   minHeight: 36,
+  whiteSpace: 'nowrap',
   '@container channel-header (width < 40rem)': {
     minWidth: 44,
     '& .MuiButton-startIcon': { margin: 0 },
@@ -51,7 +52,7 @@ export const VoiceButton = observer(({ home, community: { communityId }, channel
     )
   }
   return (
-    <span title={isIn ? label : joinText(l, channel)}>
+    <span title={isIn ? label : joinText(l, channel)} style={{ flex: 'none' }}>
       <Button
         {...common}
         variant="contained"
