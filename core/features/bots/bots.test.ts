@@ -84,6 +84,10 @@ test('a reminder comes, also when the node was killed and its time has passed', 
 
   for (let i = 0; i <= mostReminders; i++) await room.say(ben, `/remind 30 Look again ${i}`)
   await expect.poll(async () => (await room.texts(ben)).at(-1)).toBe('You have 20 reminders waiting already.')
+
+  // nobody waits for a bot that is gone
+  await anna.ask(core.removeBot, { communityId: room.communityId, botId })
+  await expect.poll(conversation).toMatchObject({ declined: [{ id: botId, reason: 'deleted' }] })
 })
 
 test('in an encrypted channel a bot on the server reads only what is said while it may, and members see so', async () => {

@@ -175,7 +175,15 @@ const AddTarget = observer(({ state, value }: StateProps & { readonly value: Cha
       onChange={(_event, target) => {
         if (target) state.selectedKey = targetKey(target)
       }}
-      renderInput={(field) => <TextField {...field} label={l.permsAddRoleMember} size="small" />}
+      renderInput={(field) => (
+        <TextField
+          {...field}
+          label={l.permsAddRoleMember}
+          size="small"
+          // on the border there is room for it in every language
+          slotProps={{ ...field.slotProps, inputLabel: { ...field.slotProps.inputLabel, shrink: true } }}
+        />
+      )}
     />
   )
 })
