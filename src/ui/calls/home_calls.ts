@@ -105,8 +105,8 @@ export class HomeCalls extends HomePart {
     if (!event) return
     this.stopRinging()
     answer(event, 'accept')
-    await this.home.place.openConversation(event.conversation)
-    await this.home.voice.joinVoice(placeOf(event))
+    // nobody waits for a question about a half-written text
+    await Promise.all([this.home.voice.joinVoice(placeOf(event)), this.home.place.openConversation(event.conversation)])
   }
 
   declineCall() {
