@@ -74,3 +74,18 @@ test('an account whose home node is gone for good is brought back at another one
   await Room.create(anna, { name: 'New' })
   await expect.poll(() => names(laptop)).toEqual(['Garden', 'New'])
 })
+
+test('an account that lived on this computer moves to a node that has never heard of it', async () => {
+  const anna = await Person.create('Anna', former)
+  await Room.create(anna, { name: 'Home' })
+  const words = (await anna.ask(core.recoveryWords)).join(' ')
+  const again = anna.withNewDevice()
+  await again.open(words, present.address)
+  for (const device of [anna, again]) {
+    await expect.poll(() => livesAt(device)).toBe(present.address)
+    await expect.poll(() => names(device)).toEqual(['Home'])
+  }
+  await expect(again.withNewDevice().open('abandon '.repeat(11) + 'about')).rejects.toThrow(
+    'No account with these words',
+  )
+})

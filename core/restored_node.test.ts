@@ -31,6 +31,7 @@ test('whoever was away while a restored node counted on sees what the others see
 
 test('a device that was added since the backup keeps the older messages', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const recoveryWords = (await anna.ask(core.recoveryWords)).join(' ')
   const room = await Room.create(anna)
   await room.bring(anna, ben)
   await room.say(ben, 'older')
@@ -46,6 +47,15 @@ test('a device that was added since the backup keeps the older messages', async 
   await node.restore()
   await room.say(ben, 'newer')
   await expect.poll(() => room.texts(laptop)).toEqual(['older', 'newer'])
+
+  // what opened the recovery words there is lost too
+  const rename = () => laptop.ask(core.setDisplayName, { name: 'Anna at home' })
+  await expect(rename()).rejects.toThrow('no recovery secret')
+  expect(laptop.events).toContain('words')
+  await laptop.ask(core.giveWords, { recoveryWords })
+  await rename()
+  const names = async () => (await ben.ask(core.memberNames, room)).map(({ name }) => name)
+  await expect.poll(names).toContain('Anna at home')
 })
 
 test('what devices decided holds after their home node came back from a backup, and reaches those of others', async () => {

@@ -291,9 +291,9 @@ export class Person {
   }
 
   /** Opens the page: the first time the account is created, or brought back from its words. */
-  async open(recoveryWords?: string) {
+  async open(recoveryWords?: string, serverAddress = this.node) {
     this.start()
-    const start = { dataDirectory: '', serverAddress: this.node }
+    const start = { dataDirectory: '', serverAddress }
     if (recoveryWords) {
       const { account, warnings } = await this.ask(core.restoreAccount, { ...start, recoveryWords })
       Object.assign(this, { account, warnings })

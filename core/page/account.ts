@@ -6,17 +6,9 @@ import { isImpostor } from '../../src/platform/host_operations'
 import { deletionOf, deletionPurpose } from '../model/deletion'
 import { field, growing } from '../model/growing'
 import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
-import {
-  accountIdOf,
-  activeDevices,
-  newerOf,
-  openProfile,
-  type Profile,
-  SignedProfile,
-  signProfile,
-} from '../model/profile'
+import { accountIdOf, activeDevices, openProfile, type Profile, SignedProfile, signProfile } from '../model/profile'
 import type { Device } from '../model/sealing'
-import { findProfile, findWordsSecret, keepWordsSecret } from '../protocol/node_operations'
+import { findProfile, findWordsSecret, keepWordsSecret, wordsLost } from '../protocol/node_operations'
 import { Connections, openLink } from './connections'
 import { type NewDevice, newDevice, withDevice } from './own_device'
 import { accountSigner, entropyLength, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
@@ -44,8 +36,6 @@ const StoredAccount = growing({
 type StoredAccount = Value<typeof StoredAccount>
 
 const accountKey = 'account'
-/** What a node says that has no secret for the device's words. */
-export const wordsLost = 'this account has no recovery secret to share'
 const wordsPurpose = 'velwyn recovery words'
 
 const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
@@ -55,31 +45,49 @@ const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
 
 const idOf = async (entropy: Bytes) => accountIdOf((await accountSigner(entropy)).publicKey)
 
-/** What the account of some words says of itself at a node. */
-const findAccount = async (homeServer: string, entropy: Bytes) => {
+/** What a node knows of the account that some words belong to. */
+const askNode = async (address: string, entropy: Bytes) => {
   const accountId = await idOf(entropy)
-  const link = await openLink(homeServer)
-  const found = await link.call(findProfile, { accountId }).finally(() => link.close())
-  if (!found) {
-    throw new CoreError(
-      `No account with these words on ${homeServer}. Check the words, and that this is your home node.`,
-    )
+  const link = await openLink(address)
+  return link.call(findProfile, { accountId }).finally(() => link.close())
+}
+
+/** One that is away or gone keeps nobody from their account. */
+const askIfThere = (address: string, entropy: Bytes) => askNode(address, entropy).catch(() => undefined)
+
+/** The newest of what is said of an account; nothing where nobody knows it. */
+const newestOf = async (accountId: string, ...said: readonly (SignedProfile | undefined)[]) => {
+  let newest: Profile | undefined
+  for (const signed of said) {
+    const { id, profile } = signed ? await openProfile(signed) : {}
+    if (id === accountId && profile && profile.number > (newest?.number ?? -1)) newest = profile
   }
-  return openProfile(found)
+  return newest
+}
+
+/** What an account is now, by the named node, its home node, and whoever else has told. */
+const findAccount = async (named: string, entropy: Bytes, told?: SignedProfile) => {
+  const accountId = await idOf(entropy)
+  const there = await askNode(named, entropy)
+  const known = await newestOf(accountId, there, told)
+  if (!known) {
+    throw new CoreError(`No account with these words on ${named}. Check the words, and that this is your home node.`)
+  }
+  const { homeServer } = known
+  const atHome = homeServer === named ? there : await askIfThere(homeServer, entropy)
+  // only of the newest list do nodes take a next one
+  return { profile: (await newestOf(accountId, there, told, atHome)) ?? known, isHomeThere: atHome !== undefined }
 }
 
 /**
  * The home node of the account that some words belong to, where that is another one than was named and is there: somebody may
  * have named the node on which they are now, though their other devices can't reach it.
  */
-export const findHome = async (named: string, words: string) => {
+export const findHome = async (named: string, words: string, ownNode = named) => {
   const entropy = entropyOf(words)
-  const { homeServer } = (await findAccount(named, entropy)).profile
-  return homeServer !== named && (await findAtHome(homeServer, entropy)) ? homeServer : ''
+  const { profile, isHomeThere } = await findAccount(named, entropy, await askIfThere(ownNode, entropy))
+  return isHomeThere && profile.homeServer !== named ? profile.homeServer : ''
 }
-
-/** A home node that is away or gone keeps nobody from their account. */
-const findAtHome = (homeServer: string, entropy: Bytes) => findAccount(homeServer, entropy).catch(() => undefined)
 
 /** An open account: who it is, and its way to the nodes. */
 export class Account {
@@ -138,8 +146,11 @@ export class Account {
   }
 
   /** Adds this device to the account that the words belong to, which lives at the named node from now on. */
-  static async restore(store: Store, homeServer: string, words: string) {
-    return Account.enter(store, homeServer, entropyOf(words), await newDevice())
+  static async restore(store: Store, homeServer: string, words: string, ownNode: string) {
+    const entropy = entropyOf(words)
+    // one that lived on this computer can move to a node that has never heard of it
+    const told = await askIfThere(ownNode, entropy)
+    return Account.enter(store, homeServer, entropy, await newDevice(), told)
   }
 
   /**
@@ -153,12 +164,7 @@ export class Account {
     device: NewDevice,
     told?: SignedProfile,
   ): Promise<Account> {
-    const there = await findAccount(homeServer, entropy)
-    const former = there.profile.homeServer
-    // of the newest list alone nodes take a next one
-    const found = newerOf(there, former === homeServer ? undefined : await findAtHome(former, entropy))
-    const known = told && (await openProfile(told))
-    const { profile } = newerOf(found, known?.id === found.id ? known : undefined)
+    const { profile } = await findAccount(homeServer, entropy, told)
     try {
       return await Account.#join(store, entropy, profile, device, { homeServer, wordsShown: true })
     } catch (error) {

@@ -72,10 +72,10 @@ class PageCore {
       return this.#view(this.#session.account)
     })
     table.serve(core.findHome, ({ serverAddress, recoveryWords }) =>
-      findHome(nodeAddress(serverAddress), recoveryWords),
+      findHome(nodeAddress(serverAddress), recoveryWords, homeNode),
     )
     table.serve(core.restoreAccount, ({ serverAddress, recoveryWords }) =>
-      this.#comeTo((store) => Account.restore(store, nodeAddress(serverAddress), recoveryWords)),
+      this.#comeTo((store) => Account.restore(store, nodeAddress(serverAddress), recoveryWords, homeNode)),
     )
     table.serve(core.linkAccount, ({ serverAddress, code }) => {
       this.#joining = new AbortController()

@@ -334,3 +334,5 @@ export const dropInvitation = nodeOperation(1026, 'dropInvitation', { communityI
 /** Keeps the secret with which a device seals its account's recovery words, at the account's home node, for it alone. */
 export const keepWordsSecret = nodeOperation(1300, 'keepWordsSecret', { secret: field(1, bytes) }, nothing)
 export const findWordsSecret = nodeOperation(1301, 'findWordsSecret', {}, bytes)
+/** What a node says that has none for the device. */
+export const wordsLost = 'this account has no recovery secret to share'

@@ -5,7 +5,7 @@ import { activeDevices } from '../../model/profile'
 import { wordsSecret } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
-import { findWordsSecret, keepWordsSecret } from '../../protocol/node_operations'
+import { findWordsSecret, keepWordsSecret, wordsLost } from '../../protocol/node_operations'
 import { LinkBoxes } from './link_boxes'
 import {
   closeLinkBox,
@@ -30,8 +30,7 @@ export const serveDevices = (node: HomeNode) => {
   node.answer(
     findWordsSecret,
     (_args, { accountId, deviceId }) =>
-      rows.read(officeScope(accountId), wordsSecret, deviceId)?.secret ??
-      refuse('this account has no recovery secret to share'),
+      rows.read(officeScope(accountId), wordsSecret, deviceId)?.secret ?? refuse(wordsLost),
   )
 
   node.answer(openLinkBox, ({ box }, who) => {
