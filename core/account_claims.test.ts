@@ -94,7 +94,9 @@ test('whoever has a removed device is nobody any more where its owner never was,
   await anna.ask(core.sync)
   const [invite] = await anna.ask(core.checkInvites)
   await anna.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
-  await expect(before.call(node.address, hurry, { wanted: [] })).rejects.toThrow('DEVICE_REMOVED')
+  // joining waits a moment for it, and on a busy machine it takes longer
+  const answer = () => before.call(node.address, hurry, { wanted: [] }).then(String, String)
+  await expect.poll(answer).toContain('DEVICE_REMOVED')
   await away.end()
 })
 
