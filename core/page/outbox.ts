@@ -180,7 +180,7 @@ export class Outbox {
       if (!goesByItself(entry) || scopeOf(entry) !== scope || this.#lacksFiles(entry)) continue
       if (!this.#queued.has(localId)) return
       try {
-        await this.#atItsNode(entry, (place) => this.#write(entry, place))
+        await this.session.atItsNode(entry.communityId, entry.channelId, (place) => this.#write(entry, place))
       } catch (error) {
         const waits = await this.#keepReason(entry, error)
         // a refused message doesn't hold up those behind it
@@ -214,7 +214,7 @@ export class Outbox {
     if (known || filesIn(content).length === 0) return known
     const bring = async () => {
       try {
-        await this.#atItsNode(entry, (place) => this.#prepare(entry, place))
+        await this.session.atItsNode(entry.communityId, entry.channelId, (place) => this.#prepare(entry, place))
         this.#brought.add(localId)
       } catch (error) {
         await this.#keepReason(entry, error)
@@ -230,18 +230,6 @@ export class Outbox {
 
   #lacksFiles({ localId, content }: Queued) {
     return filesIn(content).length > 0 && !this.#brought.has(localId)
-  }
-
-  /** Does something where a message's community is, and once more where that has moved meanwhile. */
-  async #atItsNode(entry: Queued, act: (place: ChannelPlace) => Promise<void>): Promise<void> {
-    const { communityId, channelId } = entry
-    const place = this.session.channel(communityId, channelId)
-    try {
-      await act(place)
-    } catch (error) {
-      if (this.session.nodeOf(communityId) === place.node) throw error
-      await this.#atItsNode(entry, act)
-    }
   }
 
   async #prepare({ communityId, channelId, content }: Queued, { node, community }: ChannelPlace) {

@@ -1,7 +1,7 @@
 /** An open account at work: the nodes it deals with, what it has of them, and what it tells the application. */
 
 import { setIdle } from '../../src/core_bridge/core'
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { decode, encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import type { Community } from '../model/community'
@@ -17,6 +17,7 @@ import {
   type SealedKey,
   sealedKey,
 } from '../model/rows'
+import { hasMoved } from '../protocol/moving_operations'
 import { type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
@@ -56,6 +57,9 @@ export interface Changed<T> {
 }
 
 const patienceMs = 1000
+/** A community is on its way for a moment. */
+const movingMs = 10_000
+const pauseMs = 300
 
 export class Session extends Owner {
   readonly nodes = new Map<string, NodeClient>()
@@ -220,6 +224,23 @@ export class Session extends Owner {
     const channel = place.node.copy.channels.get(channelScope(communityId, channelId))
     if (!channel) throw new CoreError('That channel no longer exists.')
     return { ...place, channel }
+  }
+
+  /** Writes where a channel is: while its community moves that waits a moment, and goes on at the node it has come to. */
+  async atItsNode(communityId: string, channelId: string, write: (place: ChannelPlace) => Promise<unknown>) {
+    const until = performance.now() + movingMs
+    for (;;) {
+      const place = this.channel(communityId, channelId)
+      try {
+        await write(place)
+        return
+      } catch (error) {
+        const isElsewhere = this.nodeOf(communityId) !== place.node
+        const mayCome = isRefusal(error, hasMoved) && performance.now() < until
+        if (!isElsewhere && !mayCome) throw error
+        if (!isElsewhere) await new Promise<void>((resolve) => this.after(pauseMs, resolve))
+      }
+    }
   }
 
   nameOf(communityId: string, userId: string) {

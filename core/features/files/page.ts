@@ -15,21 +15,29 @@ import { answerIn, checkFilters, checkText, findMessage } from '../messages/page
 import { findLink, previewLink } from './link_preview'
 
 /** Writes a message past the outbox; asked for the same again after a failure, it is there once. */
-export const post = async (session: Session, place: ChannelPlace, asked: string, content: Content, threadId = '') => {
-  const { node, community, channel } = place
+export const post = async (
+  session: Session,
+  { community, channel }: ChannelPlace,
+  asked: string,
+  content: Content,
+  threadId = '',
+) => {
+  const { id: communityId } = community
   const { channelId } = channel
   const files = filesIn(content)
   try {
-    await session.files.upload(node, community.id, channelId, files)
-    const messageId = await node.writeOnce(`${community.id}/${channelId}/${threadId}/${asked}/${content.text}`, {
-      community,
-      channelId,
-      belongsTo: threadId,
-      kind: (threadId === '' ? message : reply).number,
-      content: encode(Content, threadId === '' ? content : { ...content, ...answerIn(place, threadId) }),
-      files: files.map(({ fileId }) => fileId),
+    await session.atItsNode(communityId, channelId, async (place) => {
+      await session.files.upload(place.node, communityId, channelId, files)
+      const messageId = await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${asked}/${content.text}`, {
+        community: place.community,
+        channelId,
+        belongsTo: threadId,
+        kind: (threadId === '' ? message : reply).number,
+        content: encode(Content, threadId === '' ? content : { ...content, ...answerIn(place, threadId) }),
+        files: files.map(({ fileId }) => fileId),
+      })
+      await session.files.keep({ communityId, channelId, messageId }, content).catch(() => {})
     })
-    await session.files.keep({ communityId: community.id, channelId, messageId }, content).catch(() => {})
   } finally {
     session.files.forgotten(files)
   }

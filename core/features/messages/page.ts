@@ -145,8 +145,10 @@ export const serveSending = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, { text })
     const content = encode(Content, { ...textContent(text), ...answerIn(place, threadId) })
-    const about = { community: place.community, channelId, belongsTo: threadId, kind: reply.number, content }
-    await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
+    await session.atItsNode(communityId, channelId, ({ node, community }) => {
+      const about = { community, channelId, belongsTo: threadId, kind: reply.number, content }
+      return node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
+    })
   })
 
   table.serve(core.postText, async ({ communityId, channelId, callId, text }, session) => {

@@ -188,10 +188,21 @@ test('files that are posted while a community moves are there afterwards', async
     }
   })()
   await expect.poll(() => posted.size).toBeGreaterThan(3)
+  const [threadId = ''] = posted.keys()
+  let replies = 0
+  const replying = (async () => {
+    while (!isOver) {
+      await ben.ask(core.sendReply, { ...room, threadId, text: `${++replies}` })
+      // as fast as people may write
+      await new Promise((resolve) => setTimeout(resolve, 100))
+    }
+  })()
   await move(anna, room, far)
   isOver = true
-  await posting
+  await Promise.all([posting, replying])
   await expect.poll(async () => (await room.texts(anna)).length, { timeout: 10_000 }).toBe(posted.size)
+  const begun = async () => (await room.lines(anna)).find(({ id }) => id === threadId)
+  await expect.poll(async () => (await begun())?.replyCount).toBe(replies)
   for (const [messageId, content] of posted) {
     const path = await anna.ask(core.saveFile, { ...room, messageId, fileIndex: 0, directory: anna.folder })
     expect(readFileSync(path).equals(content)).toBe(true)
