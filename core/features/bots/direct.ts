@@ -5,7 +5,7 @@ import { blocked, channel, member, textContent } from '../../model/rows'
 import { openDirect } from '../conversations/node'
 import { leaveWith } from '../invitations/leaving'
 import type { BotEvent } from './language/world'
-import { memoryScope, pending } from './model'
+import { memoryScope, mostUnheard, pending } from './model'
 import type { ServerBot } from './server_bot'
 
 const textChannel = (conversation: Community) =>
@@ -38,8 +38,15 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
   })
   const conversation = communities.find(conversationId)
   if (conversation?.get(member, memberId)) return say(bot, conversation, text, id)
-  const waiting = { at: 0, index: 0, text, event: JSON.stringify({ ...event, conversationId }) }
-  await node.changes.make(() => rows.put(memoryScope(bot.id), pending, id, waiting))
+  const unheard = { at: 0, index: 0, text, event: JSON.stringify({ ...event, conversationId }) }
+  await node.changes.make(() => {
+    const scope = memoryScope(bot.id)
+    const waiting = rows.list(scope, pending).filter(([, { at }]) => at === 0)
+    // many never come: the oldest goes
+    const [oldest] = waiting
+    if (oldest && waiting.length >= mostUnheard) rows.remove(scope, pending, oldest[0])
+    rows.put(scope, pending, id, unheard)
+  })
 }
 
 /** Somebody has come into a conversation with the bot: it says what it had to say. */

@@ -67,3 +67,5 @@ export const mostBots = 50
 export const mostHeld = 100
 export const longestName = 32
 export const mostReminders = 20
+/** What a bot has to say to people who haven't come into its conversation yet. */
+export const mostUnheard = 500

@@ -33,6 +33,9 @@ export const serveInvitations = (node: HomeNode) => {
     demand(validDays > 0 && validDays <= longestLinkDays, 'Choose at most 365 days.')
     const tooMany = 'you can make 20 invite links a day; try again tomorrow'
     rates.demand(`${who.accountId} links to ${communityId}`, linksADay, dayMs, tooMany)
+    for (const [former, { until }] of people.links.of(communityId)) {
+      if (until < Date.now()) rows.remove(linksScope, inviteLink, former)
+    }
     const code = newLinkCode(communityId)
     rows.put(linksScope, inviteLink, code, {
       communityId,
