@@ -15,6 +15,7 @@ export const openSearch = async (home: HomeScreenState, { communityId, name, kin
     name,
     hasChannels: kind === 'community',
     showPerson: (userId) => openProfile(home, userId),
+    problem: () => home.sync.notice,
   })
   if (!hit || home.ended) return
   const { history, place } = home

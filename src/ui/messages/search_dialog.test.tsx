@@ -27,8 +27,10 @@ test('only the answer to the latest search counts', async () => {
     name: 'Books',
     hasChannels: true,
     showPerson: (id) => shown.push(id),
+    problem: () => 'The server is away',
   })
   const words = page.getByRole('textbox', { name: 'Words in messages' })
+  await expect.element(page.getByText('The server is away')).toBeVisible()
   await words.fill('tea')
   await words.fill('tea ')
   await words.fill('teapot')

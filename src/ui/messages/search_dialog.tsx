@@ -10,6 +10,7 @@ import dialog from '../parts/app_dialog.module.css'
 import { Avatar } from '../parts/avatar'
 import { ListDialog } from '../parts/list_dialog'
 import { SearchField } from '../parts/search_field'
+import { StatusLine } from '../parts/status_line'
 import { MessageTime } from './message_time'
 import { plainTextOf } from './plain_text'
 import style from './search_dialog.module.css'
@@ -21,6 +22,8 @@ interface SearchProps {
   /** A conversation has only one. */
   readonly hasChannels: boolean
   readonly showPerson: (userId: string) => void
+  /** What keeps the server from searching; then there is only what lies on this device. */
+  readonly problem: () => string | undefined
 }
 
 interface SearchDialogProps extends SearchProps {
@@ -65,8 +68,9 @@ const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) =
   )
 }
 
-const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, close }: SearchDialogProps) => {
+const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, problem, close }: SearchDialogProps) => {
   const state = useViewState(() => new SearchDialogState(communityId))
+  const away = hasChannels ? problem() : undefined
   const l = useL()
   return (
     <ListDialog
@@ -84,6 +88,7 @@ const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, clo
             autoFocus
           />
           <p className={dialog.note}>{hasChannels ? l.searchExplainChannels : l.searchExplain}</p>
+          {away !== undefined && <StatusLine text={away} />}
         </>
       }
     >
