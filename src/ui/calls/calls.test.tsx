@@ -12,7 +12,7 @@ const conversation = make(core.CommunityView, {
   name: 'Bob',
   kind: 'direct',
   userIds: ['bob'],
-  channels: [channel('words'), channel('talk', { isVoice: true })],
+  channels: [channel('words', { canSend: true }), channel('talk', { isVoice: true })],
 })
 
 const start = (people: readonly core.VoicePersonView[] = []) => {
@@ -26,6 +26,8 @@ const start = (people: readonly core.VoicePersonView[] = []) => {
       callAnswer: undefined,
       postText: undefined,
       ringStart: undefined,
+      findLink: undefined,
+      sendTyping: undefined,
       ringDurationMs: 30_000,
       voiceRooms: people.length > 0 ? [{ channelId: 'talk', people }] : [],
     },
@@ -57,13 +59,30 @@ test('one call rings at a time, until it is answered here or elsewhere', async (
   await expect.element(key('incoming-call')).not.toBeInTheDocument()
   expect(fake.asked('voiceJoin')).toEqual([])
   post('ring', 'third')
-  await expect.element(key('call-accept')).toHaveFocus()
+  await expect.element(key('incoming-call')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => answersTo('third')).toEqual(['decline'])
   post('ring', 'fourth')
   await key('call-accept').click()
   await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
   expect(answersTo('fourth')).toEqual(['accept'])
+})
+
+test('whoever is writing when a call comes in goes on writing', async () => {
+  const { post, answersTo } = start()
+  const field = key('composer')
+  await field.click()
+  await userEvent.keyboard('Wait')
+  post('ring', 'call')
+  await expect.element(key('incoming-call')).toBeVisible()
+  await userEvent.keyboard(' a moment')
+  await expect.element(field).toHaveValue('Wait a moment')
+  // then the card has the keys, and no key meant for the field answers
+  await expect.element(key('incoming-call')).toHaveFocus()
+  await userEvent.keyboard(' {Enter}')
+  await expect.element(key('incoming-call')).toBeVisible()
+  expect(answersTo('call')).toEqual([])
+  await key('call-decline').click()
 })
 
 test('whoever calls learns the answer; a call that nobody answered is found in the conversation', async () => {

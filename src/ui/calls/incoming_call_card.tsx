@@ -3,12 +3,33 @@ import HangUpIcon from '@mui/icons-material/CallEndRounded'
 import CallIcon from '@mui/icons-material/CallRounded'
 import Button from '@mui/material/Button'
 import Dialog from '@mui/material/Dialog'
+import { when } from 'mobx'
 import { observer } from 'mobx-react-lite'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { useL } from '../../l10n/use_l'
 import { motionOf } from '../../toolkit/motion'
+import { writing } from '../../toolkit/writing'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { Avatar } from '../parts/avatar'
 import style from './calls.module.css'
+
+/** It takes the keys itself, and none of its buttons does: the next one isn't meant for it. */
+const Card = ({ children }: { readonly children: ReactNode }) => {
+  const card = useRef<HTMLDivElement>(null)
+  useEffect(
+    () =>
+      when(
+        () => !writing.isNow,
+        () => card.current?.focus(),
+      ),
+    [],
+  )
+  return (
+    <div ref={card} data-key="incoming-call" tabIndex={-1} className={style.card}>
+      {children}
+    </div>
+  )
+}
 
 export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
@@ -22,9 +43,11 @@ export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenS
       // a tap beside it may be a mistake: the call goes on ringing
       onClose={(_event, reason) => reason === 'escapeKeyDown' && calls.declineCall()}
       transitionDuration={motionOf('dialog')}
+      disableAutoFocus
+      disableEnforceFocus={writing.isNow}
       slotProps={{ paper: { 'aria-label': l.callFrom(title), role: 'alertdialog' } }}
     >
-      <div data-key="incoming-call" className={style.card}>
+      <Card>
         <Avatar id={event.from} name={title} size={72} />
         <p className={style.caller}>{title}</p>
         <p className={style.incoming}>{l.callIncoming}</p>
@@ -41,14 +64,13 @@ export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenS
           <Button
             data-key="call-accept"
             variant="contained"
-            autoFocus
             startIcon={<CallIcon />}
             onClick={() => calls.acceptCall()}
           >
             {l.callAccept}
           </Button>
         </div>
-      </div>
+      </Card>
     </Dialog>
   )
 })

@@ -9,6 +9,8 @@ export const followKeys = (home: HomeScreenState) =>
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k') {
       event.preventDefault()
       home.switcher.open()
+    } else if (event.key === 'Escape' && home.voiceNotes.recorder.mode !== 'idle') {
+      home.voiceNotes.recorder.cancel()
     } else if (event.key === 'Escape' && home.place.thread !== undefined) {
       home.place.closeThread()
     } else if (event.target === document.body && isWriting(event)) {

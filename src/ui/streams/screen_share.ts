@@ -7,6 +7,7 @@ import { errorText } from '../../l10n/errors'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
+import { writing } from '../../toolkit/writing'
 import { HomePart } from '../home/home_part'
 
 const statusEvery = 250
@@ -183,7 +184,7 @@ export class ScreenShare extends HomePart {
       // it comes back with the next camera, unless the person closed it
       if (this.callViewOpen) this.#hasOpened = false
       this.callViewOpen = false
-    } else if (!this.#hasOpened) {
+    } else if (!this.#hasOpened && !writing.isNow) {
       this.#hasOpened = true
       if (this.watching === undefined) this.callViewOpen = true
     }

@@ -1,5 +1,6 @@
 /** Voice messages on the home screen: where a recording goes, and which message is heard after another. */
 import { observableRef } from 'mobx'
+import { lifeCycle } from '../../platform/life_cycle'
 import { HomePart } from '../home/home_part'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
@@ -20,6 +21,11 @@ export class HomeVoiceNotes extends HomePart {
 
   override start() {
     this.own(() => this.recorder.dispose())
+    // nobody is recorded by a window that they don't see, or where others hear them anyway
+    this.react(
+      () => lifeCycle.state === 'paused' || this.home.voice.status !== undefined,
+      (isOver) => isOver && this.recorder.cancel(),
+    )
     VoicePlayback.nextAfter = (clip) => this.#nextAfter(clip)
     this.own(() => {
       VoicePlayback.nextAfter = () => undefined

@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { line, makeChat } from '../../../tests/chat_world'
+import { channel, garden, startHome } from '../../../tests/home'
 import { connectQuietCore } from '../../../tests/quiet_core'
+import { quietVoice } from '../../../tests/quiet_voice'
 import { draw, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
+import { lifeCycle } from '../../platform/life_cycle'
 import { VoiceRecorder } from './voice_recorder'
 
 const recording = { audio: new Uint8Array([1, 2]), durationMs: 1000, levels: new Uint8Array([9]) }
@@ -47,6 +50,34 @@ test('what is let go while the microphone still opens isn’t sent; a click reco
   await one.finish()
   expect(sent).toHaveLength(1)
   one.dispose()
+})
+
+test('a recording ends with Escape from anywhere, and where the window is hidden or the person joins a call', async () => {
+  navigator.mediaDevices.getUserMedia = async () => new MediaStream()
+  const { answers } = quietVoice()
+  const lounge = channel('lounge', { isVoice: true, canConnect: true, canSpeak: true })
+  const status = make(core.VoiceRecordingStatusView, { active: true })
+  const { fake } = startHome({
+    communities: [{ ...garden, channels: [channel('general', { canSend: true, canAttach: true }), lounge] }],
+    answers: { ...answers, voiceRecordStart: undefined, voiceRecordCancel: undefined, voiceRecordStatus: status },
+  })
+  const ends = [
+    () => userEvent.keyboard('{Escape}'),
+    () => {
+      lifeCycle.state = 'paused'
+    },
+    () => key('join-voice-lounge').click(),
+  ]
+  for (const [i, end] of ends.entries()) {
+    await key('voice-mic').click()
+    await expect.element(key('voice-delete')).toBeVisible()
+    ;(document.activeElement as HTMLElement).blur()
+    await end()
+    await expect.poll(() => fake.asked('voiceRecordCancel').length).toBe(i + 1)
+    await expect.element(key('voice-delete')).not.toBeInTheDocument()
+    lifeCycle.state = 'resumed'
+  }
+  expect(fake.asked('voiceRecordStop')).toEqual([])
 })
 
 test('the next voice message of the same person follows by itself, faster if wanted', async () => {

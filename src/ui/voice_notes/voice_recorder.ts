@@ -35,7 +35,7 @@ export class VoiceRecorder extends ViewState {
   @observable accessor hint: string | undefined = undefined
   #starting = false
   /** How the press ended while the core was still opening the microphone. */
-  #endedEarly: 'released' | 'clicked' | undefined
+  #endedEarly: 'released' | 'clicked' | 'cancelled' | undefined
   #stopPolling = () => {}
   #forgetHint = () => {}
 
@@ -78,7 +78,7 @@ export class VoiceRecorder extends ViewState {
 
   /** A click is no holding: the recording goes on without it. */
   release(isClick: boolean) {
-    if (this.#starting) this.#endedEarly = isClick ? 'clicked' : 'released'
+    if (this.#starting) this.#endedEarly ??= isClick ? 'clicked' : 'released'
     else if (this.mode === 'held' && isClick) this.#lock()
     else if (this.mode === 'held') this.finish()
   }
@@ -96,6 +96,7 @@ export class VoiceRecorder extends ViewState {
   }
 
   cancel() {
+    if (this.#starting) this.#endedEarly = 'cancelled'
     if (this.mode === 'idle') return
     this.#stop()
     core.voiceRecordCancel()
@@ -103,9 +104,10 @@ export class VoiceRecorder extends ViewState {
   }
 
   #begun(mode: 'held' | 'locked') {
-    if (this.ended || (mode === 'held' && this.#endedEarly === 'released')) {
+    const isCancelled = this.#endedEarly === 'cancelled'
+    if (this.ended || isCancelled || (mode === 'held' && this.#endedEarly === 'released')) {
       core.voiceRecordCancel()
-      this.#showHint(tr.voiceHoldToRecord)
+      this.#showHint(isCancelled ? tr.voiceMessageCancelled : tr.voiceHoldToRecord)
       return
     }
     runInAction(() => {
