@@ -3,14 +3,14 @@ import type { SoundboardView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, f64, list, text, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
-import { ChannelRight, type Community, mayInChannel } from '../../model/community'
+import { ChannelRight, mayInChannel } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
 import { emoji } from '../emoji/model'
 import { fetchItem } from '../emoji/page'
 import { equipmentOf } from '../voice/equipment'
-import { silenced, soundPlayed } from '../voice/model'
+import { mayBeHeardIn, soundPlayed } from '../voice/model'
 import { voiceOf } from '../voice/voice'
 
 const pauseMs = 3000
@@ -24,8 +24,6 @@ const Settings = growing({
 })
 type Settings = Value<typeof Settings>
 
-const isMuted = (community: Community, userId: string) => community.get(silenced, userId)?.muted === true
-
 class Soundboard {
   readonly #settings: Kept<Settings>
   /** When each person last played something. */
@@ -35,7 +33,8 @@ class Soundboard {
     this.#settings = new Kept(session.store, 'soundboard', Settings, { volume: 1, muted: false, people: [] })
     session.signals.on(soundPlayed, ({ node, scope, from, value }) => {
       const { stay, place } = voiceOf(session)
-      if (place?.node !== node || stay?.scope !== scope || !stay.isThere(from) || isMuted(place.community, from)) return
+      if (place?.node !== node || stay?.scope !== scope || !stay.isThere(from)) return
+      if (!mayBeHeardIn(place.community, place.channel.channelId, from)) return
       if (this.#waitMs(from) > slackMs) return
       this.#play(place.community.id, from, value.soundId).catch(() => {}) // it was removed, or can't be fetched
     })
@@ -90,8 +89,10 @@ class Soundboard {
     if (!place) return 'no_call'
     const { community, channel } = place
     if (community.about?.kind !== 'community') return 'unsupported'
-    if (isMuted(community, session.me)) return 'muted'
-    return mayInChannel(community, channel.channelId, session.me, ChannelRight.soundboard) ? '' : 'no_permission'
+    const { channelId } = channel
+    const maySound = mayInChannel(community, channelId, session.me, ChannelRight.soundboard)
+    if (!maySound || !mayBeHeardIn(community, channelId, session.me)) return 'no_permission'
+    return voiceOf(session).muted ? 'muted' : ''
   }
 
   #waitMs(userId: string) {
@@ -101,7 +102,7 @@ class Soundboard {
   async #play(communityId: string, userId: string, soundId: string) {
     this.#lastAt.set(userId, performance.now())
     const { volume, muted } = await this.settings()
-    const loudness = muted || voiceOf(this.session).deafened ? 0 : volume * (await this.factorOf(userId))
+    const loudness = muted || voiceOf(this.session).stay?.deafened ? 0 : volume * (await this.factorOf(userId))
     if (loudness === 0) return
     const sound = await fetchItem(this.session, communityId, soundId, 'That file is no longer there.')
     await equipmentOf(this.session).speakers?.play(sound, loudness)

@@ -10,9 +10,11 @@ import { useL } from '../../l10n/use_l'
 import { Fetched } from '../../toolkit/fetched'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { WhenFetched } from '../parts/when_fetched'
+import { whyUnheard } from '../voice/why_unheard'
 import style from './sounds.module.css'
 
 /** The pause between two sounds must surely be over. */
@@ -57,7 +59,7 @@ const reasonText = (l: L, whyNot: string) => {
   }
 }
 
-const Soundboard = observer(() => {
+const Soundboard = observer(({ home }: { readonly home: HomeScreenState }) => {
   const state = useViewState(() => new SoundboardState())
   const l = useL()
   return (
@@ -67,7 +69,7 @@ const Soundboard = observer(() => {
           <>
             {!canPlay && (
               <p role="status" data-key="soundboard-why-not" className={dialog.text}>
-                {reasonText(l, whyNot)}
+                {whyUnheard(l, home) ?? reasonText(l, whyNot)}
               </p>
             )}
             {sounds.length === 0 ? (
@@ -96,4 +98,4 @@ const Soundboard = observer(() => {
   )
 })
 
-export const showSoundboard = () => showDialog(() => <Soundboard />)
+export const showSoundboard = (home: HomeScreenState) => showDialog(() => <Soundboard home={home} />)

@@ -24,6 +24,7 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
 import { openStudio } from '../studio/open_studio'
+import { whyUnheard } from '../voice/why_unheard'
 import { formatLiveTime } from './live_time'
 import style from './live_view.module.css'
 import { MovingPicture } from './moving_picture'
@@ -151,7 +152,8 @@ const LiveView = observer(({ home, close }: LiveViewProps) => {
   const state = useViewState(() => new LiveViewState(home, close))
   const l = useL()
   const { pip } = state
-  const { liveMs = 0, viewers = 0, height = 720, fps = 30, notice = '' } = home.share.status ?? {}
+  const { liveMs = 0, viewers = 0, height = 720, fps = 30, notice = '', withMicrophone } = home.share.status ?? {}
+  const unheard = withMicrophone ? whyUnheard(l, home) : undefined
   const aspectRatio = pip && pip.width > 0 && pip.height > 0 ? `${pip.width} / ${pip.height}` : '16 / 9'
   return (
     <div className={style.page}>
@@ -172,6 +174,7 @@ const LiveView = observer(({ home, close }: LiveViewProps) => {
         </div>
       </div>
       {notice && <p className={style.notice}>{errorText(notice)}</p>}
+      {unheard && <p className={style.notice}>{unheard}</p>}
       <div className={style.actions}>
         {state.actions.map(({ key, label, icon, danger, checked, run }) => (
           <button

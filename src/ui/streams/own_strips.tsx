@@ -17,6 +17,7 @@ import { layout } from '../../toolkit/layout'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
 import { openStudio } from '../studio/open_studio'
+import { whyUnheard } from '../voice/why_unheard'
 import { flipCallCamera, toggleCallCamera } from './camera_action'
 import { LiveMark } from './live_mark'
 import { formatLiveTime } from './live_time'
@@ -97,7 +98,8 @@ export const LiveStrip = observer(({ home }: StripProps) => {
   const l = useL()
   const { status } = home.share
   if (!status?.live) return null
-  const { liveMs, viewers, encoder, encoderDetail, notice, audio, withMicrophone, soundPassedOn } = status
+  const { liveMs, viewers, encoder, encoderDetail, notice, audio, withMicrophone } = status
+  const unheard = audio !== 'off' || withMicrophone ? whyUnheard(l, home) : undefined
   const engine = encoder
     ? l.shareSubjectOnPlace({ subject: encoder, place: encoderLabel(l, encoderDetail) })
     : undefined
@@ -126,9 +128,7 @@ export const LiveStrip = observer(({ home }: StripProps) => {
         {encoder && <span data-key="stream-codec">{encoder}</span>}
       </div>
       {notice && <p className={style.warning}>{errorText(notice)}</p>}
-      {!soundPassedOn && (audio !== 'off' || withMicrophone) && (
-        <p className={style.warning}>{l.streamSoundNotPassedOn}</p>
-      )}
+      {unheard && <p className={style.warning}>{unheard}</p>}
       <div className={style.buttons}>
         <IconAction data-key="stream-mixer-button" label={l.streamSoundMixer} onClick={mix}>
           <MixerIcon />

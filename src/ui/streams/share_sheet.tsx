@@ -22,6 +22,7 @@ import { ChoiceChip } from '../parts/choice_chip'
 import { SwitchRow } from '../parts/switch_row'
 import { openStudio } from '../studio/open_studio'
 import { voicePlace } from '../voice/voice_place'
+import { whyUnheard } from '../voice/why_unheard'
 import { noProgram, PlayingPrograms } from './playing_programs'
 import style from './share_sheet.module.css'
 
@@ -172,6 +173,7 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
         <SwitchRow
           data-key="phone-mic"
           title={l.phoneShareMicrophone}
+          note={whyUnheard(l, home)}
           checked={state.microphone}
           onChange={(microphone) => (state.microphone = microphone)}
         />

@@ -8,6 +8,7 @@ import { ChoiceChip } from '../parts/choice_chip'
 import { SwitchRow } from '../parts/switch_row'
 import { PlayingPrograms } from '../streams/playing_programs'
 import { StreamMixer } from '../streams/stream_mixer'
+import { whyUnheard } from '../voice/why_unheard'
 import style from './sound_card.module.css'
 import { StudioCard } from './studio_card'
 import type { StudioState } from './studio_state'
@@ -54,6 +55,7 @@ const Choices = observer(({ state }: { readonly state: StudioState }) => {
       <SwitchRow
         data-key="studio-include-mic"
         title={l.studioIncludeMicrophone}
+        note={whyUnheard(l, state.home)}
         checked={withMicrophone}
         onChange={(withMicrophone) => state.run(() => core.streamSetAudio({ audio, withMicrophone }))}
       />

@@ -39,7 +39,7 @@ export class StudioState extends ViewState {
   readonly hotkeys = new HotkeysState(this)
 
   constructor(
-    private readonly home: HomeScreenState,
+    readonly home: HomeScreenState,
     readonly close: () => void,
   ) {
     super()

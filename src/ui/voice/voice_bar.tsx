@@ -25,6 +25,7 @@ import { callBarActions } from './call_bar_actions'
 import style from './voice_bar.module.css'
 import { VoicePeople } from './voice_people'
 import { voicePlace, voicePlaceName } from './voice_place'
+import { whyUnheard } from './why_unheard'
 
 interface BarProps {
   readonly home: HomeScreenState
@@ -54,6 +55,7 @@ const Bar = observer(({ home, status }: StatusProps) => {
   const { connecting, communityId, problem, people, pushToTalk, selfMuted } = status
   const { afk, serverMuted, serverDeafened } = status
   const place = voicePlace(home)
+  const unheard = whyUnheard(l, home)
   const StateIcon = connecting ? ConnectingIcon : ConnectedIcon
   const open = () => {
     if (!place) return
@@ -98,9 +100,9 @@ const Bar = observer(({ home, status }: StatusProps) => {
           {serverMuted ? l.voiceMutedByModerator : l.voiceDeafenedByModerator}
         </p>
       )}
-      {place && !place.channel.canSpeak && place.community.kind === 'community' && !afk && (
+      {!serverMuted && !afk && unheard && (
         <p role="status" data-key="listen-only-note" className={style.note}>
-          {l.voiceListenOnly}
+          {unheard}
         </p>
       )}
       {problem !== '' && (
