@@ -2,6 +2,8 @@
 import type { HotkeyView } from '../../../src/core_bridge/core'
 import type { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
+import { equipmentOf } from '../voice/equipment'
+import { demandNoVoiceKey } from '../voice/keys'
 import { voiceOf } from '../voice/voice'
 import type { StudioKept } from './model'
 
@@ -26,7 +28,9 @@ export class Hotkeys {
 
   /** A key does one thing: whatever it did before has none now. */
   async bind(bound: HotkeyView) {
-    await this.kept.loaded
+    const { settings } = equipmentOf(this.session)
+    await Promise.all([this.kept.loaded, settings.loaded])
+    if (bound.key) demandNoVoiceKey(settings.present, bound.key)
     const others = this.kept.present.hotkeys.filter(({ action, key }) => action !== bound.action && key !== bound.key)
     await this.kept.change({ hotkeys: bound.key ? [...others, bound] : others })
     this.#listen()

@@ -1,5 +1,6 @@
 /** Keys and mouse buttons for talking and muting. */
 import type { VoiceKeyView, VoiceSettingsView } from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import { hearGlobalKeys } from '../../../src/platform/global_keys'
 import { inEachWindow } from '../../../src/platform/own_windows'
 import { Owner } from '../../../src/platform/owner'
@@ -28,7 +29,20 @@ const ofButton = ({ button }: MouseEvent): VoiceKeyView => ({
   label: button === 1 ? 'Middle mouse button' : `Mouse button ${button + 1}`,
 })
 
-/** The next key or button that the person presses; nothing when they press Escape, click or close a window instead. */
+/** A combination names its keys as they are held down, the last one last. */
+const together = (keys: readonly VoiceKeyView[]): VoiceKeyView => ({
+  key: keys.map(({ key }) => key).join('+'),
+  label: keys.map(({ label }) => label).join(' + '),
+})
+
+const keysOf = (bound: string) => bound.split('+')
+
+const isModifier = ({ code }: KeyboardEvent) => /^(Shift|Control|Alt|Meta)(Left|Right)$/.test(code)
+
+/**
+ * The next key, combination or button that the person presses; nothing when they press Escape, click or close a window
+ * instead.
+ */
 export const captureKey = () =>
   new Promise<VoiceKeyView | undefined>((resolve) => {
     const listening = new AbortController()
@@ -39,23 +53,62 @@ export const captureKey = () =>
     }
     const patience = setTimeout(end, captureMs, undefined)
     const options = { capture: true, signal: listening.signal }
-    const take = (event: Event, key: VoiceKeyView | undefined) => {
+    const held = new Map<string, VoiceKeyView>()
+    const keep = (event: Event) => {
       event.preventDefault()
       event.stopPropagation()
-      end(key)
     }
-    const takeKey = (event: KeyboardEvent) => take(event, event.key === 'Escape' ? undefined : ofKey(event))
+    const takeKey = (event: KeyboardEvent) => {
+      keep(event)
+      if (event.key === 'Escape') end(undefined)
+      else if (isModifier(event)) held.set(event.code, ofKey(event))
+      else end(together([...held.values(), ofKey(event)]))
+    }
+    // a modifier is meant by itself only when nothing else was pressed with it
+    const letGo = (event: KeyboardEvent) => {
+      keep(event)
+      if (held.has(event.code)) end(together([...held.values()]))
+    }
     const takeButton = (event: MouseEvent) => {
-      if (event.button === mainButton) end(undefined)
-      else take(event, ofButton(event))
+      if (event.button === mainButton) return end(undefined)
+      keep(event)
+      end(together([...held.values(), ofButton(event)]))
     }
     const unfollow = inEachWindow((target) => {
       target.addEventListener('keydown', takeKey, options)
+      target.addEventListener('keyup', letGo, options)
       target.addEventListener('mousedown', takeButton, options)
       target.addEventListener('pagehide', () => end(undefined), options)
     })
     listening.signal.addEventListener('abort', unfollow)
   })
+
+const keyHasUse = 'That key does something else already. Choose another one.'
+
+const ownUses = ['pttKey', 'muteKey', 'deafenKey'] as const
+
+/** Refuses a key that was just chosen and does something else already. */
+export const demandOneUse = (
+  settings: VoiceSettingsView,
+  before: VoiceSettingsView,
+  /** Those of other features. */
+  taken: readonly string[],
+) => {
+  const chosen = ownUses.find((use) => settings[use] !== '' && settings[use] !== before[use])
+  if (!chosen) return
+  const key = settings[chosen]
+  const other = ownUses.find((use) => use !== chosen && settings[use] === key)
+  if (chosen !== 'pttKey' && other === 'pttKey') {
+    throw new CoreError('That key is already your push-to-talk key. Choose another one.')
+  }
+  if (chosen !== 'pttKey' && other) throw new CoreError('Toggle mute and toggle deafen need different keys.')
+  if (other || taken.includes(key)) throw new CoreError(keyHasUse)
+}
+
+/** The same for a key of another feature. */
+export const demandNoVoiceKey = (settings: VoiceSettingsView, key: string) => {
+  if (ownUses.some((use) => settings[use] === key)) throw new CoreError(keyHasUse)
+}
 
 type OnPress = (key: string, pressed: boolean) => void
 
@@ -99,14 +152,26 @@ export class VoiceKeys {
   /** Hears the keys that are bound now: everywhere, or in front where the system allows no more. */
   async hear({ pushToTalk, pttKey, muteKey, deafenKey }: VoiceSettingsView, more?: MoreKeys) {
     this.stop()
-    const keys = [pushToTalk ? pttKey : '', muteKey, deafenKey, ...(more?.keys ?? [])].filter(Boolean)
-    if (typeof window === 'undefined' || keys.length === 0) return
+    const bound = [pushToTalk ? pttKey : '', muteKey, deafenKey, ...(more?.keys ?? [])].filter(Boolean)
+    if (typeof window === 'undefined' || bound.length === 0) return
+    const keys = [...new Set(bound.flatMap(keysOf))]
     const { voice } = this
+    const held = new Set<string>()
     const onPress = (key: string, pressed: boolean) => {
-      if (pushToTalk && key === pttKey) voice.pressed = pressed
-      if (pressed && key === muteKey) voice.muted = !voice.muted
-      if (pressed && key === deafenKey) voice.deafened = !voice.deafened
-      if (pressed && more?.keys.includes(key)) more.press(key)
+      if (!pressed) {
+        held.delete(key)
+        if (pushToTalk && keysOf(pttKey).includes(key)) voice.pressed = false
+        return
+      }
+      held.add(key)
+      const meant = bound.filter((one) => keysOf(one).at(-1) === key && keysOf(one).every((each) => held.has(each)))
+      // Ctrl+D isn't D
+      const [chosen] = meant.sort((one, other) => keysOf(other).length - keysOf(one).length)
+      if (!chosen) return
+      if (pushToTalk && chosen === pttKey) voice.pressed = true
+      else if (chosen === muteKey) voice.muted = !voice.muted
+      else if (chosen === deafenKey) voice.deafened = !voice.deafened
+      else more?.press(chosen)
     }
     const endInFront = hearInFront(onPress, keys)
     const everywhere = hearGlobalKeys(keys, onPress)

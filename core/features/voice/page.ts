@@ -1,13 +1,12 @@
 /** Voice channels: talking, hearing, and who may do what to whom there. */
 import * as core from '../../../src/core_bridge/core'
-import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'
 import { silenceDb } from '../../page/media/loudness'
 import type { Session } from '../../page/session'
 import { voiceDevices } from './devices'
 import { equipmentOf } from './equipment'
-import { captureKey, keysWorkEverywhere } from './keys'
+import { captureKey, demandOneUse, keysWorkEverywhere } from './keys'
 import { microphoneTestOf } from './microphone_test'
 import { roomsOf } from './rooms'
 import { voiceOf } from './voice'
@@ -47,9 +46,9 @@ const serveSettings = (table: OperationTable<Session>) => {
     return settings.present
   })
   table.serve(core.setVoiceSettings, async ({ settings }, session) => {
-    const { muteKey, deafenKey } = settings
-    if (muteKey && muteKey === deafenKey) throw new CoreError('Toggle mute and toggle deafen need different keys.')
     const equipment = equipmentOf(session)
+    await equipment.settings.loaded
+    demandOneUse(settings, equipment.settings.present, voiceOf(session).moreKeys?.keys ?? [])
     await equipment.save(settings)
     await voiceOf(session).followSettings()
     await microphoneTestOf(session).talking?.use(equipment.settings.talkingWithoutKey)

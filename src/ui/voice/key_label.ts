@@ -1,7 +1,13 @@
 /** The name of a key in the person's language; the core names keys in English. */
 import type { L } from '../../l10n/gen/l'
 
-export const keyLabel = (l: L, label: string) => {
+export const keyLabel = (l: L, label: string) =>
+  label
+    .split(' + ')
+    .map((one) => oneLabel(l, one))
+    .join(' + ')
+
+const oneLabel = (l: L, label: string) => {
   const [, numbered, number] = /^(Mouse button|Numpad|Key) (\d+)$/.exec(label) ?? []
   if (numbered === 'Mouse button') return l.keyLabelMouseButton(Number(number))
   if (numbered) return numbered === 'Numpad' ? l.keyLabelNumpad(Number(number)) : l.keyLabelKey(Number(number))

@@ -70,7 +70,7 @@ export const MuteKeys = observer(({ state, settings, systemKey }: KeysProps) => 
   return (
     <>
       <SettingsHeading>{l.muteKeysTitle}</SettingsHeading>
-      {!systemKey.onlyInFront && <p className={dialog.note}>{l.muteKeysExplain}</p>}
+      <p className={dialog.note}>{systemKey.onlyInFront ? l.pttNoGlobalShortcuts : l.muteKeysExplain}</p>
       <SettingsCard>
         <KeyRow state={state} use="mute" title={l.muteKeysToggleMute} label={muteKeyLabel || muteKey} />
         <KeyRow state={state} use="deafen" title={l.muteKeysToggleDeafen} label={deafenKeyLabel || deafenKey} />
