@@ -57,3 +57,17 @@ test('a connection that dies while the page signs in is given up, and the next o
   line.isDead = false
   await expect.poll(() => room.texts(ben).catch(() => []), { timeout: 30_000 }).toEqual(['hello?'])
 })
+
+test('whoever talks on a line that goes silent reads it within seconds, and talks on by another', async () => {
+  const { anna, ben, room } = await meeting()
+  const { communityId } = room
+  const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
+  const place = { communityId, channelId: await anna.ask(core.createVoiceChannel, lounge) }
+  await expect.poll(() => ben.ask(core.voiceJoin, place).then(() => 'in', String)).toBe('in')
+  const isConnecting = async () => (await ben.ask(core.voiceStatus)).connecting
+  await expect.poll(isConnecting).toBe(false)
+  line.silence()
+  await expect.poll(isConnecting).toBe(true)
+  await expect.poll(isConnecting, { timeout: 30_000 }).toBe(false)
+  expect(await ben.ask(core.voiceStatus)).toMatchObject({ inVoice: true, endReason: '' })
+})

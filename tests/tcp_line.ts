@@ -12,6 +12,8 @@ export class TcpLine {
   /** Connections that begin now are silent once they stand. */
   isDead = false
   nodePort = 0
+  /** What the connections of now have in common. */
+  #present = { isSilent: false }
   readonly #server = createServer({ allowHalfOpen: true }, (socket) => this.#join(socket))
   readonly #sockets = new Set<Socket>()
 
@@ -36,6 +38,12 @@ export class TcpLine {
     this.#sockets.clear()
   }
 
+  /** From now on nothing passes on any of the present connections, and nobody hears of their end. */
+  silence() {
+    this.#present.isSilent = true
+    this.#present = { isSilent: false }
+  }
+
   end() {
     this.cut()
     this.#server.close()
@@ -43,6 +51,7 @@ export class TcpLine {
 
   #join(near: Socket) {
     const dies = this.isDead
+    const life = this.#present
     const far = connect(this.nodePort, host)
     for (const socket of [near, far]) {
       this.#sockets.add(socket)
@@ -50,20 +59,20 @@ export class TcpLine {
       socket.on('close', () => {
         this.#sockets.delete(socket)
         // nobody hears of the end of a dead one
-        if (dies) return
+        if (dies || life.isSilent) return
         near.destroy()
         far.destroy()
       })
     }
-    this.#pass(near, far, dies)
-    this.#pass(far, near, dies)
+    this.#pass(near, far, dies, life)
+    this.#pass(far, near, dies, life)
   }
 
-  async #pass(from: Socket, to: Socket, dies: boolean) {
+  async #pass(from: Socket, to: Socket, dies: boolean, life: { readonly isSilent: boolean }) {
     try {
       let isSilent = false
       for await (const piece of from) {
-        if (isSilent) continue
+        if (isSilent || life.isSilent) continue
         isSilent = dies
         // as it trickles in, not all at once at the end
         for (let at = 0; at < piece.length; at += 1024) {
@@ -72,7 +81,7 @@ export class TcpLine {
           to.write(some)
         }
       }
-      if (!dies) to.end()
+      if (!dies && !life.isSilent) to.end()
     } catch {
       to.destroy()
     }

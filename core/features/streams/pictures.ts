@@ -87,6 +87,7 @@ export class Pictures extends Owner {
     this.own(() => {
       for (const one of [...this.#filming.values(), ...this.#watching.values()]) one.dispose()
     })
+    stay.onSilent = () => this.#link.renew()
     stay.onShown = (guest, stream, content) => this.#show(guest, stream, content)
     this.own(streamListOf(session).follow((scope) => scope === stay.scope && this.#follow()))
   }

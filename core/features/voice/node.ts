@@ -120,9 +120,11 @@ export class VoiceRooms {
       const readers = new Set(community?.readers(channelId).map(({ device }) => device.id))
       for (const talker of this.#in(room)) {
         const { accountId, deviceId } = talker.who
-        const may =
+        const mayStay =
           community && readers.has(deviceId) && mayInChannel(community, channelId, accountId, ChannelRight.connect)
-        if (!may) this.end(talker, { reason: "you can't join this voice channel" })
+        if (!community) this.end(talker, { reason: 'the owner deleted this community' })
+        else if (!community.get(member, accountId)) this.end(talker, { reason: 'no longer a member' })
+        else if (!mayStay) this.end(talker, { reason: "you can't join this voice channel" })
         else if (community.about?.keptBy) this.end(talker, { movedTo: channelId })
       }
       this.tellRelay(room)

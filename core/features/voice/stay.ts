@@ -42,6 +42,8 @@ export interface Surroundings {
   /** Takes the person's place at the node again, after the connection was lost; answers a new ticket for it. */
   enter(): Promise<string>
   guests(): readonly Guest[]
+  /** Nobody hears anybody any more, or again. */
+  connectionChanged(): void
   /** It is over though the person didn't leave. */
   lost(reason: string): void
 }
@@ -64,6 +66,7 @@ export class Stay extends Owner {
   #readers: string
   #lookedAt = Date.now()
   #connectedAt = Date.now()
+  #wasConnected: boolean | undefined
   readonly #answers = new AtPace(this, betweenAnswersMs)
 
   constructor(
@@ -79,6 +82,7 @@ export class Stay extends Owner {
       () => this.#address(),
       (packet) => this.take(packet),
     )
+    this.#link.onSilent = () => this.onSilent()
     this.own(() => this.#link.close())
     this.#sealed = new SealedStream(Stream.voice, this.#secret, (packet) => this.#link.send(packet))
     this.latency = new Latency(() => this.#link.echo())
@@ -100,6 +104,9 @@ export class Stay extends Owner {
 
   /** Gets what people send beside their voice, opened. */
   onShown: (guest: Guest, stream: number, content: Bytes) => void = () => {}
+
+  /** The line to the node was found dead. */
+  onSilent = () => {}
 
   /** Seals another stream than the voice. There is one for each in a stay: no number may count twice under a key. */
   sealed(stream: Stream, send: (packet: Packet) => void) {
@@ -166,7 +173,11 @@ export class Stay extends Owner {
     const streams = [this.#sealed, ...this.#others.values()]
     const numbers = Object.values(Stream).map((stream) => streams.find((one) => one.stream === stream)?.number ?? 0)
     this.#counts = [...this.#counts.slice(1), numbers]
-    if (this.isConnected) this.#connectedAt = now
+    const { isConnected } = this
+    if (isConnected) this.#connectedAt = now
+    if (this.#wasConnected === !isConnected) this.around.connectionChanged()
+    // on the first way there nothing is lost yet
+    if (isConnected || this.#wasConnected) this.#wasConnected = isConnected
     if (hasSlept || now - this.#connectedAt > patienceMs) return this.around.lost('The voice connection was lost.')
     // other people may read here now: nobody hears what was said before they came or after they left
     if (this.#readers === this.#presentReaders) return

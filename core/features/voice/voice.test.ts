@@ -98,7 +98,7 @@ test('however much members signal to a page, it learns who talks', async () => {
 
 test('moderators mute, move and disconnect, and nobody else does', async () => {
   const { people, communityId, lounge, attic } = await gather()
-  const [ada, ben] = people
+  const [ada, ben, eve] = people
   const of = { communityId, userId: ben.id }
   await expect(ada.ask(core.voiceDisconnectMember, of)).rejects.toThrow('not in a voice channel')
   await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
@@ -124,7 +124,11 @@ test('moderators mute, move and disconnect, and nobody else does', async () => {
   await expect.poll(() => status(ben)).toMatchObject(ended)
   await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
   await ada.ask(core.removeMember, { ...of, banned: false })
-  await expect.poll(() => status(ben)).toMatchObject({ endReason: "you can't join this voice channel" })
+  await expect.poll(() => status(ben)).toMatchObject({ endReason: 'no longer a member' })
+  await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await eve.ask(core.voiceJoin, { communityId, channelId: lounge })
+  await ada.ask(core.deleteCommunity, { communityId })
+  await expect.poll(() => status(eve)).toMatchObject({ endReason: 'the owner deleted this community' })
 })
 
 test('another device takes over, and a node that was away finds everybody where they were', async () => {

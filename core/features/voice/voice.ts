@@ -54,7 +54,7 @@ class VoiceState {
       if (stay?.scope !== room || place?.node !== node) return
       const moderatorName = by && session.nameOf(place.community.id, by)
       if (movedTo === place.channel.channelId) this.#comeAfter(place, stay)
-      else if (reason || movedTo) this.#end({ reason, movedTo, moderatorName })
+      else if (reason || movedTo) this.#end({ reason, movedTo, moderatorName }, 'moved')
       else this.#stop()
     })
     session.onChanged(silenced, ({ id }) => {
@@ -107,7 +107,8 @@ class VoiceState {
         speakers: equipment.speakers,
         enter,
         guests: () => roomsOf(session).guests(scope),
-        lost: (reason) => this.#end({ reason, movedTo: '', moderatorName: '' }),
+        connectionChanged: () => equipment.cues.play('connection'),
+        lost: (reason) => this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection'),
       },
       ticket,
     )
@@ -125,8 +126,12 @@ class VoiceState {
     await this.stay?.talking?.use(settings.talking)
   }
 
+  get moreKeys(): MoreKeys | undefined {
+    return this.#moreKeys
+  }
+
   /** Those of another feature, which work in a call too. */
-  set moreKeys(keys: MoreKeys) {
+  set moreKeys(keys: MoreKeys | undefined) {
     this.#moreKeys = keys
     if (this.stay) this.#hearKeys()
   }
@@ -268,14 +273,14 @@ class VoiceState {
       )
       if (isIn) return
     }
-    this.#end({ reason: 'The voice connection was lost.', movedTo: '', moderatorName: '' })
+    this.#end({ reason: 'The voice connection was lost.', movedTo: '', moderatorName: '' }, 'connection')
   }
 
-  #end(ended: Ended) {
+  #end(ended: Ended, cue: 'moved' | 'connection') {
     if (!this.#present) return
     this.#present.stay.dispose()
     this.#present.ended = ended
-    equipmentOf(this.session).cues.play(ended.movedTo ? 'moved' : 'connection')
+    equipmentOf(this.session).cues.play(cue)
   }
 
   #stop() {

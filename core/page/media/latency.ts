@@ -1,5 +1,5 @@
 /** How long something takes to the node and back, measured again and again; the last minute counts. */
-const everyMs = 5000
+const everyMs = 2000
 const lostAfterMs = 2000
 const countedMs = 60_000
 

@@ -6,6 +6,8 @@ import { LineToNode } from './line_to_node'
 const mostUnsent = 8 * 1024
 const firstPauseMs = 200
 const longestPauseMs = 2000
+/** A dead line says nothing: by so many questions without any word from the node it is known. */
+const mostUnanswered = 2
 
 export class MediaLink {
   #socket: WebSocket | undefined
@@ -15,6 +17,8 @@ export class MediaLink {
   #pauseMs = firstPauseMs
   /** The last one asked for; an earlier one that comes back after all says nothing. */
   #echo = { number: 0, answer: () => {} }
+  /** How often the node was asked since it last said anything. */
+  #unanswered = 0
 
   constructor(
     /** Where the node takes the socket; asked anew for each. */
@@ -27,6 +31,9 @@ export class MediaLink {
 
   /** Called with every connection, the first one too. */
   onConnected = () => {}
+
+  /** Called when the line was found dead: others to the same node are too. */
+  onSilent = () => {}
 
   get isConnected() {
     return this.#socket?.readyState === WebSocket.OPEN
@@ -44,6 +51,10 @@ export class MediaLink {
 
   /** Is answered as soon as the node has sent a packet back, if ever. */
   echo() {
+    if (this.#socket && ++this.#unanswered > mostUnanswered) {
+      this.renew()
+      this.onSilent()
+    }
     if (!this.isConnected) return undefined
     const number = this.#echo.number + 1
     return new Promise<void>((answer) => {
@@ -53,6 +64,14 @@ export class MediaLink {
       // the node gives up a socket by which nothing comes
       this.#sendBySocket(packet)
     })
+  }
+
+  /** Opens another socket without waiting for the end of this one, of which a dead line tells nothing. */
+  renew() {
+    const socket = this.#socket
+    if (!socket) return
+    this.#lost()
+    socket.close()
   }
 
   close() {
@@ -67,20 +86,24 @@ export class MediaLink {
       if (this.#closed) return
       const socket = new WebSocket(address)
       socket.binaryType = 'arraybuffer'
+      const isPresent = () => this.#socket === socket
       socket.onopen = () => {
+        if (!isPresent()) return
         this.#pauseMs = firstPauseMs
         this.onConnected()
       }
       socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
+        if (!isPresent()) return
         for (const packet of readPassed(new Uint8Array(data))) {
           if (packet.stream === Stream.line) this.#followLine(packet, new URL(address).hostname)
           else this.#take(packet)
         }
       }
-      socket.onclose = () => this.#lost()
+      socket.onclose = () => isPresent() && this.#lost()
       // tells nothing that its close doesn't tell
       socket.onerror = () => {}
       this.#socket = socket
+      this.#unanswered = 0
     } catch {
       this.#lost()
     }
@@ -91,6 +114,7 @@ export class MediaLink {
   }
 
   #lost() {
+    this.#socket = undefined
     this.#line?.close()
     this.#line = undefined
     if (this.#closed) return
@@ -101,6 +125,7 @@ export class MediaLink {
   }
 
   #take(packet: PassedPacket) {
+    this.#unanswered = 0
     if (packet.stream !== Stream.echo) this.receive(packet)
     else if (packet.number === this.#echo.number) this.#echo.answer()
   }

@@ -141,6 +141,7 @@ export class HomePlace extends HomePart {
     this.#leaving = communityId
     this.home.panels.closeDrawers()
     try {
+      if (this.home.voice.status?.communityId === communityId) await this.home.voice.leaveVoice()
       await change()
     } finally {
       this.#leaving = undefined

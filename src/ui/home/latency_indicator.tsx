@@ -61,8 +61,11 @@ export const LatencyIndicator = observer(({ home }: { readonly home: HomeScreenS
   const state = useViewState(() => new LatencyState(home))
   const l = useL()
   const { figures, failed } = state
-  if (!home.place.currentCommunity) return null
-  const stateText = failed ? l.connectionReconnecting : figures ? l.connectionConnected : l.connectionConnecting
+  const { currentCommunity } = home.place
+  if (!currentCommunity) return null
+  const { connecting = false, communityId } = home.voice.status ?? {}
+  const isConnected = figures && !(connecting && communityId === currentCommunity.communityId)
+  const stateText = failed ? l.connectionReconnecting : isConnected ? l.connectionConnected : l.connectionConnecting
   const milliseconds = (value: number | undefined) =>
     value === undefined ? '–' : l.unitMilliseconds(Math.round(value))
   const details = figures &&

@@ -4,6 +4,7 @@ import { Sounds } from '../../background/sounds'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
+import { tr } from '../../l10n/locales'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
@@ -13,6 +14,7 @@ import { HomePart } from '../home/home_part'
 const statusEvery = 250
 /** A tile that moves is a new one, and wants the same picture a moment later. */
 const keptFor = 1000
+const backWithin = 8000
 
 /** Without what changes all the time and nobody sees. */
 const seen = (status: core.StreamStatusView | undefined) =>
@@ -35,6 +37,8 @@ export class ScreenShare extends HomePart {
   @observableRef accessor textures: ReadonlyMap<number, number> = new Map()
   /** Whoever closes the call view isn't brought back to it in the same call. */
   #hasOpened = false
+  /** Whoever's stream ended under its viewer's eyes: a node that was started anew soon has it again, by another number. */
+  #missed: { readonly userId: string; readonly until: number } | undefined
   /** In how many places each stream is shown. */
   readonly #uses = new Map<number, number>()
   #refreshing = false
@@ -94,12 +98,13 @@ export class ScreenShare extends HomePart {
       if (this.ended || !this.home.voice.status || !status || !camera) return
       if (this.status?.live && status.live && status.viewers > this.status.viewers) Sounds.play('viewer')
       this.#tellEnds(status, camera)
+      const watched = this.streamById(this.watching)
       runInAction(() => {
         if (!compareStructural(seen(this.status), seen(status))) this.status = status
         if (!compareStructural(this.camera, camera)) this.camera = camera
         this.#followCameras()
       })
-      if (this.watching !== undefined && !this.streamById(this.watching)?.canWatch) this.stopWatching()
+      this.#followWatched(watched)
     } finally {
       this.#refreshing = false
     }
@@ -123,6 +128,20 @@ export class ScreenShare extends HomePart {
     if (id !== undefined) this.release(id)
   }
 
+  #followWatched(before: core.StreamView | undefined) {
+    if (this.watching !== undefined) {
+      if (this.streamById(this.watching)?.canWatch) return
+      this.stopWatching()
+      showNotice(tr.errStreamEnded)
+      if (before) this.#missed = { userId: before.userId, until: performance.now() + backWithin }
+      return
+    }
+    const again = this.#missed && this.liveStreamOf(this.#missed.userId)
+    if (!this.#missed || (!again && performance.now() < this.#missed.until)) return
+    this.#missed = undefined
+    if (again && !writing.isNow) void watchStream(this, again.id)
+  }
+
   /** On the whole screen, and on a phone that lies on its side, there is room for nothing else. */
   get needsAllRoom() {
     return this.isFull || (layout.isNarrow && layout.width > layout.height)
@@ -130,6 +149,7 @@ export class ScreenShare extends HomePart {
 
   /** Whoever goes somewhere wants to read there. */
   giveWay() {
+    this.#missed = undefined
     if (this.isFull) {
       this.isFull = false
       document.exitFullscreen().catch(() => {})
@@ -193,6 +213,7 @@ export class ScreenShare extends HomePart {
   /** Out of the call nothing is shown. */
   #reset() {
     this.#hasOpened = false
+    this.#missed = undefined
     this.#uses.clear()
     for (const id of this.textures.keys()) this.#drop(id)
     runInAction(() => {

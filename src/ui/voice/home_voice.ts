@@ -111,7 +111,8 @@ export class HomeVoice extends HomePart {
   async #connect(channel: ChannelIds, note: string | undefined) {
     const settings = await quietly(core.voiceSettings())
     if (this.ended) return
-    if (note === undefined && settings?.confirmSwitch && this.status && !(await maySwitch())) return
+    const isLive = this.home.share.status?.live === true
+    if (note === undefined && this.status && (isLive || settings?.confirmSwitch) && !(await maySwitch(isLive))) return
     const allowed = note !== undefined || (await requestMicrophone().catch(() => true))
     if (this.ended) return
     const joins = ++this.#joins
@@ -201,5 +202,9 @@ export class HomeVoice extends HomePart {
   }
 }
 
-const maySwitch = () =>
-  confirm({ title: tr.voiceSwitchAsk, explanation: tr.voiceSwitchExplain, yes: tr.voiceSwitchConfirm })
+const maySwitch = (isLive: boolean) =>
+  confirm({
+    title: tr.voiceSwitchAsk,
+    explanation: isLive ? tr.voiceSwitchEndsStream : tr.voiceSwitchExplain,
+    yes: tr.voiceSwitchConfirm,
+  })
