@@ -1,5 +1,7 @@
 /** The short sounds of the application, made from a few soft tones each. */
 
+import type { Speakers } from '../../page/media/speakers'
+
 /** Hertz, start and length in seconds. */
 type Tone = readonly [pitch: number, at: number, length: number]
 
@@ -68,7 +70,7 @@ export class Cues {
 
   constructor(
     /** None where there is no sound at all. */
-    private readonly sound: () => AudioContext | undefined,
+    private readonly speakers: () => Speakers | undefined,
   ) {}
 
   configure(wanted: readonly string[], volume: number) {
@@ -80,28 +82,32 @@ export class Cues {
     if (this.#wanted.has(cue)) this.preview(cue, this.#volume)
   }
 
-  /** Rings once, unless the person wants no sounds now. */
+  /** Rings once. Calls aren't among the sounds that can be chosen. */
   ring() {
-    if (this.#wanted.size > 0) this.preview('ring', this.#volume)
+    this.preview('ring', this.#volume)
   }
 
-  preview(cue: string, volume: number) {
-    const sound = volume > 0 ? this.sound() : undefined
-    if (!sound) return
-    const { currentTime, destination } = sound
-    for (const [pitch, at, length] of cues[cue] ?? []) {
-      const start = currentTime + at
-      const tone = sound.createOscillator()
-      const swell = sound.createGain()
+  /** Answers when it is over. */
+  async preview(cue: string, volume: number) {
+    const speakers = volume > 0 ? this.speakers() : undefined
+    if (!speakers) return
+    const { context, input } = speakers
+    const tones = cues[cue] ?? []
+    for (const [pitch, at, length] of tones) {
+      const start = context.currentTime + at
+      const tone = context.createOscillator()
+      const swell = context.createGain()
       tone.type = 'triangle'
       tone.frequency.value = pitch
       // an edge would click
       swell.gain.setValueAtTime(0, start)
       swell.gain.linearRampToValueAtTime(loudness * volume, start + 0.01)
       swell.gain.exponentialRampToValueAtTime(0.0001, start + length)
-      tone.connect(swell).connect(destination)
+      tone.connect(swell).connect(input)
       tone.start(start)
       tone.stop(start + length)
     }
+    const seconds = Math.max(0, ...tones.map(([, at, length]) => at + length))
+    await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
   }
 }

@@ -171,11 +171,12 @@ export class Pictures extends Owner {
   /** Streams are as loud as the person wants them. A voice that comes with one isn't heard a second time beside it. */
   followVolumes() {
     const heardInStreams = new Set<string>()
+    const { settings } = equipmentOf(this.session)
     for (const { stream, voice } of this.#watching.values()) {
       const { volume, muted } = loudnessOf(this.session, stream.userId)
-      if (voice) voice.volume = muted ? 0 : volume
-      const now = this.streams.find(({ id }) => id === stream.id)
-      if (voice && now?.hasVoice && !muted && volume > 0) heardInStreams.add(stream.device)
+      const hasVoice = this.streams.find(({ id }) => id === stream.id)?.hasVoice === true
+      if (voice) voice.volume = muted ? 0 : volume * (hasVoice ? settings.volumeOf(stream.userId) : 1)
+      if (voice && hasVoice && !muted && volume > 0) heardInStreams.add(stream.device)
     }
     this.stay.heardElsewhere = heardInStreams
   }

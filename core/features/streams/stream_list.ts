@@ -4,9 +4,11 @@ import { placeOf } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { type SharedStream, sharedStreams } from './model'
 
+type Follower = (scope: string, before: readonly SharedStream[]) => void
+
 class StreamList {
   readonly #streams = new Map<string, readonly SharedStream[]>()
-  readonly #followers = new Set<(scope: string) => void>()
+  readonly #followers = new Set<Follower>()
 
   constructor(session: Session) {
     session.signals.on(sharedStreams, ({ node, scope, value: { streams } }) => {
@@ -16,7 +18,7 @@ class StreamList {
       if (before.length + streams.length === 0) return
       if (streams.length > 0) this.#streams.set(scope, streams)
       else this.#streams.delete(scope)
-      for (const follow of this.#followers) follow(scope)
+      for (const follow of this.#followers) follow(scope, before)
       session.events.emit(`voice:${communityId}`)
     })
   }
@@ -26,7 +28,7 @@ class StreamList {
   }
 
   /** Called with the scope of a channel in which something has begun, ended or found another watcher. */
-  follow(act: (scope: string) => void) {
+  follow(act: Follower) {
     this.#followers.add(act)
     return () => {
       this.#followers.delete(act)

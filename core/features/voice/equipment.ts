@@ -8,7 +8,7 @@ import { VoiceSettings } from './settings'
 
 class Equipment {
   readonly settings: VoiceSettings
-  readonly cues = new Cues(() => this.speakers?.context)
+  readonly cues = new Cues(() => this.speakers)
   #speakers: Speakers | undefined
 
   constructor(session: Session) {
@@ -20,8 +20,9 @@ class Equipment {
   get speakers() {
     if (typeof AudioContext === 'undefined') return undefined
     if (!this.#speakers) {
-      this.#speakers = new Speakers()
-      this.#apply(this.#speakers)
+      const speakers = new Speakers()
+      this.#speakers = speakers
+      void this.settings.loaded.then(() => this.#apply(speakers))
     }
     return this.#speakers
   }

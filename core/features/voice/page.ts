@@ -4,6 +4,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'
 import { silenceDb } from '../../page/media/loudness'
 import type { Session } from '../../page/session'
+import { picturesOf } from '../streams/in_call'
 import { voiceDevices } from './devices'
 import { equipmentOf } from './equipment'
 import { captureKey, demandOneUse, keysWorkEverywhere } from './keys'
@@ -35,6 +36,7 @@ const serveOthers = (table: OperationTable<Session>) => {
   table.serve(core.setUserVolume, async ({ userId, volume }, session) => {
     await equipmentOf(session).settings.setVolume(userId, volume)
     voiceOf(session).stay?.follow()
+    picturesOf(session)?.followVolumes()
   })
   forwardToCommunity(table, core.voiceMoveMember, core.voiceDisconnectMember, core.voiceSetServerState)
 }

@@ -6,6 +6,7 @@ import { channelScope } from '../../model/kind'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
 import { tablesOf } from '../games/known_tables'
+import type { SharedStream } from '../streams/model'
 import { streamListOf } from '../streams/stream_list'
 import { equipmentOf } from './equipment'
 import { type MoreKeys, VoiceKeys } from './keys'
@@ -48,6 +49,7 @@ class VoiceState {
 
   constructor(private readonly session: Session) {
     roomsOf(session).onChange = (scope, before) => this.#roomChanged(scope, before)
+    streamListOf(session).follow((scope, before) => this.#streamsChanged(scope, before))
     session.signals.on(voiceEnded, ({ node, value }) => {
       const { stay, place } = this.#present ?? {}
       const { room, reason, movedTo, by } = value
@@ -255,6 +257,17 @@ class VoiceState {
     const { cues } = equipmentOf(session)
     if (now.some((id) => !was.includes(id))) cues.play('join_other')
     else if (was.some((id) => !now.includes(id))) cues.play('leave_other')
+  }
+
+  #streamsChanged(scope: string, before: readonly SharedStream[]) {
+    const { session } = this
+    if (this.stay?.scope !== scope) return
+    const screensIn = (streams: readonly SharedStream[]) =>
+      streams
+        .filter(({ isCamera, userId }) => !isCamera && userId !== session.me)
+        .map(({ id }) => id)
+        .join()
+    if (screensIn(before) !== screensIn(streamListOf(session).in(scope))) equipmentOf(session).cues.play('stream')
   }
 
   /** The community has moved: the person talks on there as soon as their page has come after it. */

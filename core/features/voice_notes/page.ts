@@ -62,7 +62,7 @@ class Recorder {
 }
 
 const recorderOf = part((session: Session) => new Recorder(session))
-const playbackOf = part((_session: Session) => new Playback())
+const playbackOf = part((session: Session) => new Playback(() => equipmentOf(session).speakers))
 
 /** What a message says aloud, or one of the sound files with it. */
 const soundIn = (session: Session, message: MessagePlace, fileIndex?: number) => {
@@ -85,15 +85,16 @@ export const serveVoiceNotes = (table: OperationTable<Session>) => {
   table.serve(core.voiceRecordStop, (_args, session) => recorderOf(session).stop())
   table.serve(core.voiceRecordCancel, (_args, session) => recorderOf(session).cancel())
 
-  const play = (session: Session, key: string, sound: () => Promise<Uint8Array>, from: number, speed: number) => {
-    const { outputDeviceName } = equipmentOf(session).settings.present
-    return playbackOf(session).play(key, sound, from, speed, outputDeviceName)
-  }
   table.serve(core.voicePlay, ({ positionMs, speed, ...message }, session) =>
-    play(session, clipKey(message), soundIn(session, message), positionMs, speed),
+    playbackOf(session).play(clipKey(message), soundIn(session, message), positionMs, speed),
   )
   table.serve(core.audioPlay, ({ fileIndex, positionMs, speed, ...message }, session) =>
-    play(session, `${clipKey(message)}#${fileIndex}`, soundIn(session, message, fileIndex), positionMs, speed),
+    playbackOf(session).play(
+      `${clipKey(message)}#${fileIndex}`,
+      soundIn(session, message, fileIndex),
+      positionMs,
+      speed,
+    ),
   )
   table.serve(core.audioDuration, async ({ fileIndex, ...message }, session) => {
     const content = await soundIn(session, message, fileIndex)()

@@ -1,6 +1,6 @@
 /** The one recording or sound file that is being played. */
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { deviceIdOf } from './speakers'
+import type { Speakers } from './speakers'
 
 const load = (content: Uint8Array) =>
   new Promise<HTMLAudioElement>((resolve, reject) => {
@@ -33,6 +33,8 @@ export class Playback {
   /** What is asked for last is played, however long each takes to load. */
   #asked = 0
 
+  constructor(private readonly speakers: () => Speakers | undefined) {}
+
   get status() {
     if (!this.#clip) return undefined
     const { key, sound } = this.#clip
@@ -46,14 +48,16 @@ export class Playback {
     }
   }
 
-  async play(key: string, content: () => Promise<Uint8Array>, fromMs: number, speed: number, device: string) {
+  async play(key: string, content: () => Promise<Uint8Array>, fromMs: number, speed: number) {
     this.stop()
     const asked = this.#asked
     const sound = await load(await content())
-    await sound.setSinkId(await deviceIdOf('audiooutput', device))
     sound.currentTime = fromMs / 1000
     sound.playbackRate = speed
     if (asked !== this.#asked) return URL.revokeObjectURL(sound.src)
+    const speakers = this.speakers()
+    // from then on it is heard there alone, at their volume
+    if (speakers) speakers.context.createMediaElementSource(sound).connect(speakers.input)
     this.#clip = { key, sound }
     await begin(sound)
   }

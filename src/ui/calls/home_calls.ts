@@ -148,8 +148,10 @@ export class HomeCalls extends HomePart {
     }
     const name = data.communities.find(({ communityId }) => communityId === event.conversation)?.name ?? ''
     this.incoming = { event, title: name || event.from }
-    core.ringStart()
-    if (!inFront && !amIDoNotDisturb()) notifySystem(name, tr.callIncoming)
+    if (!amIDoNotDisturb()) {
+      core.ringStart()
+      if (!inFront) notifySystem(name, tr.callIncoming)
+    }
     this.#stopWaiting = this.after(core.ringDurationMs(), () => this.stopRinging())
   }
 

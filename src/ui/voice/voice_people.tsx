@@ -75,9 +75,10 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
       aria-disabled={isSelf}
       className={`${style.person} ${isSelf ? style.self : ''}`}
       onClick={({ currentTarget, target }) => {
-        const isBadge = target instanceof Element && target.closest(`.${style.live}`) !== null
-        // the badge leads to what it tells of
-        if (isBadge && isOwn) watchSoon(home, person)
+        const isOn = (mark: string) => isOwn && target instanceof Element && target.closest(mark) !== null
+        // the marks lead to what they tell of
+        if (isOn(`.${style.live}`)) watchSoon(home, person)
+        else if (isOn('[data-key^=voice-camera]')) home.share.setCallViewOpen(true)
         else if (!isSelf) showPersonMenu(home, person, currentTarget)
       }}
       onContextMenu={atPointer((at) => isSelf || showPersonMenu(home, person, at))}
