@@ -82,7 +82,7 @@ export class Scene extends Owner implements ShownPicture {
     const { left, top, width: smallWidth, height: smallHeight } = this.#smallPlace
     return {
       mode: this.mode,
-      smallPicture: this.#small,
+      smallPicture: this.#isSwapped && this.mode === 'screen_camera' ? 'screen' : this.#small,
       smallHidden: this.#smallHidden,
       smallLeft: left,
       smallTop: top,

@@ -1,4 +1,5 @@
 /** The person's conversations: one row for each person and each group. */
+import CallIcon from '@mui/icons-material/CallRounded'
 import NewIcon from '@mui/icons-material/EditNoteRounded'
 import GroupIcon from '@mui/icons-material/GroupsRounded'
 import FriendsIcon from '@mui/icons-material/PeopleAltRounded'
@@ -12,7 +13,7 @@ import { showCommunityMenu } from '../communities/community_menu'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
 import { IconAction } from '../parts/icon_action'
-import { MutedMark } from '../parts/row_mark'
+import { MutedMark, RowMark } from '../parts/row_mark'
 import { UnreadBadge } from '../parts/unread_badge'
 import { type Conversation, conversationsOf } from './home_conversation_order'
 import style from './home_conversations.module.css'
@@ -88,6 +89,7 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
   const { view, person, unread } = conversation
   const { communityId, name, memberCount } = view
   const muted = isMuted(communityMuteKey(communityId))
+  const callers = home.voiceRooms.calls.get(communityId)
   return (
     <div className={style.conversation}>
       <button
@@ -111,6 +113,13 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
           <span className={`${style.name} ${muted ? style.muted : ''}`}>{name}</span>
           {person === undefined && <span className={style.count}>{l.peopleCount(memberCount)}</span>}
         </span>
+        {callers && (
+          <RowMark
+            Icon={CallIcon}
+            label={l.callTalking(callers.map((one) => one.name).join(', '))}
+            dataKey={`call-goes-on-${communityId}`}
+          />
+        )}
         {muted && <MutedMark />}
         <UnreadBadge count={unread} mentions={unread} />
       </button>

@@ -6,7 +6,7 @@ import LeaveFullIcon from '@mui/icons-material/FullscreenExitRounded'
 import FullIcon from '@mui/icons-material/FullscreenRounded'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import type { ReactNode } from 'react'
+import type { MouseEventHandler, ReactNode } from 'react'
 import type { StreamView } from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
@@ -54,8 +54,10 @@ class FrameState extends ViewState {
     })
   }
 
-  toggleControls() {
-    if (this.controlsShown) this.controlsShown = false
+  /** A mouse has called them already, by its movement. */
+  readonly press: MouseEventHandler = ({ nativeEvent }) => {
+    const byMouse = 'pointerType' in nativeEvent && nativeEvent.pointerType === 'mouse'
+    if (this.controlsShown && !byMouse) this.controlsShown = false
     else this.showControls()
   }
 
@@ -109,7 +111,7 @@ export const StreamFrame = observer(({ stream, share, className, isAlone, onFull
       className={[style.frame, floats && style.alone, className].filter(Boolean).join(' ')}
       onPointerMove={() => floats && state.showControls()}
     >
-      <StreamPicture stream={stream} texture={share.textures.get(stream.id)} onTap={() => state.toggleControls()} />
+      <StreamPicture stream={stream} texture={share.textures.get(stream.id)} onPress={state.press} />
       {(!floats || state.controlsShown) && (
         <div className={style.controls}>
           <LiveMark />
@@ -133,10 +135,10 @@ export const StreamFrame = observer(({ stream, share, className, isAlone, onFull
 interface PictureProps {
   readonly stream: StreamView
   readonly texture: number | undefined
-  readonly onTap: () => void
+  readonly onPress: MouseEventHandler
 }
 
-const StreamPicture = ({ stream, texture, onTap }: PictureProps) => {
+const StreamPicture = ({ stream, texture, onPress }: PictureProps) => {
   const l = useL()
   const { name, problem, pictureCount, decoder, decoderDetail, hardwareDecoded } = stream
   if (problem) {
@@ -155,7 +157,7 @@ const StreamPicture = ({ stream, texture, onTap }: PictureProps) => {
       aria-label={l.streamControlsToggle}
       title={decoderDetail ? `${decoder} · ${engine}` : undefined}
       className={style.picture}
-      onClick={onTap}
+      onClick={onPress}
     >
       <MovingPicture texture={texture} data-key="stream-texture" label={l.streamSharedScreenOf(name)} />
     </button>

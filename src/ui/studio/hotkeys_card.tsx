@@ -12,14 +12,15 @@ import style from './hotkeys_card.module.css'
 import { StudioCard } from './studio_card'
 import type { StudioState } from './studio_state'
 
-const hotkeyLabel = (l: L, action: string) => {
+const hotkeyLabel = (l: L, action: string, setups: readonly core.SetupView[]) => {
   const names: Readonly<Record<string, string>> = {
     live: l.hotkeyGoLive,
     next: l.hotkeyNextSetup,
     camera: l.hotkeyWebcam,
     mic: l.hotkeyMuteMicrophone,
   }
-  return names[action] ?? l.hotkeySetup(Number(/^setup(\d+)$/.exec(action)?.[1] ?? 1))
+  const number = Number(/^setup(\d+)$/.exec(action)?.[1] ?? 1)
+  return names[action] ?? (setups[number - 1]?.name || l.hotkeySetup(number))
 }
 
 export const HotkeysCard = observer(({ state }: { readonly state: StudioState }) => {
@@ -51,7 +52,7 @@ interface RowProps {
 const HotkeyRow = observer(({ state, hotkey: { action, key, label } }: RowProps) => {
   const l = useL()
   const { hotkeys } = state
-  const name = hotkeyLabel(l, action)
+  const name = hotkeyLabel(l, action, state.studio?.setups ?? [])
   const isSet = key !== ''
   const text = hotkeys.capturing === action ? l.hotkeyPressKey : isSet ? keyLabel(l, label) : l.hotkeySet
   return (

@@ -14,7 +14,7 @@ export const PreviewCard = observer(({ state }: { readonly state: StudioState })
   const { status, framing, webcam } = state
   const { canCompose = true, canFrame = false, sourceWidth = 0, cameraProblem = '' } = status ?? {}
   return (
-    <StudioCard title={l.studioPreviewTitle} hint={l.studioWebcamDragHint}>
+    <StudioCard title={l.studioPreviewTitle} hint={webcam.camera ? l.studioWebcamDragHint : undefined}>
       <div className={style.preview}>
         {status && status.pictureCount > 0 ? (
           <MovingPicture texture={state.texture} data-key="studio-preview" label={l.studioPreviewLabel} />

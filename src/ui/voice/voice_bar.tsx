@@ -73,7 +73,7 @@ const Bar = observer(({ home, status }: StatusProps) => {
             data-key="voice-state"
             className={`${style.state} ${connecting ? style.connecting : style.connected}`}
           >
-            {connecting ? l.voiceConnecting : l.voiceConnected}
+            {home.calls.call ? l.callCalling(home.calls.call.title) : connecting ? l.voiceConnecting : l.voiceConnected}
           </span>
           {place && (
             <span className={style.where} title={voicePlaceName(place)}>
@@ -167,7 +167,6 @@ const Buttons = observer(({ home, status }: StatusProps) => {
       <IconAction
         data-key="voice-mute"
         label={microphone}
-        aria-pressed={selfMuted || serverMuted}
         color={selfMuted || serverMuted ? 'error' : undefined}
         disabled={serverMuted || afk}
         onClick={change(() => core.voiceSetMuted({ muted: !selfMuted }))}
@@ -177,7 +176,6 @@ const Buttons = observer(({ home, status }: StatusProps) => {
       <IconAction
         data-key="voice-deafen"
         label={serverDeafened ? l.voiceDeafenedByModerator : deafened ? l.voiceUndeafen : l.voiceDeafen}
-        aria-pressed={deafened || serverDeafened}
         color={deafened || serverDeafened ? 'error' : undefined}
         disabled={serverDeafened}
         onClick={change(() => core.voiceSetDeafened({ deafened: !deafened }))}

@@ -1,4 +1,4 @@
-/** Who sits in the voice channels of the open community. */
+/** Who sits in the voice channels of the open community, and in which conversations a call goes on. */
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
@@ -10,6 +10,8 @@ const nobody: readonly never[] = []
 
 export class VoiceRooms extends HomePart {
   @observableRef private accessor rooms: readonly core.VoiceRoomView[] = nobody
+  /** Who talks in each conversation in which somebody does. */
+  @observableRef accessor calls: ReadonlyMap<string, readonly core.VoicePersonView[]> = new Map()
   /** Whose rooms they are. */
   #community: string | undefined
 
@@ -21,7 +23,14 @@ export class VoiceRooms extends HomePart {
     this.own(
       onCoreEvent('voice', (communityId) => {
         if (communityId === this.home.place.community) this.refresh()
+        if (this.#conversations.includes(communityId)) this.#followCall(communityId)
       }),
+    )
+    this.react(
+      () => this.#conversations.join(),
+      () => {
+        for (const conversationId of this.#conversations) this.#followCall(conversationId)
+      },
     )
   }
 
@@ -38,6 +47,20 @@ export class VoiceRooms extends HomePart {
     return channels.find(({ channelId }) =>
       this.peopleIn({ communityId, channelId }).some((person) => person.userId === userId),
     )
+  }
+
+  get #conversations() {
+    return this.home.data.communities.flatMap(({ kind, communityId }) => (kind === 'community' ? [] : communityId))
+  }
+
+  async #followCall(communityId: string) {
+    const rooms = await quietly(core.voiceRooms({ communityId }))
+    const people = rooms?.flatMap((room) => room.people) ?? []
+    if (this.ended || (people.length === 0 && !this.calls.has(communityId))) return
+    const calls = new Map(this.calls)
+    if (people.length > 0) calls.set(communityId, people)
+    else calls.delete(communityId)
+    this.calls = calls
   }
 
   async refresh() {
