@@ -10,6 +10,7 @@ import { IconAction } from '../parts/icon_action'
 import { callChannel } from './home_calls'
 
 const callText = (l: L, readiness: string | undefined) => {
+  if (readiness === 'alone') return l.callNobodyThere
   if (readiness === 'old_app') return l.callPeerNeedsUpdate
   return readiness === 'old_node' ? l.callServerNeedsUpdate : l.callStart
 }

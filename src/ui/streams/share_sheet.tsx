@@ -108,11 +108,13 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
   const l = useL()
   const { isLive } = state
   const place = voicePlace(home)
+  // only a phone's cameras look to the front and the back
+  const onPhone = layout.isNarrow
   const texts: Record<Mode, readonly [title: string, explanation: string]> = {
     screen: [l.phoneShareScreen, l.phoneShareScreenExplain],
-    screen_camera: [l.phoneShareScreenCamera, l.phoneShareScreenCameraExplain],
-    cameras: [l.phoneShareBothCameras, l.phoneShareBothCamerasExplain],
-    camera: [l.phoneShareOneCamera, state.cameras > 1 ? l.phoneShareOneCameraExplain : ''],
+    screen_camera: [onPhone ? l.phoneShareScreenCamera : l.shareScreenAndCamera, l.phoneShareScreenCameraExplain],
+    cameras: onPhone ? [l.phoneShareBothCameras, l.phoneShareBothCamerasExplain] : [l.shareTwoCameras, ''],
+    camera: [l.phoneShareOneCamera, onPhone && state.cameras > 1 ? l.phoneShareOneCameraExplain : ''],
   }
   const name = place?.channel.name || place?.community.name || ''
   return (
@@ -158,7 +160,7 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
         <SwitchRow
           data-key="phone-sound"
           title={l.streamSharedSound}
-          note={l.phoneShareSoundExplain}
+          note={onPhone ? l.phoneShareSoundExplain : undefined}
           checked={state.sound && state.canShareSound}
           disabled={!state.canShareSound}
           onChange={(sound) => (state.sound = sound)}

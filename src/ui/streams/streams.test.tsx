@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { channel, garden, startHome } from '../../../tests/home'
 import { quietVoice } from '../../../tests/quiet_voice'
 import { key } from '../../../tests/views'
@@ -26,15 +27,17 @@ test.each([
   expect(columnsFor(tiles, width)).toBe(columns)
 })
 
-test('on a phone a stream is seen beside the chat, and watching it closes the drawer', async () => {
+const bobsStream = (id: number) => make(core.StreamView, { id, userId: 'bob', name: 'Bob', canWatch: true })
+
+/** Somebody with a phone, in a call where others share. */
+const joinOnPhone = async (streams: () => readonly core.StreamView[]) => {
   layout.width = 390
-  const stream = make(core.StreamView, { id: 7, userId: 'bob', name: 'Bob', canWatch: true })
   const lounge = channel('lounge', { isVoice: true, canConnect: true, canSpeak: true })
   startHome({
     communities: [{ ...garden, channels: [channel('general'), lounge] }],
     answers: {
       ...quietVoice().answers,
-      streamStatus: make(core.StreamStatusView, { streams: [stream] }),
+      streamStatus: () => make(core.StreamStatusView, { streams: streams() }),
       cameraState: make(core.CallCameraView, {}),
       streamWatch: 1,
       streamUnwatch: undefined,
@@ -42,12 +45,32 @@ test('on a phone a stream is seen beside the chat, and watching it closes the dr
   })
   await key('fold-channels').click()
   await key('join-voice-lounge').click()
-  await expect.element(key('stream-now-7')).toHaveTextContent("LIVEBob's screen")
-  // the drawer lies above it
-  key('stream-now-7')
+}
+
+/** The drawer lies above it. */
+const press = (dataKey: string) =>
+  key(dataKey)
     .element()
     .dispatchEvent(new MouseEvent('click', { bubbles: true }))
+
+test('on a phone a stream is seen beside the chat, and watching it closes the drawer', async () => {
+  await joinOnPhone(() => [bobsStream(7)])
+  await expect.element(key('stream-now-7')).toHaveTextContent("LIVEBob's screen")
+  press('stream-now-7')
   await expect.element(key('stream-stage')).toBeInTheDocument()
   await expect.element(key('join-voice-lounge')).not.toBeInTheDocument()
   await expect.element(key('stream-now-7')).not.toBeInTheDocument()
+})
+
+test('a stream that ends says so, and is seen again when it comes back at once by another number', async () => {
+  let streams = [bobsStream(7)]
+  await joinOnPhone(() => streams)
+  await expect.element(key('stream-now-7')).toBeInTheDocument()
+  press('stream-now-7')
+  await expect.element(key('stream-stage')).toBeInTheDocument()
+  streams = []
+  await expect.element(page.getByText('That stream has ended.')).toBeInTheDocument()
+  await expect.element(key('stream-stage')).not.toBeInTheDocument()
+  streams = [bobsStream(8)]
+  await expect.element(key('stream-stage')).toBeInTheDocument()
 })

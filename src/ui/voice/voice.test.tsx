@@ -54,6 +54,20 @@ test('a moderator takes somebody along without a question; a step of their own a
   expect(fake.asked('voiceJoin')).toHaveLength(2)
 })
 
+test('whoever shares their screen is asked before they go to another channel', async () => {
+  const { fake } = start(
+    {},
+    { streamStatus: make(core.StreamStatusView, { live: true }), cameraState: make(core.CallCameraView, {}) },
+  )
+  await key('join-voice-shed').click()
+  await expect.element(key('stream-live-strip')).toBeVisible()
+  await key('join-voice-pond').click()
+  await expect.element(page.getByText('your stream will end')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(key('voice-place')).toHaveTextContent('shed · Gardeners')
+  expect(fake.asked('voiceJoin')).toHaveLength(1)
+})
+
 test('whoever leaves while the core is still joining isn’t there afterwards', async () => {
   let arrive = () => {}
   const voiceJoin = () =>
