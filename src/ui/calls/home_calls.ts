@@ -131,7 +131,7 @@ export class HomeCalls extends HomePart {
       // the caller gave up, or the person answered on another device
       if ((kind === 'cancel' && event.from === this.incoming?.event.from) || fromSelf) this.stopRinging()
     } else if (this.call?.event.call === call && !fromSelf) {
-      this.#answered(kind, this.call.title)
+      this.#answered(event, this.call.title)
     }
   }
 
@@ -155,11 +155,14 @@ export class HomeCalls extends HomePart {
     this.#stopWaiting = this.after(core.ringDurationMs(), () => this.stopRinging())
   }
 
-  #answered(kind: string, title: string) {
+  #answered({ kind, conversation }: CallEvent, title: string) {
     if (kind === 'accept') this.#beginTalking()
     else if (kind === 'decline' || kind === 'busy') {
       this.#stopCalling({ missed: false })
-      this.home.voice.leaveVoice(kind === 'busy' ? tr.callBusy(title) : tr.callDeclined(title))
+      const isGroup = this.home.data.communities.some((one) => one.communityId === conversation && one.kind === 'group')
+      // of several people each may have had a reason of their own
+      const text = isGroup ? tr.callNotAnswered : kind === 'busy' ? tr.callBusy : tr.callDeclined
+      this.home.voice.leaveVoice(text(title))
     }
   }
 

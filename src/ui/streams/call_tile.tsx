@@ -53,11 +53,13 @@ export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onP
           <OwnCamera share={share} big={big} />
         )}
       </button>
-      <span aria-hidden className={style.caption}>
-        {speaks && <SpeakingIcon className={style.voice} />}
-        {person?.muted && <MutedIcon />}
-        <span className={style.name}>{name}</span>
-      </span>
+      {!live && (
+        <span aria-hidden className={style.caption}>
+          {speaks && <SpeakingIcon className={style.voice} />}
+          {person?.muted && <MutedIcon />}
+          <span className={style.name}>{name}</span>
+        </span>
+      )}
       {onPin && (
         <button
           type="button"

@@ -116,7 +116,7 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
     cameras: onPhone ? [l.phoneShareBothCameras, l.phoneShareBothCamerasExplain] : [l.shareTwoCameras, ''],
     camera: [l.phoneShareOneCamera, onPhone && state.cameras > 1 ? l.phoneShareOneCameraExplain : ''],
   }
-  const name = place?.channel.name || place?.community.name || ''
+  const name = (place?.community.kind === 'community' ? place.channel.name : place?.community.name) ?? ''
   return (
     <AppDialog
       title={isLive ? l.phoneShareChangeTitle : l.phoneShareIn(name)}
