@@ -55,6 +55,8 @@ const requestsAMinute = 30_000
 /** A page begins once for each connection; the node then looks at everything that the account may read. */
 const startsAMinute = 60
 
+const betweenErasedMs = 10
+
 /** Nobody arranges a community faster. */
 const changesAMinute = 300
 
@@ -134,6 +136,17 @@ export class HomeNode {
     const forget = database.prepare('DELETE FROM answers WHERE at < ?')
     nowAndAgain(dayMs, () => forget.run(Date.now() - answersKeptMs))
     setInterval(() => dropUnusedKeys(this).catch(console.error), hourMs).unref()
+    this.onCommitted(about, ({ value }) => {
+      if (!value) this.#eraseLeft()
+    })
+    this.#eraseLeft()
+  }
+
+  /** What is left of large communities that ended goes a part at a time: nobody waits for it. */
+  #eraseLeft() {
+    this.changes
+      .make(() => this.rows.eraseMore(), true)
+      .then((isMore) => isMore && setTimeout(() => this.#eraseLeft(), betweenErasedMs).unref(), console.error)
   }
 
   /** Serves an operation that changes something: within a commit, and once however often it is sent with the same id. */

@@ -1,7 +1,7 @@
 /** All rows of the node. Nothing else writes them, and only inside of a commit. */
 
 import { decode, encode } from '../../src/core_bridge/wire'
-import { type Kind, kindOf, linksScope, officeScope } from '../model/kind'
+import { type Kind, kindOf, linksScope, officeScope, placeOf } from '../model/kind'
 import { message } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
 import type { NodeDatabase } from './database'
@@ -50,7 +50,10 @@ const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
 }
 
 const mostShared = 100
-const erasedAtOnce = 1024 ** 2
+/** A hundred thousand rows would hold up everybody. */
+const erasedAtOnce = 1000
+/** What is left of erased scopes is named with it. No other name begins so, and all come before it. */
+const leftMark = '~'
 
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 
@@ -85,9 +88,14 @@ export class Rows {
   readonly #settings
   readonly #channels
   readonly #count
+  readonly #rename
+  readonly #left
+  readonly #nthNewest
+  readonly #eraseFrom
+  readonly #eraseScope
   readonly #keepLatest
 
-  constructor(private readonly database: NodeDatabase) {
+  constructor(database: NodeDatabase) {
     this.latest = database.prepare<[], { change: number }>('SELECT change FROM latest').get()?.change ?? 0
     this.#words = new SearchIndex(database)
     this.#findScope = database.prepare<[string], { number: number }>('SELECT number FROM scopes WHERE id = ?')
@@ -133,6 +141,13 @@ export class Rows {
     this.#count = database.prepare<[number, number, number], { count: number }>(
       'SELECT count(*) AS count FROM (SELECT 1 FROM rows WHERE scope = ? AND changed > ? LIMIT ?)',
     )
+    this.#rename = database.prepare<[string, number]>('UPDATE scopes SET id = ? WHERE number = ?')
+    this.#left = database.prepare<[string], { id: string }>('SELECT id FROM scopes WHERE id > ? LIMIT 1')
+    this.#nthNewest = database.prepare<[number, number], { born: number }>(
+      'SELECT born FROM rows WHERE scope = ? ORDER BY born DESC LIMIT 1 OFFSET ?',
+    )
+    this.#eraseFrom = database.prepare<[number, number]>('DELETE FROM rows WHERE scope = ? AND born >= ?')
+    this.#eraseScope = database.prepare<[number]>('DELETE FROM scopes WHERE number = ?')
     this.#keepLatest = database.prepare('UPDATE latest SET change = ?')
   }
 
@@ -217,24 +232,36 @@ export class Rows {
     return this.#words.tidy()
   }
 
-  /** Whole scopes go without a trace: whoever had them is told that they are closed. */
+  /** Whole scopes go without a trace: whoever had them is told that they are closed. Nobody finds what is left of large ones. */
   erase(scope: string) {
-    const { database } = this
-    if (isSearched(scope, message.number)) this.#forgetWords(scope)
-    database.prepare('DELETE FROM rows WHERE scope = ?').run(this.#number(scope))
-    database.prepare('DELETE FROM scopes WHERE number = ?').run(this.#number(scope))
+    const number = this.#number(scope)
+    const { channelId } = placeOf(scope)
+    const left = channelId === undefined ? `${leftMark}${number}` : `${leftMark}${number}/${channelId}`
+    this.#rename.run(left, number)
     this.#scopes.delete(scope)
+    this.#eraseSome(left)
   }
 
-  #forgetWords(scope: string) {
-    this.#words.expectErasure()
-    for (let before = Number.MAX_SAFE_INTEGER; before > 0; ) {
-      const { rows, from } = this.historyBefore(scope, 0, before, erasedAtOnce)
-      for (const { kind, born, value } of rows) {
-        if (isSearched(scope, kind)) this.#words.change(this.#number(scope), born, value, undefined)
+  /** Goes on with what is left of erased scopes; answers whether there is more. */
+  eraseMore() {
+    const left = this.#left.get(leftMark)
+    if (left) this.#eraseSome(left.id)
+    return left !== undefined
+  }
+
+  #eraseSome(scope: string) {
+    const number = this.#number(scope)
+    const from = this.#nthNewest.get(number, erasedAtOnce)?.born ?? 0
+    if (isSearched(scope, message.number)) {
+      this.#words.expectErasure()
+      for (const { kind, born, value } of this.history(scope, from, Number.MAX_SAFE_INTEGER)) {
+        if (isSearched(scope, kind)) this.#words.change(number, born, value, undefined)
       }
-      before = from
     }
+    this.#eraseFrom.run(number, from)
+    if (from > 0) return
+    this.#eraseScope.run(number)
+    this.#scopes.delete(scope)
   }
 
   /** The rows of a scope that changed after a number, earliest change first, until a size is reached. */

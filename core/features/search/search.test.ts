@@ -63,6 +63,11 @@ test('a search holds to what is there now, and to what the person sees', async (
   await anna.ask(core.deleteMessage, { ...room, messageId: id })
   expect(await search(ben, room, 'shed')).toEqual([])
   await anna.ask(core.removeMember, { communityId, userId: ben.id, banned: false })
-  await expect(search(ben, room, 'key')).rejects.toThrow()
+  const isRefused = () =>
+    search(ben, room, 'key').then(
+      () => false,
+      () => true,
+    )
+  await expect.poll(isRefused).toBe(true)
   await next.end()
 })

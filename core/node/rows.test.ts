@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { emptyOf } from '../../src/core_bridge/wire'
+import { openChannelId, randomId } from '../model/ids'
+import { channelScope } from '../model/kind'
+import { channel, message, newChannel } from '../model/rows'
+import { openDatabase } from './database'
+import { Rows } from './rows'
+
+const folder = mkdtempSync(join(tmpdir(), 'velwyn-rows-'))
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('a large channel is gone at once, and what is left of it a part at a time, also after a new start', () => {
+  const database = openDatabase(folder)
+  const rows = new Rows(database)
+  const [communityId, channelId] = [randomId(), openChannelId()]
+  const scope = channelScope(communityId, channelId)
+  rows.put(scope, channel, channelId, newChannel)
+  for (let i = 0; i < 5000; i++) rows.put(scope, message, randomId(), emptyOf(message.codec))
+  rows.erase(scope)
+  expect(rows.channelScopes(communityId)).toEqual([])
+  expect(rows.list(scope, message)).toEqual([])
+  const left = () => database.prepare<[], number>('SELECT count(*) FROM rows').pluck().get()
+  expect(left()).toBeGreaterThan(1000)
+  // whoever comes back there begins with nothing
+  rows.put(scope, channel, channelId, newChannel)
+  const later = new Rows(database)
+  for (let parts = 0; later.eraseMore(); parts++) expect(parts).toBeLessThan(10)
+  expect(left()).toBe(1)
+  database.close()
+})
