@@ -83,9 +83,8 @@ const online = await Promise.all(Array.from({ length: members }, come))
 let following = true
 for (const { links } of online) {
   const follow = async () => {
-    for (let start: object | undefined = emptyOf(news.args).start; following; start = undefined) {
-      await links.call(node.address, news, { start: start as never })
-    }
+    await links.call(node.address, news, { start: { after: 0, copies: [], past: undefined, isAnew: true, missed: [] } })
+    while (following) await links.call(node.address, news, { start: undefined })
   }
   follow().catch(() => {})
 }
