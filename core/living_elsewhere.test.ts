@@ -85,7 +85,7 @@ test('an account that lived on this computer moves to a node that has never hear
     await expect.poll(() => livesAt(device)).toBe(present.address)
     await expect.poll(() => names(device)).toEqual(['Home'])
   }
-  await expect(again.withNewDevice().open('abandon '.repeat(11) + 'about')).rejects.toThrow(
+  await expect(again.withNewDevice().open(`${'abandon '.repeat(11)}about`)).rejects.toThrow(
     'No account with these words',
   )
 })

@@ -34,8 +34,11 @@ const quietAfter = 2
 const firstPauseMs = 500
 const longestPauseMs = 30_000
 
+/** A node, whether the account deals with it or only looks in on its way. */
+type Asked = Pick<NodeClient, 'ask'>
+
 /** Answers up to which change the new node has the scope. */
-const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, scope: string, after = 0) => {
+const carryRows = async (from: Asked, to: NodeClient, communityId: string, scope: string, after = 0) => {
   for (let upTo = after; ; ) {
     const taken = await from.ask(takeRows, { communityId, scope, after: upTo })
     if (taken.rows.length > 0) await to.change(bringRows, { communityId, scope, rows: taken.rows })
@@ -129,11 +132,14 @@ export class Following {
 
   async #follow(from: NodeClient, communityId: string) {
     const { session } = this
-    const address = await this.#seek(from.copy.address, communityId)
+    const { address, passed } = await this.#seek(from.copy.address, communityId)
     const to = await session.deal(address)
     await session.believe(to, communityId)
     if (to === from) return
-    await carryRows(from, to, communityId, session.me)
+    // also where it was only for a while: what was written there has keys for everybody
+    for (const each of passed) {
+      await carryRows({ ask: (operation, args) => session.visit(each, operation, args) }, to, communityId, session.me)
+    }
     await to.change(comeAfter, { communityId })
     // nobody is without it in between
     await to.sync.caughtUp()
@@ -146,14 +152,14 @@ export class Following {
     await session.sendWaiting()
   }
 
-  /** Asks from node to node until one keeps the community. */
+  /** Asks from node to node until one keeps the community; says too through which others it went. */
   async #seek(first: string, communityId: string) {
     const asked = new Set<string>()
     let coming = ''
     for (let address = first; !asked.has(address); ) {
       asked.add(address)
       const known = await this.session.visit(address, findKeeper, { communityId })
-      if (known.isHere) return address
+      if (known.isHere) return { address, passed: [...asked].filter((each) => each !== address) }
       if (known.isComing) coming = address
       if (known.address === '') throw new CoreError('unknown community')
       address = nodeAddress(known.address)
@@ -161,7 +167,7 @@ export class Following {
     // one names the other: it is on its way, and its owner opens it
     if (coming === '') throw new CoreError(hasMoved)
     await this.session.visit(coming, comeAfter, { communityId }, randomId())
-    return coming
+    return { address: coming, passed: [...asked].filter((each) => each !== coming) }
   }
 
   /**
@@ -175,7 +181,7 @@ export class Following {
       const entered = session.home.copy.own.get(enteredAt, communityId)?.node
       if (!entered || entered === address || this.#underWay.has(communityId)) continue
       try {
-        const keeper = await this.#seek(entered, communityId)
+        const { address: keeper } = await this.#seek(entered, communityId)
         if (keeper === address) {
           await session.believe(node, communityId)
           continue

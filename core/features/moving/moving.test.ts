@@ -37,6 +37,31 @@ const keptBy = ({ folder }: TestNode, { communityId }: Room) => {
 const move = (person: Person, { communityId }: Room, to: TestNode) =>
   person.ask(core.moveCommunity, { communityId, serverAddress: to.address })
 
+test('whoever is away while a community moves there and back, or further, reads what was written meanwhile', async () => {
+  const third = await node.other()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'before')
+  await room.lines(ben)
+  const written = ['before']
+  for (const way of [
+    [far, node],
+    [far, third],
+  ]) {
+    ben.close()
+    for (const to of way) {
+      await move(anna, room, to)
+      const text = `at stop ${written.length}`
+      await room.say(anna, text)
+      written.push(text)
+    }
+    await ben.open()
+    await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(written)
+  }
+  await third.end()
+})
+
 test('a community moves with all that was said there, while people write and one of them is away', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)

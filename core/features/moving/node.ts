@@ -15,6 +15,7 @@ import {
   profile,
   readMark,
   reply,
+  sealedKey,
 } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
@@ -80,27 +81,38 @@ export const serveMoving = (node: HomeNode) => {
     return !!value && !!known && known.communityOf?.(id, decode(known.codec, value)) === communityId
   }
 
+  /** Members whose pages haven't come here since the community did: what was written meanwhile has keys for them too. */
+  const absent = (communityId: string) =>
+    [...(communities.find(communityId)?.all(member).keys() ?? [])].filter(
+      (userId) => !rows.read(userId, membership, communityId) && rows.list(userId, sealedKey).length > 0,
+    )
+
+  const isKeyOf = (communityId: string, row: Pick<CarriedRow, 'kind' | 'id' | 'value'>) =>
+    row.kind === sealedKey.number && goesAlong(communityId, row)
+
   node.answer(listBelongings, ({ communityId, hold }, who) => {
     demandOwned(communityId, who)
     if (hold) communities.hold(communityId)
     else communities.release(communityId)
     // a file without its message is brought again to wherever that goes
     const carried = files.list(communityId).filter(({ channelId, belongsTo }) => channelId === '' || belongsTo !== '')
-    return { scopes: ownScopes(communityId), files: carried, latest: rows.latest }
+    return { scopes: [...ownScopes(communityId), ...absent(communityId)], files: carried, latest: rows.latest }
   })
 
   node.answer(takeRows, ({ communityId, scope, after }, who) => {
     const isOwn = scope === who.accountId
-    if (!isOwn) {
-      demandOwned(communityId, who)
-      demand(isScopeOf(communityId, scope))
-    }
+    if (!isOwn) demandOwned(communityId, who)
+    const isCommunitys = isScopeOf(communityId, scope)
+    demand(isOwn || isCommunitys || absent(communityId).includes(scope))
     const { rows: taken, upTo } = rows.changedAfter(scope, after, bytesAtOnce)
     const carried = taken.map(({ kind, id, value, sealedWith, born }) => {
       return { kind, id, value: value ?? undefined, sealedWith: sealedWith ?? undefined, born }
     })
     return {
-      rows: carried.filter((row) => (isOwn ? goesAlong(communityId, row) : !kindOf(row.kind)?.staysBehind)),
+      rows: carried.filter((row) => {
+        if (isCommunitys) return !kindOf(row.kind)?.staysBehind
+        return isOwn ? goesAlong(communityId, row) : isKeyOf(communityId, row)
+      }),
       upTo,
       more: upTo < rows.latest,
     }
@@ -183,12 +195,19 @@ export const serveMoving = (node: HomeNode) => {
     const known = isOwn ? undefined : expected(communityId, who)
     // who was removed meanwhile has nothing to bring
     const isOver = isOwn && !communities.find(communityId)?.get(member, who.accountId)
+    // of other people's rows only keys, for those who were in the community here: nobody else is given any
+    const isMembers = !isOwn && rows.read(scope, membership, communityId) !== undefined
+    if (!isOwn && !isMembers && isId(scope) && scope !== communityId) return
     for (const row of carried) {
       const { kind, id, value, born } = row
-      const belongsHere = isOwn ? goesAlong(communityId, row) : isScopeOf(communityId, scope)
+      const belongsHere = isOwn
+        ? goesAlong(communityId, row)
+        : isMembers
+          ? isKeyOf(communityId, row)
+          : isScopeOf(communityId, scope)
       demand(belongsHere && born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
       checkRow(kind, value)
-      if (isOver || (isOwn && isReadFurther(scope, row))) continue
+      if (isOver || (isOwn && isReadFurther(scope, row)) || (isMembers && rows.find(scope, sealedKey, id))) continue
       if (known && value && kind === about.number) {
         rows.put(communityId, about, communityId, {
           ...decode(about.codec, value),
