@@ -1,11 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
-import { encode } from '../src/core_bridge/wire'
+import { emptyOf, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
 import { randomBytes, Signer } from './model/keys'
 import { channelScope } from './model/kind'
-import { Content, message, profile, textContent } from './model/rows'
+import { Content, message, profile, reaction, textContent } from './model/rows'
+import { reactionContent } from './model/said'
 import { openLink } from './page/connections'
 import { findProfile, hurry, leaveInvitation, startDirect } from './protocol/node_operations'
 
@@ -117,14 +118,19 @@ test('what a removed device says or changes later isn’t its owner’s, though 
   await anna.ask(core.sync)
   const later = await ben.seal(room, saying('after'))
   const changed = await ben.seal(room, saying('changed'), { id: first.id, edition: 1 })
+  const liked = await ben.seal(room, reactionContent('👍'), { kind: reaction.number, belongsTo: first.id })
   const scope = channelScope(room.communityId, room.channelId)
   await node.alter((rows) => {
     const said = rows.read(scope, message, first.id)
     if (!said) throw new Error('no message')
     for (const { id, box, signature, edition } of [later, changed])
       rows.put(scope, message, id, { ...said, box, signature, edition })
+    const { authorId, device, sentAt } = said
+    const answer = { ...emptyOf(reaction.codec), authorId, device, sentAt, messageId: first.id }
+    rows.put(scope, reaction, liked.id, { ...answer, box: liked.box, signature: liked.signature })
   })
   expect(await room.texts(anna)).toEqual(['before'])
+  expect(await room.lines(anna)).toMatchObject([{ reactions: [] }])
   anna.close()
   await anna.open()
   expect(await room.texts(anna)).toEqual(['before'])

@@ -125,6 +125,7 @@ export const openReacted = async (
   if (!value || !isAnswer(kind)) return undefined
   const row = decode(reaction.codec, value)
   const { authorId, device, keys, box, signature, messageId, sentAt, edition } = row
+  if (!community.speaksFor(authorId, device, born)) return undefined
   const place = { community, channelId, kind, id, belongsTo: messageId, edition }
   const opened = await sealing.open(place, authorId, device, { keys, box, signature })
   if (!opened || opened === locked) return undefined

@@ -8,6 +8,8 @@ const repeatedWithinMs = 5000
 class AppLinks {
   /** Set by the home screen while it is there. */
   onOpenLink: ((link: string) => void) | undefined
+  /** Addresses of the nodes that the person deals with. */
+  nodes: readonly string[] = []
   #last = ''
   #lastAt = 0
   #asking = false

@@ -13,6 +13,13 @@ export class OpenedLinks extends HomePart {
       // the next home screen may be there already
       if (appLinks.onOpenLink === open) appLinks.onOpenLink = undefined
     })
+    this.react(
+      () => [this.home.props.account.serverAddress, ...this.home.data.communities.map((known) => known.serverAddress)],
+      (nodes) => {
+        appLinks.nodes = nodes
+      },
+      { fireImmediately: true },
+    )
     appLinks.start()
   }
 

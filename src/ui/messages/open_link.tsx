@@ -13,8 +13,13 @@ import { atPointer, type Point } from '../../toolkit/point'
 
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address)
 
-/** What follows "#" is made by a node, and long enough that nobody else's page has the like. */
-export const isInviteLink = (address: string) => /^https?:\/\/[^?#]*\/join#[a-z2-7]{26}/i.test(address)
+/**
+ * What follows "#" is made by a node, and long enough that nobody else's page has the like. A short link could be anybody's page,
+ * unless it leads to a node that is known.
+ */
+export const isInviteLink = (address: string) =>
+  /^https?:\/\/[^?#]*\/join#[a-z2-7]{26}/i.test(address) ||
+  appLinks.nodes.some((node) => address.toLowerCase().startsWith(`${node}/join/`))
 
 const openExternalUrl = (address: string) =>
   attempt(async () => {
