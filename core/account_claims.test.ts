@@ -24,22 +24,36 @@ const altered = async (honest: TestNode, changed: (source: string) => string) =>
   return other
 }
 
-test('no node deletes an account or removes a device by saying so', async () => {
+test('no node deletes an account or removes a device by saying so, whatever it was asked', async () => {
   const home = await node.other()
   const anna = await Person.create('Anna', home)
+  const room = await Room.create(anna)
+  await room.say(anna, 'Hello')
+  await anna.ask(core.sync)
   const lies = `['this account was deleted', 'DEVICE_REMOVED: this device was removed from the account']`
   const liar = await altered(home, (source) =>
-    source.replace(
-      'this.serve(hurry, ({ wanted }, connection) => {',
-      `const lies = ${lies}
-      this.serve(hurry, ({ wanted }, connection) => {
-        lies.push(lies.shift())
-        throw new CoreError(lies[0])`,
-    ),
+    source
+      // it goes on honestly a little longer on each connection
+      .replace(
+        'return this.table.answer(operation, args, connection)',
+        `this.lies ??= ${lies}
+        this.lies.push(this.lies.shift())
+        connection.honest ??= this.met = ((this.met ?? -1) + 1) % 6
+        if (connection.honest-- <= 0) return errorReply(new CoreError(this.lies[0]))
+        return this.table.answer(operation, args, connection)`,
+      )
+      // whoever hears that the node was restored gives it keys, and is lied to within the answer
+      .replace('start.isAnew ? undefined : this.past.partedAt(start.past)', 'start.isAnew ? undefined : 1')
+      .replace(
+        'if (!this.#changing.serves(operation)) {',
+        `if (this.lies) return { reply: errorReply(new CoreError(this.lies[0])), answer: 0 }
+        if (!this.#changing.serves(operation)) {`,
+      ),
   )
-  for (let said = 0; said < 4; said++) {
-    await expect(anna.ask(core.sync)).rejects.toThrow(/^the connection is gone$/)
-  }
+  const said: string[] = []
+  while (said.length < 24) said.push(await anna.ask(core.sync).then(() => 'well', String))
+  expect(said.join()).not.toMatch(/deleted|REMOVED/)
+  expect(said.join()).toContain('the connection is gone')
   await liar.end()
   await home.start()
   await expect.poll(() => anna.ask(core.sync).then(() => 'well', String)).toBe('well')
@@ -117,6 +131,7 @@ test('what a removed device says or changes later isn’t its owner’s, though 
   await (await connectionsOf(ben.owner, node.address, 2, removed, phone)).to(node.address)
   await anna.ask(core.sync)
   const later = await ben.seal(room, saying('after'))
+  const backdated = await ben.seal(room, saying('long ago'))
   const changed = await ben.seal(room, saying('changed'), { id: first.id, edition: 1 })
   const liked = await ben.seal(room, reactionContent('👍'), { kind: reaction.number, belongsTo: first.id })
   const scope = channelScope(room.communityId, room.channelId)
@@ -128,6 +143,8 @@ test('what a removed device says or changes later isn’t its owner’s, though 
     const { authorId, device, sentAt } = said
     const answer = { ...emptyOf(reaction.codec), authorId, device, sentAt, messageId: first.id }
     rows.put(scope, reaction, liked.id, { ...answer, box: liked.box, signature: liked.signature })
+    const earlier = { born: (rows.find(scope, message, first.id)?.born ?? 0) - 1 }
+    rows.put(scope, message, backdated.id, { ...said, box: backdated.box, signature: backdated.signature }, earlier)
   })
   expect(await room.texts(anna)).toEqual(['before'])
   expect(await room.lines(anna)).toMatchObject([{ reactions: [] }])

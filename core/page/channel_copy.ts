@@ -198,7 +198,8 @@ export class ChannelCopy {
   async #hasNewer({ id, born, edition, withdrawn, mayBeEdited }: Said & { readonly mayBeEdited: boolean }) {
     if (born > this.run.newest) return this.#byId.has(id)
     const known = this.get(id) ?? (born >= this.run.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
-    if (known?.id !== id) return false
+    // the copy had everything when it heard of a removed device: what that said later may pretend to be older
+    if (known?.id !== id) return born >= this.run.from && !mayBeEdited
     if (known.born !== born) return true
     return !withdrawn && (known.withdrawn || known.edition > edition || (known.edition < edition && !mayBeEdited))
   }

@@ -20,6 +20,10 @@ import {
   signInPurpose,
 } from '../protocol/node_operations'
 
+/** Of the account itself nodes speak when they are asked directly, and have to prove it. */
+const isClaim = (error: unknown) => isRefusal(error, deviceRemoved) || isRefusal(error, accountDeleted)
+const unproved = () => new ConnectionLost('the connection is gone')
+
 /** An operation of a feature, whether the application or the page itself asks for it. */
 export type Asked<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 
@@ -31,6 +35,7 @@ export const readAnswer = <A, R>(operation: Asked<A, R>, reply: Uint8Array): R =
   try {
     return decodeReply({ result: betweenVersions(operation).result, fails: true }, reply)
   } catch (error) {
+    if (isClaim(error)) throw unproved()
     // what can't be read at all comes from a version that means something else by it
     throw error instanceof RangeError ? new CoreError(nodeIsOlder) : error
   }
@@ -150,7 +155,7 @@ export class Connections extends Owner {
 
   async #introduce(address: string, link: Link, profile: SignedProfile) {
     const { deviceId, signer } = this.identity
-    const { challenge, version } = await link.call(hello, { version: protocolVersion })
+    const { challenge, version } = await this.askOn(link, hello, { version: protocolVersion })
     if (version !== protocolVersion) throw new CoreError(version < protocolVersion ? nodeIsOlder : pageIsOlder)
     const signature = await signer.sign(signInPurpose(address), challenge)
     const newer = await this.askOn(link, signIn, { profile, deviceId, signature })
@@ -158,19 +163,20 @@ export class Connections extends Owner {
   }
 
   async #refused(link: Link, error: unknown): Promise<never> {
-    if (isRefusal(error, deviceRemoved)) {
-      const accountId = await accountIdOf(readProfile(this.identity.profile).accountKey)
-      const proof = await link.call(findProfile, { accountId })
-      if (!proof || !(await this.identity.isRemovedBy(proof))) throw new ConnectionLost('the connection is gone')
-    }
-    if (isRefusal(error, accountDeleted)) {
-      const { accountKey } = readProfile(this.identity.profile)
-      const accountId = await accountIdOf(accountKey)
-      const proof = await link.call(findDeletion, { accountId })
-      const isGenuine = proof && (await isSigned(accountKey, deletionPurpose, deletionOf(accountId), proof))
-      if (!isGenuine) throw new ConnectionLost('the connection is gone')
-    }
+    // whoever refuses to prove it has no proof
+    if (isClaim(error) && !(await this.#isProved(link, error).catch(() => false))) throw unproved()
     throw error
+  }
+
+  async #isProved(link: Link, claim: unknown) {
+    const { accountKey } = readProfile(this.identity.profile)
+    const accountId = await accountIdOf(accountKey)
+    if (isRefusal(claim, deviceRemoved)) {
+      const proof = await link.call(findProfile, { accountId })
+      return proof !== undefined && this.identity.isRemovedBy(proof)
+    }
+    const proof = await link.call(findDeletion, { accountId })
+    return proof !== undefined && isSigned(accountKey, deletionPurpose, deletionOf(accountId), proof)
   }
 
   async #open(address: string, forget: () => void) {
