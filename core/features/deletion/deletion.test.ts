@@ -70,11 +70,14 @@ test('somebody who has gone from all that they shared is no longer seen there', 
   await expect.poll(seen).toBeUndefined()
 })
 
-test('a node that refuses holds nothing up, and is named; one that is gone for good does so for a month', async () => {
+test('a node that refuses, or hangs up, holds nothing up, and is named; one that is gone for good does so for a month', async () => {
   const refuses = await TestNode.built((source) =>
     source.replace(
       'node.remove(eraseAccount, (',
-      "node.remove(eraseAccount, () => refuse('unknown account')); const _ = ((",
+      `node.remove(eraseAccount, (_args, who) => {
+        for (const page of node.present) if (page.signedIn?.accountId === who.accountId) page.close()
+        refuse('unknown account')
+      }); const _ = ((`,
     ),
   )
   const [anna, ben, cleo] = await Promise.all([
@@ -90,7 +93,7 @@ test('a node that refuses holds nothing up, and is named; one that is gone for g
   anna.close()
   await away.kill()
   await anna.open()
-  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('closed')
+  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow("couldn't reach that node")
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * 86_400_000 })
   expect(await anna.ask(core.deleteAccount, end)).toEqual([refuses.address])
   vi.useRealTimers()

@@ -36,10 +36,11 @@ const blockersOf = (session: Session) =>
     .filter(({ community }) => ownedWithOthers(community, session.me))
     .map(({ community }) => communityName(session, community))
 
-/** Fails where the node can't be reached. */
-const isDeletedAt = async ({ account }: Session, address: string) => {
+/** Fails where the node can't be reached. It is asked as at any start: no node knows that its person wants to go. */
+const isDeletedAt = async ({ account: { connections } }: Session, address: string) => {
   try {
-    await account.connections.renew(address)
+    await connections.leave(address)
+    await connections.to(address)
     return false
   } catch (error) {
     if (isRefusal(error, accountDeleted)) return true
@@ -62,12 +63,12 @@ const takesPart = async (session: Session, node: NodeClient) => {
   }
 }
 
-const eraseAt = async (session: Session, address: string, signature: Uint8Array) => {
+const eraseAt = async (session: Session, node: NodeClient, signature: Uint8Array) => {
   try {
-    await session.account.connections.ask(address, eraseAccount, { signature })
+    await node.ask(eraseAccount, { signature })
   } catch (error) {
     // the answer may be lost with the connection
-    if (!(await isDeletedAt(session, address))) throw error
+    if (!(await isDeletedAt(session, node.copy.address))) throw error
   }
 }
 
@@ -87,15 +88,11 @@ export const deleteEverywhere = async (session: Session) => {
   const others = [...session.nodes.values()].filter((node) => node !== home)
   const taking = await Promise.all(others.map((node) => takesPart(session, node)))
   const refusing: string[] = []
-  for (const { copy } of others.filter((_node, i) => taking[i])) {
-    try {
-      await eraseAt(session, copy.address, signature)
-    } catch (error) {
-      if (error instanceof ConnectionLost) throw error
-      refusing.push(copy.address)
-    }
+  for (const node of others.filter((_node, i) => taking[i])) {
+    // all were there a moment ago: one that only hangs up refuses too
+    await eraseAt(session, node, signature).catch(() => refusing.push(node.copy.address))
   }
-  await eraseAt(session, homeAddress, signature)
+  await eraseAt(session, home, signature)
   return refusing
 }
 
