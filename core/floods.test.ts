@@ -1,5 +1,7 @@
 /** What one person does to a node takes nothing that others need. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { Link } from '../src/core_bridge/link'
 import { TestNode } from '../tests/core_people'
 import {
   areOpen,
@@ -11,7 +13,7 @@ import {
   pageFrom,
   upgrade,
 } from '../tests/floods'
-import { findProfile } from './protocol/node_operations'
+import { findProfile, hello, protocolVersion } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -35,6 +37,19 @@ test.each([
   expect(await isServed(there)).toBe(true)
   await expect.poll(() => areOpen(flood)).toBeLessThanOrEqual(1000)
   for (const line of flood) line.destroy()
+})
+
+test('whoever asks on and on without an account keeps nobody at their address out', async () => {
+  const paced = await node.other({ VELWYN_NODE_PACE: '' })
+  for (let page = 0; page < 40; page++) {
+    const socket = new WebSocket(paced.address.replace(/^http/, 'ws'), { headers: { 'X-Forwarded-For': elsewhere } })
+    const link = await Link.open(socket, paced.address)
+    const asking = Array.from({ length: 1000 }, () => link.call(hello, { version: protocolVersion }))
+    await Promise.allSettled(asking)
+    link.close()
+  }
+  expect(await isServed(await pageFrom(paced.address, elsewhere))).toBe(true)
+  await paced.end()
 })
 
 test('a stranger has the node keep next to nothing in mind', async () => {

@@ -167,10 +167,11 @@ export class HomeNode {
 
   /** Answers a page's question. */
   async ask(operation: number, args: Uint8Array, connection: Connection) {
-    const { from, signedIn } = connection
+    const { signedIn } = connection
     try {
-      const asker = signedIn?.accountId ?? from
-      this.rates.demand(`${asker} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
+      if (signedIn) {
+        this.rates.demand(`${signedIn.accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
+      }
     } catch (error) {
       return errorReply(error)
     }

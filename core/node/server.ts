@@ -16,6 +16,7 @@ const patienceMs = 10_000
 const betweenLooksMs = 1000
 /** Signing in takes less: a profile, and a few questions. Systems read 64 KB at once: whoever sends more is read once. */
 const mostFromStranger = 60 * 1024
+const questionsFromStranger = 50
 
 /** Every host serves its page to its own machine. A website that is open beside it has no business here. */
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
@@ -103,6 +104,7 @@ export class NodeServer {
     /** Of a question that is still coming, and of those that wait for their answers, also when the page has gone. */
     let coming = 0
     let waiting = 0
+    let asked = 0
     const count = () => memory.hold(waiting + (socket.readyState === socket.OPEN ? coming + socket.bufferedAmount : 0))
     // a proxy may have used it before
     const mostRead = line.bytesRead + mostFromStranger
@@ -115,6 +117,8 @@ export class NodeServer {
     line.on('drain', count)
 
     socket.on('message', async (message: Buffer) => {
+      // whoever asks on and on is cut off by themselves: others may come from the same address
+      if (!connection.signedIn && ++asked > questionsFromStranger) return connection.close()
       coming = 0
       waiting += message.length
       try {
