@@ -3,13 +3,14 @@ import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
+import { friend } from './features/friends/model'
 import { callSignal, voiceEnded } from './features/voice/model'
 import { randomBytes } from './model/keys'
 import { channelScope } from './model/kind'
 import { type Device, withContent } from './model/profile'
-import { Content, reaction, reply, textContent } from './model/rows'
+import { Content, reaction, readMark, reply, textContent, threadMark } from './model/rows'
 import { reactionContent } from './model/said'
-import { findProfile, news, passSignals, write } from './protocol/node_operations'
+import { findProfile, keepDecisions, news, passSignals, write } from './protocol/node_operations'
 import { typing } from './protocol/signals'
 
 let node: TestNode
@@ -97,6 +98,42 @@ test('however much somebody writes, the others get it in small answers and in or
   expect(lines.map(({ text }) => text)).toEqual(texts)
   expect(lines.every(({ reactions }) => reactions.length === 1)).toBe(true)
   expect(eve.largestAnswer).toBeLessThan(1.2 * 1024 ** 2)
+})
+
+test('nobody has the node and all readers keep what is far too long for a signature or key', async () => {
+  const [eve, cleo] = [await liar(), await liar()]
+  const long = new Uint8Array(500_000)
+  eve.spoil = (key) => ({ ...key, signature: long, sealedWith: long })
+  await eve.look()
+  const sealed = await eve.seal(room, saying('Hi'))
+  expect(sealed.newKey).toBeDefined()
+  await eve.write({ ...sealed, signature: long })
+  await cleo.look()
+  expect(cleo.largestAnswer).toBeLessThan(long.length)
+})
+
+test('nobody has their node keep more of what they decide than there is to decide', async () => {
+  const eve = await liar()
+  const thread = await room.say(anna, 'A thread')
+  const scope = channelScope(room.communityId, room.channelId)
+  const person = await eve.links.call(node.address, findProfile, { accountId: anna.id })
+  if (!person) throw new Error('no Anna')
+  const asked = {
+    relation: 'outgoing',
+    person,
+    since: 0,
+    asked: true,
+    toTell: 'x'.repeat(50_000),
+    toMeet: false,
+  } as const
+  const upTo = encode(readMark.codec, { upTo: 1 })
+  const decisions = [
+    { kind: readMark.number, id: `${scope}/x`, value: upTo },
+    { kind: threadMark.number, id: `${scope}/${thread}/x`, value: upTo },
+    { kind: friend.number, id: anna.id, value: encode(friend.codec, asked) },
+  ]
+  const refused = await eve.links.ask(node.address, keepDecisions, { decisions })
+  expect(refused.map(({ id }) => id)).toEqual(decisions.map(({ id }) => id))
 })
 
 test('nobody puts words into another’s mouth by answering them', async () => {

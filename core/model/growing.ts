@@ -2,7 +2,7 @@
  * Records that are kept for years, or that pages and nodes of different versions tell each other. Each field is written with
  * its number, unless it is empty: every version reads what the others wrote. A number is never given to another field.
  */
-import { emptyOf, isAbsent, type Lasting, list, text } from '../../src/core_bridge/wire'
+import { bytes, emptyOf, isAbsent, type Lasting, list, text } from '../../src/core_bridge/wire'
 
 export interface Field<T> {
   readonly number: number
@@ -33,6 +33,15 @@ export const listUpTo = <T>(most: number, inner: Lasting<T>): Lasting<readonly T
   const all = list(inner)
   return { ...all, read: (from) => all.read(from).slice(0, most) }
 }
+const bytesUpTo = (most: number): Lasting<Uint8Array> => ({
+  ...bytes,
+  read: (from) => bytes.read(from).slice(0, most),
+})
+/** Nodes keep these unread, some of them once for each reader: what is longer is none. */
+export const Signature = bytesUpTo(64)
+export const PublicKey = bytesUpTo(32)
+/** A key, sealed. */
+export const SealedSecret = bytesUpTo(200)
 
 export const growing = <D extends GrowingFields>(declared: D): Lasting<GrowingValues<D>> => {
   const entries = Object.entries(declared)

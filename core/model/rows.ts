@@ -14,7 +14,7 @@ import {
   type Value,
 } from '../../src/core_bridge/wire'
 import { attached } from './attached'
-import { field, growing, listUpTo, textUpTo } from './growing'
+import { field, growing, listUpTo, SealedSecret, textUpTo } from './growing'
 import { idFromBytes, isOpenId } from './ids'
 import { digest } from './keys'
 import { type Kind, kind, placeOf } from './kind'
@@ -91,7 +91,7 @@ export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), {
 export const botAccount = kind(9, 'account', growing({ kind: field(1, MemberKind), isRevoked: field(2, bool) }))
 
 /** For a device, or for the group of devices whose key has this id. */
-export const KeyBox = settled({ holder: text, box: bytes })
+export const KeyBox = settled({ holder: text, box: SealedSecret })
 export type KeyBox = Value<typeof KeyBox>
 
 const key = {
@@ -329,6 +329,9 @@ export const longestText = 4000
 /** A message names no more people who came before it was sent: thousands may have. */
 export const mostNewcomers = 50
 
+/** Of a forum's post, and of the forum. */
+export const mostTags = 20
+
 export const mostButtons = 5
 export const longestButton = 40
 
@@ -346,7 +349,7 @@ export const Content = growing({
   /** Who came to read between writing and sending. */
   newcomers: field(13, listUpTo(mostNewcomers, text)),
   /** Of a forum's post, whose title is the first line. */
-  tags: field(21, list(u32)),
+  tags: field(21, listUpTo(mostTags, u32)),
 })
 export type Content = Value<typeof Content>
 

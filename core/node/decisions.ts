@@ -14,6 +14,8 @@ import { demand } from './rules'
 type Take<T> = (id: string, value: T | undefined, who: SignedIn) => void
 
 const mostAtOnce = 1000
+/** Some name a person, with their profile. */
+const largest = 40 * 1024
 
 export class Decisions {
   readonly #keep = new Map<number, (decision: Decision, who: SignedIn) => void>()
@@ -30,6 +32,7 @@ export class Decisions {
     const { rows } = this.node
     this.#keep.set(kind.number, ({ id, value: bytes }, who) => {
       const { accountId } = who
+      demand(id.length + (bytes?.length ?? 0) <= largest, 'too large')
       const value = bytes && decode(kind.codec, bytes)
       const isNew = value !== undefined && !rows.read(accountId, kind, id)
       demand(!isNew || rows.stored(accountId, kind).length < most, 'too large')

@@ -15,7 +15,7 @@ import {
   u64,
   type Value,
 } from '../../src/core_bridge/wire'
-import { field, growing } from '../model/growing'
+import { field, growing, PublicKey, SealedSecret, Signature } from '../model/growing'
 import { Past, Starts } from '../model/past'
 import { SignedProfile } from '../model/profile'
 import { KeyBox, SealedKey } from '../model/rows'
@@ -188,11 +188,11 @@ const NewKey = growing({
   readers: field(2, text),
   /** The key that its maker can't open; empty when there was none. */
   replaces: field(3, text),
-  signature: field(4, bytes),
-  sealedWith: field(5, bytes),
+  signature: field(4, Signature),
+  sealedWith: field(5, PublicKey),
   boxes: field(6, list(KeyBox)),
   /** That of a group's key. */
-  publicKey: field(7, bytes),
+  publicKey: field(7, PublicKey),
 })
 export type NewKey = Value<typeof NewKey>
 
@@ -215,7 +215,7 @@ export const write = nodeOperation(
     belongsTo: field(6, text),
     keys: field(7, list(text)),
     box: field(8, bytes),
-    signature: field(9, bytes),
+    signature: field(9, Signature),
     newKey: field(10, optional(NewKey)),
     /** What was stored to go with a new message. */
     files: field(11, list(text)),
@@ -258,8 +258,8 @@ export const passKeysOn = nodeOperation(
   'passKeysOn',
   {
     deviceId: field(1, text),
-    sealedWith: field(2, bytes),
-    keys: field(3, list(growing({ id: field(1, text), communityId: field(2, text), box: field(3, bytes) }))),
+    sealedWith: field(2, PublicKey),
+    keys: field(3, list(growing({ id: field(1, text), communityId: field(2, text), box: field(3, SealedSecret) }))),
   },
   nothing,
 )

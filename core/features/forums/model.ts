@@ -5,6 +5,5 @@ import { kind } from '../../model/kind'
 
 export const forumTag = kind(45, 'channel', growing({ name: field(1, text) }))
 
-export const mostTags = 20
 export const longestTag = 20
 export const longestTitle = 100

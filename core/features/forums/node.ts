@@ -1,10 +1,11 @@
 /** The tags of forums. Which post has which, only pages know. */
 import * as core from '../../../src/core_bridge/core'
 import { mayManageChannel } from '../../model/community'
+import { mostTags } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, demandVoice } from '../../node/rules'
 import { seenChannel } from '../messages/writing'
-import { forumTag, longestTag, mostTags } from './model'
+import { forumTag, longestTag } from './model'
 
 const tagName = (name: string) => checkedName(name, longestTag, 'A tag is 1 to 20 characters.')
 

@@ -8,7 +8,6 @@ import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import type { passKeysOn } from '../../protocol/node_operations'
 
-const largestBox = 200
 const mostAtOnce = 500
 
 export const passOn = (
@@ -21,7 +20,7 @@ export const passOn = (
   const profile = accounts.find(accountId)?.profile
   const active = new Set(profile && activeDevices(profile).map(({ id }) => id))
   for (const { id, communityId, box } of keys) {
-    demand(isId(id) && box.length <= largestBox, 'bad key')
+    demand(isId(id), 'bad key')
     // the keys of large channels lie with the community; what names their maker goes along
     const grouped = groupedKeys.find(communityId, id, () => true)?.key
     const own = rows.read(accountId, sealedKey, id)

@@ -4,12 +4,13 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
-import { decode, encode } from '../../../src/core_bridge/wire'
+import { decode, emptyOf, encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
 import { randomId } from '../../model/ids'
-import { about, noAbout } from '../../model/rows'
+import { channelScope } from '../../model/kind'
+import { about, message, noAbout } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
 import { bringLinks, bringRows, expectCommunity } from '../../protocol/moving_operations'
 
@@ -232,6 +233,22 @@ test('files that are posted while a community moves are there afterwards', async
     const path = await anna.ask(core.saveFile, { ...room, messageId, fileIndex: 0, directory: anna.folder })
     expect(readFileSync(path).equals(content)).toBe(true)
   }
+})
+
+test('nobody fills a node by bringing it a community', async () => {
+  const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
+  const eve = await Stranger.to(small.address)
+  const own = { ...noAbout, kind: 'community', seed: `${eve.id} x`, ownerId: eve.id, keptBy: node.address } as const
+  const communityId = communityIdOf(own)
+  await eve.links.ask(small.address, expectCommunity, { about: own, profiles: [] })
+  const value = encode(message.codec, { ...emptyOf(message.codec), box: new Uint8Array(90_000) })
+  const bring = () => {
+    const rows = Array.from({ length: 20 }, () => ({ kind: message.number, id: randomId(), value, born: 1 }))
+    return eve.links.ask(small.address, bringRows, { communityId, scope: channelScope(communityId, randomId()), rows })
+  }
+  await Promise.all([bring(), bring()])
+  await expect(bring()).rejects.toThrow("you've uploaded too much today")
+  await small.end()
 })
 
 test('whoever has seen an invite link can’t keep its community from moving', async () => {

@@ -1,6 +1,6 @@
 /** Communities that leave for another node, and those that arrive from one. */
 
-import { decode } from '../../../src/core_bridge/wire'
+import { decode, encode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
 import { checkRow, isScopeOf, kindOf, linksScope, movesScope, officeScope, placeOf } from '../../model/kind'
 import { isCodeOf } from '../../model/protection'
@@ -19,7 +19,7 @@ import {
 } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { hourMs } from '../../node/rates'
+import { dayMs, hourMs } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
 import {
@@ -46,6 +46,8 @@ const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
 const mostHandovers = 500
 const movesAnHour = 60
+/** One community with all its files, and as much in words. What breaks off is brought again. */
+const storagesADay = 4
 /** Births keep their numbers. No node counts a million changes a second: whoever claims more would use the numbers up. */
 const highestBirth = () => Date.now() * 1000
 
@@ -53,7 +55,7 @@ const isDeleted = ({ kind, value }: CarriedRow) =>
   !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
 
 export const serveMoving = (node: HomeNode) => {
-  const { rows, communities, people, files, changes, accounts, rates, uploads } = node
+  const { rows, communities, people, files, changes, accounts, rates, uploads, settings } = node
 
   const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
 
@@ -139,7 +141,7 @@ export const serveMoving = (node: HomeNode) => {
 
   node.change(bringLinks, ({ communityId, links }, who) => {
     expected(communityId, who)
-    demand(links.length <= mostLinks, 'too large')
+    demand(Math.max(links.length, linksTo(communityId).length) <= mostLinks, 'too large')
     for (const { code, link } of links) {
       // whoever has seen a code can't have it lead into something of their own
       demand(isId(code) && isCodeOf(communityId, code), 'bad community')
@@ -166,6 +168,7 @@ export const serveMoving = (node: HomeNode) => {
   node.change(expectCommunity, ({ about: known, profiles }, { accountId }) => {
     // each signature takes its time
     demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
+    demand(encode(about.codec, known).length <= largestRow, 'too large')
     rates.demand(`${accountId} moves`, movesAnHour, hourMs, 'too many changes; wait a moment')
     const id = communityIdOf(known)
     const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
@@ -190,7 +193,16 @@ export const serveMoving = (node: HomeNode) => {
     return known
   }
 
+  const countBrought = (size: number, { accountId }: SignedIn) => {
+    const tooMuch = "you've uploaded too much today; try again later"
+    rates.demand(`${accountId} brings`, storagesADay * settings.storageBytes, dayMs, tooMuch, size)
+  }
+
   node.change(bringRows, ({ communityId, scope, rows: carried }, who) => {
+    countBrought(
+      carried.reduce((all, { value }) => all + (value?.length ?? 0), 0),
+      who,
+    )
     const isOwn = scope === who.accountId
     const known = isOwn ? undefined : expected(communityId, who)
     // who was removed meanwhile has nothing to bring
@@ -224,6 +236,7 @@ export const serveMoving = (node: HomeNode) => {
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {
     expected(communityId, who)
+    countBrought(piece.length, who)
     demand(file.size <= largestFile, 'bad file reference')
     const upload = from === 0 ? uploads.begin(who, { ...file, communityId }) : uploads.find(who, file.id)
     // a piece whose answer was lost comes again

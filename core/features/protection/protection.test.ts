@@ -5,7 +5,7 @@ import { Person, Room, TestNode } from '../../../tests/core_people'
 import { Stranger } from '../../../tests/stranger'
 import { longestInLink } from '../../model/attached'
 import { randomId } from '../../model/ids'
-import { Content, longestText, textContent } from '../../model/rows'
+import { Content, longestText, mostTags, textContent } from '../../model/rows'
 
 let node: TestNode
 beforeAll(async () => {
@@ -67,13 +67,15 @@ test('what a changed program puts beside the text is filtered like it, and no lo
     { sticker: { id: randomId(), name: 'gold' } },
     { voice: { ...file, durationMs: 1, levels: new Uint8Array(), label: 'https://example.com' } },
   ]
-  for (const content of [...hidden, { poll }]) {
+  const tags = Array.from({ length: 100 }, () => 1)
+  for (const content of [...hidden, { poll, tags }]) {
     await eve.write(await eve.seal(room, encode(Content, { ...textContent(''), ...content })))
   }
   const lines = await room.lines(anna)
   expect(lines.map((line) => line.hidden)).toEqual([...hidden.map(() => true), false])
   const { question = '', options = [] } = lines.at(-1)?.poll ?? {}
   expect([question, ...options.map(({ text }) => text)].join('')).toHaveLength(longestText)
+  expect(lines.at(-1)?.tagIds).toHaveLength(mostTags)
 
   await filter(anna, room, {})
   const [card] = await room.lines(anna)

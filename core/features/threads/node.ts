@@ -14,6 +14,7 @@ export const serveThreadMarks = (node: HomeNode) => {
     if (!mark) return
     const [communityId = '', channelId = '', threadId = ''] = id.split('/')
     const { scope } = seenChannel(node, communityId, channelId, who)
+    demand(id === `${scope}/${threadId}`, 'bad id')
     demand(rows.find(scope, message, threadId) !== undefined, 'no such message')
     demand(mark.upTo <= rows.latest, 'bad message id')
     const kept = rows.stored(who.accountId, threadMark)
