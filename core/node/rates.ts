@@ -77,16 +77,3 @@ export class SlowMode {
     return 0
   }
 }
-
-/** A time in the form that the catalogue translates. */
-export const durationText = (ms: number) => {
-  const [count, unit] =
-    ms < minuteMs
-      ? [Math.max(1, Math.ceil(ms / 1000)), 'second']
-      : ms < hourMs
-        ? [Math.ceil(ms / minuteMs), 'minute']
-        : ms < dayMs
-          ? [Math.ceil(ms / hourMs), 'hour']
-          : [Math.ceil(ms / dayMs), 'day']
-  return `${count} ${unit}${count === 1 ? '' : 's'}`
-}

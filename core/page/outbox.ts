@@ -12,6 +12,7 @@ import { type Community, peopleReading, theTwo } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { Content, invited, message, mostNewcomers, textContent } from '../model/rows'
+import { afterWaiting, waitIn } from '../model/waits'
 import { hasMoved } from '../protocol/moving_operations'
 import { gaveUp } from './node_client'
 import { nameIn } from './records/people'
@@ -32,6 +33,7 @@ const Queued = growing({
   readers: field(8, list(text)),
   /** Others have come since: its author decides whether it is for them too. */
   asksAuthor: field(9, bool),
+  refusedAt: field(10, u64),
 })
 type Queued = Value<typeof Queued>
 
@@ -72,7 +74,7 @@ export class Outbox {
 
   /** Why a message hasn't gone; nothing while it is on its way. An empty text stands for the connection. */
   whyWaiting(entry: Queued) {
-    if (!goesByItself(entry)) return entry.error
+    if (!goesByItself(entry)) return entry.error && afterWaiting(entry.error, Date.now() - entry.refusedAt)
     const scope = scopeOf(entry)
     const isSilent = performance.now() - (this.#askedAt.get(scope) ?? Number.POSITIVE_INFINITY) > silenceMs
     if (isSilent || !this.session.nodeOf(entry.communityId)?.sync.isCurrent) return ''
@@ -90,7 +92,7 @@ export class Outbox {
     const { community } = this.session.community(entry.communityId)
     const readers = [...peopleReading(community, entry.channelId)]
     const queuedAt = Math.max(Date.now(), newest + 1)
-    const queued = { ...entry, queuedAt, error: undefined, failed: false, readers, asksAuthor: false }
+    const queued = { ...entry, queuedAt, error: undefined, failed: false, readers, asksAuthor: false, refusedAt: 0 }
     try {
       await this.#keep(queued, this.session.files.stored(filesIn(entry.content)))
     } catch (error) {
@@ -201,9 +203,11 @@ export class Outbox {
     // the connection may be back already, and a community that is on its way somewhere is there in a moment
     if (isAway) this.session.after(againMs, () => this.flush())
     const told = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
+    const waitMs = told === undefined ? 0 : waitIn(told)
+    if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
     // its author may have thrown it away meanwhile
     if (this.#queued.has(entry.localId))
-      await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told })
+      await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told, refusedAt: Date.now() })
     return waits
   }
 
