@@ -13,6 +13,28 @@ beforeAll(async () => {
 
 afterAll(() => people.leave())
 
+/** From the event "lines die" on nothing passes on any socket of then, and nobody hears of its end. */
+const letLinesDie = () => {
+  const lines: { isDead: boolean }[] = []
+  window.WebSocket = class extends WebSocket {
+    readonly #line = { isDead: false }
+
+    constructor(address: string | URL) {
+      super(address)
+      // the way to the person's own program is none
+      if (new URL(address).host !== location.host) lines.push(this.#line)
+      this.addEventListener('message', (event) => this.#line.isDead && event.stopImmediatePropagation())
+    }
+
+    override send(data: Parameters<WebSocket['send']>[0]) {
+      if (!this.#line.isDead) super.send(data)
+    }
+  }
+  window.addEventListener('lines die', () => {
+    for (const line of lines) line.isDead = true
+  })
+}
+
 let ada: Person
 let bob: Person
 let heard: Record<'ada' | 'bob', () => Promise<number[]>>
@@ -22,7 +44,7 @@ beforeAll(async () => {
   const looking = { VELWYN_LOG: 'calls' }
   ada = people.person('Ada', looking)
   bob = people.person('Bob', looking)
-  await Promise.all([ada.open(), bob.open()])
+  await Promise.all([ada.open({}, letLinesDie), bob.open()])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   await bob.join(await ada.createCommunity('Engine'))
   heard = { ada: await tuneIn(ada, 600), bob: await tuneIn(bob, 1500) }
@@ -68,7 +90,7 @@ const soundFile = () => {
   return new Uint8Array(wav.buffer)
 }
 
-test('one person’s tone and sounds reach the other until a moderator mutes them', async () => {
+test('one person’s tone and sounds reach the other, also after a dead line, until a moderator mutes them', async () => {
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
   const channelId = await ada.page.evaluate((lounge) => velwyn.core.createVoiceChannel(lounge), lounge)
   const join = ({ page }: Person) =>
@@ -79,6 +101,14 @@ test('one person’s tone and sounds reach the other until a moderator mutes the
   await expect.poll(heard.ada).toContain(1500)
   const people = () => ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).people)
   await expect.poll(people).toMatchObject([{ speaking: true }, { speaking: true }])
+
+  await ada.page.evaluate(() => window.dispatchEvent(new Event('lines die')))
+  const isConnecting = () => ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).connecting)
+  await expect.poll(isConnecting).toBe(true)
+  await expect.poll(heard.bob).not.toContain(600)
+  await expect.poll(heard.bob, { timeout: 40_000 }).toContain(600)
+  await expect.poll(heard.ada).toContain(1500)
+  expect(await isConnecting()).toBe(false)
 
   const sound = { communityId, kind: 'sound', name: 'horn', bytes: [...soundFile()] } as const
   const soundId = await ada.page.evaluate(

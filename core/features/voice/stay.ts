@@ -82,7 +82,11 @@ export class Stay extends Owner {
       () => this.#address(),
       (packet) => this.take(packet),
     )
-    this.#link.onSilent = () => this.onSilent()
+    this.#link.onSilent = () => {
+      // the person's place is asked for by that way, which is as dead
+      void place.node.check()
+      this.onSilent()
+    }
     this.own(() => this.#link.close())
     this.#sealed = new SealedStream(Stream.voice, this.#secret, (packet) => this.#link.send(packet))
     this.latency = new Latency(() => this.#link.echo())

@@ -9,7 +9,7 @@ export const followKeys = (home: HomeScreenState) =>
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k') {
       event.preventDefault()
       home.switcher.open()
-    } else if (event.key === 'Escape' && home.voiceNotes.recorder.mode !== 'idle') {
+    } else if (event.key === 'Escape' && home.voiceNotes.recorder.isOn) {
       home.voiceNotes.recorder.cancel()
     } else if (event.key === 'Escape' && home.place.thread !== undefined) {
       home.place.closeThread()

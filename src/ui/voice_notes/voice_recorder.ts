@@ -49,8 +49,13 @@ export class VoiceRecorder extends ViewState {
     return this.mode === 'held' && this.byTouch
   }
 
+  /** The microphone is open, or about to be. */
+  get isOn() {
+    return this.mode !== 'idle' || this.#starting
+  }
+
   async begin(mode: 'held' | 'locked', byTouch = false) {
-    if (this.mode !== 'idle' || this.#starting) return
+    if (this.isOn) return
     this.#starting = true
     this.#endedEarly = undefined
     this.byTouch = byTouch
