@@ -108,6 +108,21 @@ test('a table that everybody has left is gone for good', async () => {
   expect(await ada.tables()).toEqual([])
 })
 
+test('who closes the program leaves a seat that others can take, and a table without anybody ends', async () => {
+  const [ada, ben, eve] = await gather()
+  const [chess, poker] = [await ada.start('chess'), await ada.start('holdem')]
+  await ben.sit(chess)
+  await ben.sit(poker)
+  await eve.sit(chess, true)
+  await ada.person.ask(core.gameLeave, { ...ada.place, tableId: poker })
+  ben.person.close()
+  const tables = async () => (await eve.tables()).map(({ key, players }) => [key.id, players])
+  await expect.poll(tables, { timeout: 50_000 }).toEqual([[chess, 1]])
+  await eve.sit(chess)
+  const seated = async () => (await eve.view(chess))?.seats.map((player) => player?.name)
+  await expect.poll(seated).toEqual(['Ada', 'Eve'])
+}, 70_000)
+
 test('however fast somebody acts and however slow the disk is, others see what happens', async () => {
   const [ada, ben] = await gather()
   const table = await ada.start('free_dice')
@@ -175,8 +190,14 @@ test('a game that somebody made is given away, played with its pictures, saved a
   const [, picture = ''] = /^asset:(\w+)\/2\/2\/3$/.exec((shown?.t === 'deck' && shown.cards.at(-1)) || '') ?? []
   expect(await eve.person.ask(core.gameAsset, { assetId: picture })).toEqual(assets[0]?.bytes)
 
-  const saveBytes = await ben.person.ask(core.gameSave, { ...ben.place, tableId: table })
-  const again = await ada.person.ask(core.gameResume, { ...ada.place, saveBytes })
+  const save = () => ben.person.ask(core.gameSave, { ...ben.place, tableId: table })
+  const load = (bytes: Uint8Array) => ada.person.ask(core.gameResume, { ...ada.place, saveBytes: bytes })
+  const others = await save()
+  expect(new TextDecoder().decode(others)).not.toContain('"objects":{')
+  await expect(load(others)).rejects.toThrow('Only people who sat at this table can load it.')
+  await ada.sit(table)
+  const saveBytes = await save()
+  const again = await load(saveBytes)
   expect(await deck(ada, again)).toEqual(shown)
   expect((await ada.view(again))?.seats.map((player) => player?.name)).toEqual(['Ben', 'Eve', 'Ada', undefined])
 
@@ -188,10 +209,11 @@ test('a game that somebody made is given away, played with its pictures, saved a
 
   // a save that no screen can show would be there at every start
   const saved = decode(SavedTable, saveBytes)
-  for (const changes of [{ seats: 4e9 }, { name: 'Lanterns'.repeat(200) }, { state: 'rubbish' }]) {
-    const changed = encode(SavedTable, { ...saved, table: { ...saved.table, ...changes } })
-    await expect(ada.person.ask(core.gameResume, { ...ada.place, saveBytes: changed })).rejects.toThrow(CoreError)
-  }
+  for (const changes of [{ seats: 4e9 }, { seats: 2 }, { name: 'Lanterns'.repeat(200) }])
+    await expect(load(encode(SavedTable, { ...saved, table: { ...saved.table, ...changes } }))).rejects.toThrow(
+      CoreError,
+    )
+  await expect(load(encode(SavedTable, { ...saved, state: new Uint8Array(50) }))).rejects.toThrow(CoreError)
 
   const cut = packed.slice(0, -100)
   await expect(ada.person.ask(core.gameImport, { fileName: '', bytes: cut })).rejects.toThrow('bad file reference')
@@ -253,8 +275,9 @@ test('twelve people who all drag something see the same, and are told little eno
     return different.length === 0 && view.split('"x":520').length === 11
   }
   await expect.poll(isThere, { timeout: 20_000 }).toBe(true)
-  const told = sent.mock.calls.flatMap(([, kind, , value], at) =>
-    kind.number === fromTable.number
+  const scope = channelScope(ada.place.communityId, ada.place.channelId)
+  const told = sent.mock.calls.flatMap(([, kind, place, value], at) =>
+    kind.number === fromTable.number && place === scope
       ? { size: encode(kind.codec, value).length, reached: sent.mock.results[at]?.value }
       : [],
   )

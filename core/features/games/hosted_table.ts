@@ -99,13 +99,13 @@ export class HostedTable extends Owner {
 
   get notice(): TableNotice {
     const { id, kind, name } = this.kept
-    const sitting = this.#table.seats.flatMap((player) => player?.account ?? [])
+    const sitting = this.#table.playing.map(({ account }) => account)
     const watching = this.#table.watchers.map(({ account }) => account)
     return { id, run: this.run, kind, name, seats: this.#table.seats.length, sitting, watching, changes: this.changes }
   }
 
   get isDeserted() {
-    return this.#table.watchers.length === 0 && this.#table.seats.every((player) => !player)
+    return this.#table.watchers.length === 0 && this.#table.playing.length === 0
   }
 
   /** The table as this device's person sees it. */
@@ -156,9 +156,19 @@ export class HostedTable extends Owner {
     this.onListed()
   }
 
-  /** A save that begins anew elsewhere: who sits there is decided by who comes. */
-  save(): KeptTable {
-    return { ...this.kept, people: this.#people, state: JSON.stringify(this.#table.save()) }
+  /** A table that begins anew elsewhere, and who may take it there. */
+  saveForFile() {
+    const sitting = this.#table.seats.flatMap((player) => player?.account ?? [])
+    return { table: this.#keptWith(this.#table.saveForFile()), owners: new Set([this.session.me, ...sitting]) }
+  }
+
+  /** Everybody's seat is theirs when they come; until then the game goes on without them. */
+  missEverybody() {
+    for (const { slot } of this.#table.playing) this.#table.miss(slot)
+  }
+
+  #keptWith(saved: unknown): KeptTable {
+    return { ...this.kept, people: this.#people, state: JSON.stringify(saved) }
   }
 
   /** Whoever may no longer see the channel has no seat there either. */
@@ -170,12 +180,19 @@ export class HostedTable extends Owner {
     this.#visitors.keepOnly(readers)
   }
 
+  /** Finds out who is still there, and goes on without the others. */
+  sign() {
+    this.#visitors.sign()
+    for (const { slot, account } of [...this.#table.playing, ...this.#table.watchers])
+      if (account !== this.session.me && !this.#visitors.isThere(account)) this.#table.miss(slot)
+  }
+
   /** Keeps how much time has gone by, too. */
   async keep() {
     // one that has closed would be there again when the page is next opened
     if (this.ended) return
     this.#isKept = true
-    await this.session.store.write([put(this.storeKey, KeptTable, this.save())])
+    await this.session.store.write([put(this.storeKey, KeptTable, this.#keptWith(this.#table.save()))])
   }
 
   /** Takes what a device says to the table. */

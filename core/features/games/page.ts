@@ -93,7 +93,7 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameSave, async (place, session) => {
     const own = hostedAt(session, place)
     if (!own) throw new CoreError('Not in that game room.')
-    return packTable(session, own.save())
+    return packTable(session, own.saveForFile())
   })
   table.serve(core.gameResume, async ({ saveBytes, ...place }, session) =>
     tableHostOf(session).resume(scopeOf(place), await unpackTable(session, saveBytes)),

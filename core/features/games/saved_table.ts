@@ -1,45 +1,79 @@
-/** A table as a file: everything that it takes to go on, its pictures included. */
+/**
+ * A table as a file: everything that it takes to go on, its pictures included. Hands and decks are in it, so it opens only on
+ * the devices of those who sat there, and not in a text viewer.
+ */
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { bytes, decode, encode, list, u32, type Value } from '../../../src/core_bridge/wire'
+import { bytes, decode, encode, list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { mostSeats } from '../../../src/games/model/games'
 import { longestText } from '../../../src/games/model/json'
 import { field, growing } from '../../model/growing'
+import { randomBytes, seal, unseal } from '../../model/keys'
+import { placeOf } from '../../model/kind'
+import { activeDevices } from '../../model/profile'
+import { profile } from '../../model/rows'
+import { openSealedTo, SealedTo, sealTo } from '../../model/sealed_to'
 import type { Session } from '../../page/session'
 import { DiscreetPictures, largestGame } from './game_pictures'
 import { gameShelfOf } from './game_shelf'
-import { KeptTable } from './hosted_table'
+import { type HostedTable, KeptTable } from './hosted_table'
 
-const saveVersion = 1
+/** The first version told the table's state to everybody. */
+const saveVersion = 2
 export const SavedTable = growing({
   version: field(1, u32),
+  /** Without its state. */
   table: field(2, KeptTable),
   pictures: field(3, list(bytes)),
+  state: field(4, bytes),
+  stateKey: field(5, SealedTo),
 })
+type SavedTable = Value<typeof SavedTable>
 
-export const packTable = async (session: Session, table: KeptTable) => {
+const purpose = 'velwyn saved table'
+
+export const packTable = async (session: Session, { table, owners }: ReturnType<HostedTable['saveForFile']>) => {
   const shelf = gameShelfOf(session)
   const pictures = await Promise.all(table.game.pictures.map(({ digest }) => shelf.picture(digest)))
-  return encode(SavedTable, { version: saveVersion, table, pictures: pictures.map((one) => one ?? new Uint8Array()) })
+  const { community } = session.community(placeOf(table.scope).communityId)
+  const devices = [...owners].flatMap((accountId) => {
+    const known = community.get(profile, accountId)?.profile
+    return known ? activeDevices(known) : []
+  })
+  const key = randomBytes(32)
+  return encode(SavedTable, {
+    version: saveVersion,
+    table: { ...table, state: '' },
+    pictures: pictures.map((one) => one ?? new Uint8Array()),
+    state: await seal(key, encode(text, table.state)),
+    stateKey: await sealTo(devices, key, purpose),
+  })
 }
 
 /** A table is kept from now on: one that no screen can show would stand in the way at every start. */
-const isSound = ({ table, pictures }: Omit<Value<typeof SavedTable>, 'version'>) =>
-  table.seats <= mostSeats && table.name.length <= longestText && pictures.length === table.game.pictures.length
+const isSound = ({ version, table, pictures }: SavedTable) =>
+  version <= saveVersion &&
+  table.seats <= mostSeats &&
+  table.name.length <= longestText &&
+  pictures.length === table.game.pictures.length
 
-const read = (saved: Uint8Array) => {
-  try {
-    const { version, ...content } = decode(SavedTable, saved)
-    if (version === saveVersion && isSound(content)) return content
-  } catch {
-    // cut short, or something else altogether
-  }
-  throw new CoreError('bad file reference')
+/** Fails where the file was cut short, or is something else altogether. */
+const read = async ({ account }: Session, saved: Uint8Array) => {
+  const content = decode(SavedTable, saved)
+  if (!isSound(content)) throw new CoreError('bad file reference')
+  const { version, table, state, stateKey, pictures } = content
+  if (version < saveVersion) return { table, pictures }
+  const { deviceId, receiver } = account.device
+  const key = await openSealedTo({ id: deviceId, receiver }, stateKey, purpose)
+  if (!key) throw new CoreError('Only people who sat at this table can load it.')
+  return { table: { ...table, state: decode(text, await unseal(key, state)) }, pictures }
 }
 
 /** Pictures are kept under the names that their content gives them, whatever the file says. */
 export const unpackTable = async (session: Session, saved: Uint8Array): Promise<KeptTable> => {
   if (saved.length > largestGame) throw new CoreError('too large')
-  const { table, pictures } = read(saved)
+  const { table, pictures } = await read(session, saved).catch((error) => {
+    throw error instanceof CoreError ? error : new CoreError('bad file reference')
+  })
   const names = await gameShelfOf(session).keepPictures(await new DiscreetPictures().of(pictures))
   const named = table.game.pictures.map(({ asset }, at) => ({ asset, digest: names[at] ?? '' }))
   return { ...table, game: { ...table.game, pictures: named } }

@@ -1,5 +1,6 @@
 /** The tables that other devices run: who sits there, and this person's own view of those where they are. */
-import { CoreError } from '../../../src/core_bridge/native_core'
+import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
+import { moveNotAllowed } from '../../../src/games/model/intents'
 import { encodeTableView } from '../../../src/games/model/table_view'
 import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
@@ -36,6 +37,17 @@ const restsLonger = 4
 const longestName = 200
 
 const inList = (notice: TableNotice) => ({ ...notice, name: inLine(notice.name).slice(0, longestName) })
+
+/** Whoever runs a table puts no other words on the screens of those who play there. */
+const refusals: readonly Refusal[] = [
+  'take a seat first',
+  'no such entry',
+  'no such card',
+  'too large',
+  "Taking back moves isn't part of this chess game.",
+  'this table has no fog',
+  'this table has no initiative tracker',
+]
 
 const closed = () => new CoreError('the game connection is closed')
 
@@ -210,7 +222,7 @@ export class GuestTable {
     }
     for (const { number, refusal } of answers) {
       const waiting = this.#waiting.get(number)
-      if (refusal) waiting?.fail(CoreError.told(refusal))
+      if (refusal) waiting?.fail(new CoreError(refusals.find((known) => known === refusal) ?? moveNotAllowed))
       else waiting?.answer()
     }
     this.#pictures.take(told)

@@ -60,11 +60,14 @@ class TableHost {
     })
   }
 
-  /** Goes on with a saved table, as a new one. People who sat there find their seats as they left them. */
+  /** Goes on with a saved table, as a new one. Those who sat there find their seats as they left them, if they may come here. */
   async resume(scope: string, saved: KeptTable) {
     const game = { ...saved.game, encrypted: this.#isEncrypted(scope) }
     const id = await this.#open({ ...saved, scope, id: newTableId(), game })
-    this.find(scope, id)?.join(this.session.me, false)
+    const table = this.find(scope, id)
+    table?.missEverybody()
+    table?.letGo()
+    table?.join(this.session.me, false)
     return id
   }
 
@@ -136,8 +139,11 @@ class TableHost {
 
   #sign() {
     for (const scope of new Set([...this.#tables.values()].map((table) => table.scope))) this.#tell(scope)
-    // a clock goes on where it stood when the page is opened again
-    for (const table of this.#tables.values()) table.keep().catch(console.error)
+    for (const table of this.#tables.values()) {
+      table.sign()
+      // a clock goes on where it stood when the page is opened again
+      table.keep().catch(console.error)
+    }
   }
 
   #tell(scope: string) {

@@ -7,7 +7,7 @@ import { Owner } from '../../../src/platform/owner'
 import { placeOf } from '../../model/kind'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
-import { type Answer, Asked, fromTable, type TableBox, Told } from './model'
+import { type Answer, Asked, fromTable, longestSilenceMs, signEveryMs, type TableBox, Told } from './model'
 import { PictureTurns, sendingShareOf } from './picture_turns'
 import { TableLine } from './table_line'
 import type { TablePictures } from './table_pictures'
@@ -44,7 +44,10 @@ interface Visitor {
   /** What that page has of its view. */
   readonly told: Map<string, string>
   readonly answers: Answer[]
+  /** Nothing reaches that page, or it isn't at the table any more. */
   isAway: boolean
+  /** The page has come and neither left nor been opened again. */
+  isGuest: boolean
   isNew: boolean
   /** The whole view is still to come. */
   waits: boolean
@@ -56,6 +59,8 @@ interface Moment {
   /** How many answers each has had by then. */
   readonly answered: ReadonlyMap<Visitor, number>
   readonly changes: number
+  /** Everybody is told something, to find out whether it reaches them. */
+  readonly isSign: boolean
 }
 
 const nothing = { answers: [], changed: [], unfinished: false, anew: false }
@@ -75,8 +80,14 @@ export class TableVisitors extends Owner {
   readonly #visits = new Map<string, number>()
   /** When each person was last given a whole view. */
   readonly #begun = new Map<string, number>()
+  /** When something last came from each person or reached them, by account. */
+  readonly #thereAt = new Map<string, number>()
+  /** Since then everybody could have been reached. */
+  #reachesSince = performance.now()
+  #signedAt = performance.now()
   readonly #turns: PictureTurns<Visitor>
   #isDue = false
+  #isSignDue = false
   /** When people may be told again. */
   #tellsFrom = 0
   #isSending = false
@@ -101,6 +112,22 @@ export class TableVisitors extends Owner {
     for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) this.#tellNoMore(visitor)
   }
 
+  /** People have time to come back after this page was closed, its line was down or its computer slept. */
+  isThere(accountId: string) {
+    const since = Math.max(this.#reachesSince, this.#thereAt.get(accountId) ?? 0)
+    return performance.now() - since <= longestSilenceMs
+  }
+
+  sign() {
+    const now = performance.now()
+    if (!this.#node?.sync.isCurrent || now - this.#signedAt > 2 * signEveryMs) this.#reachesSince = now
+    this.#signedAt = now
+    // whoever has gone comes back by looking
+    for (const visitor of this.#visitors.values()) if (!this.isThere(visitor.accountId)) this.#tellNoMore(visitor)
+    this.#isSignDue = true
+    this.tellSoon()
+  }
+
   tellSoon() {
     this.#isDue = true
     this.#sendInTurn()
@@ -117,7 +144,8 @@ export class TableVisitors extends Owner {
     const ends = { scope, id, run, visit, atTable: true }
     const line = TableLine.to(this.session.account, place, accountId, deviceId, ends)
     if (!line) return undefined
-    const visitor = { accountId, deviceId, line, told: new Map(), answers: [], isAway: true, isNew: true, waits: false }
+    const state = { isAway: true, isGuest: false, isNew: true, waits: false }
+    const visitor = { accountId, deviceId, line, told: new Map(), answers: [], ...state }
     this.#visitors.set(name, visitor)
     this.#visits.set(accountId, visits + 1)
     return visitor
@@ -126,6 +154,7 @@ export class TableVisitors extends Owner {
   #answer(visitor: Visitor, asked: Asked) {
     if (this.ended) return
     const { what, number, picture, part } = asked
+    this.#thereAt.set(visitor.accountId, performance.now())
     if (comes(what)) this.#beginInTurn(visitor)
     if (what === 'leave') this.#tellNoMore(visitor)
     if (what === 'picture') {
@@ -145,6 +174,7 @@ export class TableVisitors extends Owner {
 
   #tellNoMore(visitor: Visitor) {
     visitor.isAway = true
+    visitor.isGuest = false
     visitor.waits = false
   }
 
@@ -172,8 +202,10 @@ export class TableVisitors extends Owner {
     for (const earlier of this.#visitors.values()) {
       if (earlier.accountId !== accountId || earlier.deviceId !== deviceId) continue
       earlier.isAway = true
+      earlier.isGuest = false
       earlier.told.clear()
     }
+    visitor.isGuest = true
     visitor.isNew = true
     visitor.isAway = false
   }
@@ -213,13 +245,17 @@ export class TableVisitors extends Owner {
     this.#isDue = false
     const from = performance.now()
     this.#tellsFrom = from + betweenTellingMs
-    const waiting = [...this.#visitors.values()].filter(({ isAway, answers }) => !isAway || answers.length > 0)
+    const isSign = this.#isSignDue
+    this.#isSignDue = false
+    const waiting = [...this.#visitors.values()].filter(
+      ({ isAway, isGuest, answers }) => !isAway || answers.length > 0 || (isSign && isGuest),
+    )
     this.#tellsFrom = from + Math.max(betweenTellingMs, waiting.length * forEachToldMs)
     const views = new Map<string, Entries>()
     for (const { accountId } of waiting)
       if (!views.has(accountId)) views.set(accountId, this.table.entriesFor(accountId))
     const answered = new Map(waiting.map((visitor) => [visitor, visitor.answers.length]))
-    const moment = { views, answered, changes: this.table.changes }
+    const moment = { views, answered, changes: this.table.changes, isSign }
     await this.table.settle()
     for (let at = 0; at < waiting.length; at += toldAtOnce)
       await this.#tellSome(waiting.slice(at, at + toldAtOnce), moment)
@@ -235,13 +271,13 @@ export class TableVisitors extends Owner {
     for (const { visitor, box } of sealed) this.#send(visitor, box)
   }
 
-  #toldTo(visitor: Visitor, { views, answered, changes }: Moment): Told | undefined {
+  #toldTo(visitor: Visitor, { views, answered, changes, isSign }: Moment): Told | undefined {
     const { accountId, told, isNew, isAway } = visitor
     const answers = visitor.answers.splice(0, answered.get(visitor))
     const view = views.get(accountId) ?? new Map()
     const { changed, unfinished } = isAway ? nothing : changesOf(told, view, mostBytes)
     if (unfinished) this.#isDue = true
-    if (changed.length === 0 && answers.length === 0) return undefined
+    if (changed.length === 0 && answers.length === 0 && !isSign) return undefined
     visitor.isNew = false
     return { answers, changed, unfinished, anew: isNew, changes, now: Date.now(), ...noPicture }
   }
@@ -258,11 +294,16 @@ export class TableVisitors extends Owner {
     })
   }
 
+  get #node() {
+    return this.session.nodeOf(placeOf(this.table.scope).communityId)
+  }
+
   async #send(visitor: Visitor, box: TableBox) {
-    const node = this.session.nodeOf(placeOf(this.table.scope).communityId)
+    const node = this.#node
     if (!node) return
     sendingShareOf(this.session).spend(box.box.length)
     const reached = await this.session.signals.send(node, fromTable, this.table.scope, box, visitor.deviceId)
     if (reached === 0) visitor.isAway = true
+    else this.#thereAt.set(visitor.accountId, performance.now())
   }
 }

@@ -3,7 +3,7 @@ import { parseDiceFormula, rollDice } from './dice'
 import { decodeDoc, emptyDoc, encodeDoc, pieceImage } from './documents'
 import { decodeGameInfoList, decodeRoomView, kindFromWire } from './games'
 import { decodeIntent, encodeIntent, type GameIntent } from './intents'
-import { Obj } from './objects'
+import { Obj, objectList } from './objects'
 import { seededRandom } from './random'
 import { decodeTableView, encodeTableView, hostPlayer, mySeatIndex } from './table_view'
 
@@ -119,6 +119,9 @@ test('files from others have bounds', () => {
   expect(read({ t: 'die', sides: 0 })).toMatchObject({ x: -5000, kind: { sides: 2 } })
   expect(read({ t: 'board', w: 1e9, h: -4 })).toMatchObject({ kind: { w: 5000, h: 1 } })
   expect(() => read({ t: 'board', grid: { cols: 5000, rows: 5000 } })).toThrow('too large')
+  const boards = Array(5).fill({ id: 1, kind: { t: 'board', grid: { cols: 100, rows: 100 } } })
+  expect(objectList.read(boards.slice(1))).toHaveLength(4)
+  expect(() => objectList.read(boards)).toThrow('too large')
   expect(() => read({ t: 'deck', cards: Array(1001).fill('card:2C') })).toThrow()
   expect(() => decodeDoc({ objects: Array(1001).fill({ kind: {} }) }, new Map())).toThrow()
 })

@@ -27,7 +27,9 @@ import {
 /** A card that somebody may not see is absent. */
 export const cardList = list(optional(text()))
 
+/** Of one board, and of all on a table. */
 const mostCells = 10_000
+const mostCellsTogether = 4 * mostCells
 export const cellSet = setOf(whole(0, 0, mostCells - 1), mostCells)
 
 const gridMembers = shape({
@@ -117,7 +119,19 @@ export const Obj = shape({
 })
 export type Obj = Value<typeof Obj>
 
-export const objectList = list(Obj)
+const objects = list(Obj)
+const cellsOf = ({ kind }: Obj) => (kind.t === 'board' && kind.grid ? kind.grid.cols * kind.grid.rows : 0)
+
+/** Every cell is drawn: many large boards would keep the page from anything else. */
+export const objectList: typeof objects = {
+  read(value) {
+    const found = objects.read(value)
+    if (found.reduce((cells, object) => cells + cellsOf(object), 0) > mostCellsTogether)
+      throw new CoreError('too large')
+    return found
+  },
+  write: objects.write,
+}
 
 /** By id, in the order in which they came to the table. */
 export const objectMap = converted(

@@ -16,9 +16,11 @@ const sent = {
   host: whole(), // slots of the host and of the person whose view this is
   you: whole(),
   seats: list(ifObject(Player), mostSeats), // in order; an empty seat is absent
+  gone: list(whole(), mostSeats), // slots of those who hold a seat and aren't there
   watchers: list(Player, 1000),
   objects: objectMap,
   seq: whole(), // grows with every change
+  playedAt: whole(), // the one by which the game itself last went on
   encrypted: flag(true),
   hostAway: flag(),
   over: flag(), // and whoever sits there can begin another game
@@ -49,6 +51,11 @@ export const mySeatIndex = ({ seats, you }: TableView) => {
   const seat = seats.findIndex((player) => player?.slot === you)
   return seat < 0 ? undefined : seat
 }
+
+/** Whoever holds the seat and isn't there loses it to the next who wants it. */
+export const isGone = ({ gone }: TableView, player: Player | undefined) => !!player && gone.includes(player.slot)
+
+export const hasFreeSeat = (view: TableView) => view.seats.some((player) => !player || isGone(view, player))
 
 export const myHand = (view: TableView): ObjOf<'hand'> | undefined => {
   const seat = mySeatIndex(view)

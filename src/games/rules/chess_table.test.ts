@@ -63,6 +63,24 @@ test('clocks run from the first move on and end a game between people only', () 
   }
 })
 
+test('a clock stands while nobody is there to move', () => {
+  const { table, play, chess, view } = open(false)
+  const [, bo] = view().seats
+  if (!bo) throw new Error('nobody sits there')
+  table.leave(bo.slot)
+  play('e2e4')
+  vi.advanceTimersByTime(700_000)
+  expect(chess()).toMatchObject({ blackMs: 600_000, runningSince: undefined })
+  table.join(bo)
+  vi.advanceTimersByTime(10_000)
+  table.miss(bo.slot)
+  vi.advanceTimersByTime(700_000)
+  expect(chess()).toMatchObject({ blackMs: 590_000, runningSince: undefined })
+  table.join(bo, true)
+  play('e7e5')
+  expect(chess()).toMatchObject({ blackMs: 595_000, runningSince: Date.now() })
+})
+
 test('draws are offered to the opponent, moves are taken back in practice', () => {
   const { play, chess, act } = open()
   play('e2e4')
@@ -88,6 +106,20 @@ test('draws are offered to the opponent, moves are taken back in practice', () =
   expect(() => live.act({ t: 'chessask', request: 'askUndo' })).toThrow("Taking back moves isn't part")
   live.act({ t: 'chessask', request: 'resign' })
   expect(live.chess()?.result).toBe('0-1')
+})
+
+test('a move counts whatever others asked meanwhile, and two who start the next game start one', () => {
+  const { table, act, play, chess, view } = open(false)
+  const { seq } = view()
+  act({ t: 'chessask', request: 'offerDraw' }, 2)
+  table.join({ slot: 3, account: 'Cy', name: 'Cy' })
+  table.act(1, { t: 'chess', from: 'f2', to: 'f3' }, seq)
+  expect(() => table.act(2, { t: 'chess', from: 'e7', to: 'e5' }, seq)).toThrow("That move isn't allowed.")
+  play('e7e5 g2g4 d8h4')
+  const over = view().seq
+  for (const slot of [1, 2]) table.act(slot, { t: 'again' }, over)
+  expect(view().seats.map((player) => player?.slot)).toEqual([2, 1])
+  expect(chess()?.san).toEqual([])
 })
 
 test('people play one game after the other, by turns as White', () => {

@@ -53,6 +53,11 @@ export class ChessTable extends BoardGame<ChessState> {
   protected readonly newGame = newGame
   protected state = newGame
 
+  /** Whoever offers a draw takes nobody's move away. */
+  protected override get situation() {
+    return this.state.positions
+  }
+
   get #position() {
     return new Chess(this.state.positions.at(-1))
   }
@@ -85,22 +90,31 @@ export class ChessTable extends BoardGame<ChessState> {
     if (!isLegal || !'qrbn'.includes(promotion)) throw new CoreError(moveNotAllowed)
     const move = position.move({ from, to, promotion })
     this.#set({
-      ...this.#clocks(),
+      ...this.#clocks(increment * 1000),
       positions: [...positions, position.fen()],
       san: [...san, move.san],
       lastFrom: from,
       lastTo: to,
-      runningSince: this.now,
+      runningSince: undefined,
       drawOfferedBy: drawOfferedBy === seat ? seat : undefined, // whoever plays on has declined
     })
     if (position.isCheckmate()) this.#end(wins(seat))
     else if (position.isStalemate()) this.#end('1/2-1/2')
+    this.peopleChanged()
   }
 
-  /** As they stand once whoever is to move has moved. The first move of a game takes no time. */
-  #clocks() {
+  /** The clock stands until White has moved, and while whoever is to move isn't there. */
+  protected override peopleChanged() {
+    const { san, runningSince } = this.state
+    const runs = san.length > 0 && this.#onTurn !== undefined && this.isThere(this.#onTurn)
+    if (runs && runningSince === undefined) this.#set({ runningSince: this.now })
+    if (!runs) this.#set({ ...this.#clocks(0), runningSince: undefined })
+  }
+
+  /** As they stand when the clock of whoever is to move stops. */
+  #clocks(more: number) {
     const { whiteMs, blackMs, runningSince } = this.state
-    const change = runningSince === undefined ? 0 : increment * 1000 - (this.now - runningSince)
+    const change = runningSince === undefined ? 0 : more - (this.now - runningSince)
     return this.#whiteToMove ? { whiteMs: whiteMs + change } : { blackMs: blackMs + change }
   }
 

@@ -34,8 +34,22 @@ const marked = (kind: Kind, doc: BuilderDoc): Kind => {
 }
 
 export class CustomTable extends FreeTable {
+  get #doc() {
+    return this.setting.doc ?? emptyDoc
+  }
+
+  /** On a document's deck the back names the piece; later on a table it names the picture, too. */
+  #pieceOn(back: string) {
+    const [id = ''] = back.slice('piece:'.length).split('#')
+    return back.startsWith('piece:') ? findPiece(this.#doc, id) : undefined
+  }
+
+  protected override isShuffled(back: string) {
+    return this.#pieceOn(back)?.shuffle ?? false
+  }
+
   protected override begin() {
-    const doc = this.setting.doc ?? emptyDoc
+    const doc = this.#doc
     const objects = doc.objects.filter(({ kind }) => kind.t !== 'hand')
     const numberOf = numbersFor(objects)
     this.layHands()
@@ -47,8 +61,7 @@ export class CustomTable extends FreeTable {
       })),
     )
     for (const object of [...this.state.objects.values()]) {
-      const { back } = isKind(object, 'deck') ? object.kind : { back: '' }
-      const piece = back.startsWith('piece:') ? findPiece(doc, back.slice('piece:'.length)) : undefined
+      const piece = isKind(object, 'deck') && this.#pieceOn(object.kind.back)
       if (!piece) continue
       const cards = Array.from({ length: piece.count }, (_, cell) => `piece:${piece.id}#${cell}`)
       if (piece.shuffle) shuffleList(cards, this.setting.random)

@@ -97,7 +97,7 @@ test('a made game fills its decks, keeps the numbers of hands free, and its zone
   expect(table.viewFor(1).objects.get(5)).toMatchObject({ x: 775, y: 525 })
 
   const saved = JSON.parse(JSON.stringify(table.save()))
-  const again = makeTable(trialSetting('custom', [], { doc }))
+  const again = makeTable(trialSetting('custom', Array(table.seats.length), { doc }))
   again.reopen(saved)
   expect(again.viewFor(2)).toEqual(table.viewFor(2))
 

@@ -72,6 +72,22 @@ export class FreeTable extends GameTable<FreeState> {
   protected readonly stateForm = FreeState
   protected state: FreeState = { objects: new Map(), nextId: 1, startingHands: [], served: [] }
 
+  /** A deck that was shuffled once is shuffled again: nobody tries out which cards come next. */
+  protected override get stateForFile(): FreeState {
+    const objects = new Map(this.state.objects)
+    for (const [id, object] of objects) {
+      if (!isKind(object, 'deck') || object.kind.up || !this.isShuffled(object.kind.back)) continue
+      const cards = [...object.kind.cards]
+      shuffleList(cards, this.setting.random)
+      objects.set(id, { ...object, kind: { ...object.kind, cards } })
+    }
+    return { ...this.state, objects }
+  }
+
+  protected isShuffled(_back: string) {
+    return true
+  }
+
   protected override begin() {
     this.layHands()
     if (this.setting.kind === 'freeDice') return this.#layDice()

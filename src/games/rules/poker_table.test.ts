@@ -115,6 +115,36 @@ test('who leaves folds, leaves their bets in the pot and finds the rest of their
   expect(stack + bet).toBe(1500)
 })
 
+test('who has gone is waited for no longer, gets no cards and keeps their chips', () => {
+  const { table, poker, act, view } = open(3)
+  expect(poker().toAct).toBe(0)
+  table.miss(1)
+  vi.advanceTimersByTime(0)
+  expect(poker()).toMatchObject({ toAct: 1, log: [{}, {}, { kind: 'folds', name: 'p0' }] })
+  act('fold')
+  vi.advanceTimersByTime(4000)
+  expect(poker(2).players.get(0)).toMatchObject({ hole: [], status: 'waiting', stack: 2000 })
+  table.miss(2)
+  vi.advanceTimersByTime(4000)
+  // one person alone waits, and has won nothing yet
+  expect(view(3)).toMatchObject({ over: false, gone: [1, 2], poker: { toAct: undefined } })
+  table.join({ slot: 1, account: 'p0', name: 'p0' }, true)
+  expect(poker().players.get(0)?.hole).toHaveLength(2)
+  table.join({ slot: 4, account: 'new', name: 'new' })
+  expect(view(4).seats.map((player) => player?.slot)).toEqual([1, 4, 3])
+})
+
+test('a file tells no card, and gives everybody their bets back', () => {
+  const { table, act, poker, chips } = open(3)
+  act('raise', 500)
+  const file = table.saveForFile()
+  expect(JSON.stringify(file)).not.toContain('card:')
+  table.reopen(file)
+  expect(chips()).toEqual([2000, 2000, 2000])
+  vi.advanceTimersByTime(0)
+  expect(poker()).toMatchObject({ hand: 38, street: 'preflop' })
+})
+
 test('every hand ends, whatever people do, and no chip is lost', () => {
   const moves = ['fold', 'check', 'call', 'call', 'raise', 'allIn'] as const
   for (const kind of ['holdem', 'omaha'] as const) {
@@ -160,4 +190,15 @@ test('when one person has all chips, those who sit there can play another game',
   act({ t: 'again' })
   expect(stacks()).toEqual([2000, 2000])
   expect(view().poker?.toAct).toBeDefined()
+})
+
+test('nobody gets new chips while somebody who stepped out has some', () => {
+  const { table, stacks, act, view, poker } = open(3)
+  stacks(3000, 3000, 0)
+  table.leave(1)
+  vi.advanceTimersByTime(4000)
+  expect(view(2).over).toBe(false)
+  expect(() => act('call')).toThrow()
+  table.join({ slot: 1, account: 'p0', name: '' })
+  expect(poker().toAct).toBeDefined()
 })

@@ -120,16 +120,34 @@ export class PokerTable extends GameTable<PokerState> {
     this.#set({ log: [...this.state.log, line] })
   }
 
+  /** The hand is called off: everybody has their bets back, and loading deals anew. */
+  protected override get stateForFile(): PokerState {
+    const { seats } = this.state
+    // whoever left their bets behind gets none back
+    const lost = sum(seats.map(({ total }, at) => (this.seats[at] ? 0 : total)))
+    const [heir] = this.#where(this.#inHand)
+    const stackOf = ({ stack, total }: PokerSeat, at: number) =>
+      this.seats[at] ? stack + total + (at === heir ? lost : 0) : 0
+    return {
+      ...this.state,
+      seats: seats.map((seat, at) => ({ ...emptySeat, stack: stackOf(seat, at) })),
+      phase: 'over',
+      phaseEndsAt: this.now,
+      deck: [],
+      board: [],
+      street: 'preflop',
+      currentBet: 0,
+      log: [],
+    }
+  }
+
   protected override begin() {
     this.#startHand()
   }
 
   #startHand() {
-    this.#setSeats(({ stack }, at) => ({
-      ...emptySeat,
-      stack,
-      status: this.seats[at] && stack > 0 ? 'active' : 'out',
-    }))
+    const statusOf = (seat: number) => (this.isThere(seat) ? 'active' : 'waiting')
+    this.#setSeats(({ stack }, at) => ({ ...emptySeat, stack, status: stack > 0 ? statusOf(at) : 'out' }))
     const playing = this.#where(this.#canAct)
     if (playing.length < 2) {
       this.#setSeats(({ status }) => ({ status: status === 'active' ? 'waiting' : status }))
@@ -322,7 +340,8 @@ export class PokerTable extends GameTable<PokerState> {
         return undefined
       case 'betting': {
         const isFree = this.#seat(toAct).bet >= this.state.currentBet
-        return { at, run: () => this.#act(toAct, isFree ? 'check' : 'fold', 0) }
+        // nobody waits for somebody who has gone
+        return { at: this.isThere(toAct) ? at : this.now, run: () => this.#act(toAct, isFree ? 'check' : 'fold', 0) }
       }
       case 'runOut':
         return { at, run: () => this.#endStreet() }
@@ -331,8 +350,11 @@ export class PokerTable extends GameTable<PokerState> {
     }
   }
 
+  /** Somebody has all chips, those of people who have stepped out included. */
   protected override get isOver() {
-    return this.state.phase === 'waiting' && this.#where((seat) => !!this.seats[seat]).length > 1
+    const { phase, seats, purses } = this.state
+    const owners = [...seats.map(({ stack }) => stack), ...purses.values()].filter((chips) => chips > 0)
+    return phase === 'waiting' && owners.length === 1 && this.playing.length > 1
   }
 
   /** Everybody has new chips. */
@@ -345,8 +367,14 @@ export class PokerTable extends GameTable<PokerState> {
   /** Joins with the next hand. Whoever was here before brings the chips that they left with. */
   protected override seatTaken(seat: number, { account }: Player) {
     const { total } = this.#seat(seat)
-    const stack = this.state.purses.get(account) ?? firstStack
+    const purses = new Map(this.state.purses)
+    const stack = purses.get(account) ?? firstStack
+    purses.delete(account)
+    this.#set({ purses })
     this.#setSeat(seat, { ...emptySeat, total, stack, status: 'waiting' })
+  }
+
+  protected override peopleChanged() {
     if (this.state.phase === 'waiting') this.#startHand()
   }
 

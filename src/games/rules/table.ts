@@ -1,5 +1,5 @@
 /**
- * What every game's table has: its seats, who watches, a count of its changes, and what happens by itself if nobody acts.
+ * What every game's table has: its seats, who of those people is there, who watches, a count of its changes, and what happens by itself if nobody acts.
  * Whoever runs the table hands it people and their intents and asks it for the view of each; a game is a class that
  * knows its rules and hides what somebody may not see.
  */
@@ -43,6 +43,7 @@ const noObjects: TableView['objects'] = new Map()
 
 const Saved = shape({
   seats: list(optional(Player)),
+  gone: list(whole()),
   seq: whole(),
   time: whole(),
   game: { read: (value: unknown) => value, write: (value: unknown) => value },
@@ -50,9 +51,11 @@ const Saved = shape({
 
 export abstract class GameTable<State = unknown> {
   #seats: readonly (Player | undefined)[]
+  /** Slots of people who have gone without giving up their seat. It is theirs until somebody else wants it. */
+  #gone: readonly number[] = []
   #watchers: readonly Player[] = []
   #seq = 0
-  /** The change by which the game itself last went on; coming and going doesn't count. */
+  /** The change by which the game itself last went on; coming, going and asking doesn't count. */
   #playedAt = 0
   #startedAt = performance.now()
   #startDate = Date.now()
@@ -66,11 +69,21 @@ export abstract class GameTable<State = unknown> {
   protected abstract state: State
   protected abstract readonly stateForm: Form<State>
 
+  /** What a file tells of the game: nobody learns from it what is still hidden at this table. */
+  protected get stateForFile() {
+    return this.state
+  }
+
   /** Does what somebody in a seat asks for, or refuses in the error catalogue's words and leaves everything as it was. */
   protected abstract play(seat: number, intent: GameIntent, seen: number): void
 
   /** The game as the person in that seat may see it. Who only watches has none. */
   protected abstract gameView(seat: number | undefined): GameView
+
+  /** Another value whenever moves that were meant for the one before count no longer. */
+  protected get situation(): unknown {
+    return this.state
+  }
 
   /** Sets a new table up, once its first people sit. */
   protected begin() {}
@@ -85,6 +98,8 @@ export abstract class GameTable<State = unknown> {
   protected beginAgain() {}
   protected seatTaken(_seat: number, _player: Player) {}
   protected seatLeft(_seat: number, _player: Player) {}
+  /** Somebody has come, gone or come back. */
+  protected peopleChanged() {}
 
   get seats() {
     return this.#seats
@@ -92,6 +107,15 @@ export abstract class GameTable<State = unknown> {
 
   get watchers() {
     return this.#watchers
+  }
+
+  /** Whoever sits there and hasn't gone. */
+  get playing() {
+    return this.#seats.flatMap((player) => (player && !this.#gone.includes(player.slot) ? player : []))
+  }
+
+  protected isThere(seat: number) {
+    return this.playing.some(({ slot }) => slot === this.#seats[seat]?.slot)
   }
 
   /** Milliseconds since the table was set up, without those in which nobody ran it. States hold times of this clock. */
@@ -109,20 +133,31 @@ export abstract class GameTable<State = unknown> {
     this.#arm()
   }
 
-  save(): unknown {
+  save() {
+    return this.#written(this.state)
+  }
+
+  saveForFile() {
+    return this.#written(this.stateForFile)
+  }
+
+  #written(state: State): unknown {
     return Saved.write({
       seats: this.#seats,
+      gone: this.#gone,
       seq: this.#seq,
       time: this.now,
-      game: this.stateForm.write(this.state),
+      game: this.stateForm.write(state),
     })
   }
 
   /** Goes on where a saved table stood. */
   reopen(saved: unknown) {
-    const { seats, seq, time, game } = Saved.read(saved)
+    const { seats, gone, seq, time, game } = Saved.read(saved)
+    if (seats.length !== this.#seats.length) throw new CoreError('bad file reference')
     this.state = this.stateForm.read(game)
     this.#seats = seats
+    this.#gone = gone
     this.#seq = seq
     this.#playedAt = seq
     this.#startedAt = performance.now() - time
@@ -140,38 +175,63 @@ export abstract class GameTable<State = unknown> {
     return seat < 0 ? undefined : seat
   }
 
-  /** Takes the first free seat, or watches where none is free. */
+  /** Comes back to their own seat, takes the first free one, or watches where none is free. */
   join(player: Player, watch = false) {
-    if (this.seatOf(player.slot) !== undefined) return
+    if (this.seatOf(player.slot) !== undefined) return this.#comeBack(player.slot)
     this.#watchers = this.#watchers.filter(({ slot }) => slot !== player.slot)
-    const seat = this.#seats.indexOf(undefined)
+    const empty = this.#seats.indexOf(undefined)
+    const seat = empty < 0 ? this.#seats.findIndex((_, at) => !this.isThere(at)) : empty
     if (watch || seat < 0) this.#watchers = [...this.#watchers, player]
     else {
+      this.#clear(seat)
       this.#seats = this.#seats.with(seat, player)
       this.seatTaken(seat, player)
     }
-    this.#changed()
+    this.#peopleChanged()
   }
 
   leave(slot: number) {
     this.#watchers = this.#watchers.filter((watcher) => watcher.slot !== slot)
     const seat = this.seatOf(slot)
-    const player = seat === undefined ? undefined : this.#seats[seat]
-    if (seat !== undefined && player) {
-      this.#seats = this.#seats.with(seat, undefined)
-      this.seatLeft(seat, player)
-    }
-    this.#changed()
+    if (seat !== undefined) this.#clear(seat)
+    this.#peopleChanged()
+  }
+
+  /** The game goes on without somebody who has gone and didn't say so. */
+  miss(slot: number) {
+    if (this.seatOf(slot) === undefined) return this.leave(slot)
+    if (this.#gone.includes(slot)) return
+    this.#gone = [...this.#gone, slot]
+    this.#peopleChanged()
+  }
+
+  #comeBack(slot: number) {
+    if (!this.#gone.includes(slot)) return
+    this.#gone = this.#gone.filter((other) => other !== slot)
+    this.#peopleChanged()
+  }
+
+  #clear(seat: number) {
+    const player = this.#seats[seat]
+    if (!player) return
+    this.#seats = this.#seats.with(seat, undefined)
+    this.#gone = this.#gone.filter((slot) => slot !== player.slot)
+    this.seatLeft(seat, player)
   }
 
   /** `seen` is the `seq` of the view that the person acted on. Throws a refusal. */
   act(slot: number, intent: GameIntent, seen: number) {
     const seat = this.seatOf(slot)
     if (seat === undefined) throw new CoreError('take a seat first')
+    this.#comeBack(slot)
+    const { situation } = this
     if (intent.t !== 'again') this.play(seat, intent, seen)
     else if (this.#canBeginAgain) this.beginAgain()
+    // somebody else was faster
+    else if (seen < this.#playedAt) return
     else throw new CoreError(moveNotAllowed)
-    this.#played()
+    if (this.situation === situation) this.#changed()
+    else this.#played()
   }
 
   /** Against simulated players a result is the end. */
@@ -193,9 +253,11 @@ export abstract class GameTable<State = unknown> {
       host,
       you: slot,
       seats: this.#seats,
+      gone: this.#gone,
       watchers: this.#watchers,
       objects: noObjects,
       seq: this.#seq,
+      playedAt: this.#playedAt,
       encrypted,
       hostAway: false,
       over: this.#canBeginAgain,
@@ -211,6 +273,11 @@ export abstract class GameTable<State = unknown> {
 
   #played() {
     this.#playedAt = this.#seq + 1
+    this.#changed()
+  }
+
+  #peopleChanged() {
+    this.peopleChanged()
     this.#changed()
   }
 

@@ -81,7 +81,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
           className={style.warning}
         />
       )}
-      {channel.isVoice && <ChannelTablesMark home={home} channelId={channelId} />}
+      {channel.isVoice && <ChannelTablesMark home={home} channel={{ community, channel: channelId }} />}
       {muted && <MutedMark />}
       {note && <span className={style.note}>{note}</span>}
       <UnreadBadge count={unreadCount} mentions={mentionCount} />

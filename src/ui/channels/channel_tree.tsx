@@ -123,7 +123,7 @@ const VoiceChannel = ({ home, channel }: ChannelRowProps) => (
       <RowJoin home={home} channel={channel} />
     </div>
     <ChannelPeople home={home} channel={channel} />
-    <ChannelTables home={home} channelId={channel.channelId} />
+    <ChannelTables home={home} channel={{ community: home.place.community ?? '', channel: channel.channelId }} />
   </>
 )
 

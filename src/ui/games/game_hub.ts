@@ -8,6 +8,7 @@ import { environmentValue } from '../../platform/start_data'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
+import { voicePlace } from '../voice/voice_place'
 import type { TableActions } from './table_actions'
 
 /** Games with other people, or against this program where somebody tries them out. */
@@ -39,7 +40,7 @@ export class GameHub extends HomePart {
   /** Work in the builder that wasn't saved, by document. */
   readonly unsaved = new Map<string, BuilderDoc>()
   @observableShallow private accessor available = new Set<string>()
-  /** The rooms of the open community, and that of the shown table. */
+  /** The rooms of the open community, the one in which the person talks, and that of the shown table. */
   @observableShallow private accessor rooms = new Map<string, RoomView>()
   readonly #followed = new Map<string, () => void>()
 
@@ -57,9 +58,8 @@ export class GameHub extends HomePart {
     return this.available.has(community)
   }
 
-  /** The tables of a voice channel of the open community. Role-play isn't offered yet. */
-  tablesIn(channel: string): readonly TableSummary[] {
-    const room = { community: this.home.place.community ?? '', channel }
+  /** Role-play isn't offered yet. */
+  tablesIn(room: RoomKey): readonly TableSummary[] {
     return this.rooms.get(roomText(room))?.tables.filter(({ kind }) => kind !== 'dnd') ?? []
   }
 
@@ -110,6 +110,10 @@ export class GameHub extends HomePart {
       now,
     )
     this.react(
+      () => this.shownTable !== undefined && this.#isOutOfReach(this.shownTable),
+      (isOut) => isOut && this.closeTable(),
+    )
+    this.react(
       () => this.#nearRooms().map(roomText),
       () => this.#follow(controller),
       now,
@@ -127,7 +131,15 @@ export class GameHub extends HomePart {
     const { place } = this.home
     const channels = place.currentCommunity?.channels.filter(({ isVoice, canView }) => isVoice && canView) ?? []
     const rooms = channels.map(({ channelId }) => ({ community: place.community ?? '', channel: channelId }))
+    const talk = voicePlace(this.home)
+    if (talk) rooms.push({ community: talk.community.communityId, channel: talk.channel.channelId })
     return this.shownTable ? [...rooms, this.shownTable.room] : rooms
+  }
+
+  /** Nobody plays on where they may not be any more: then the screen says so. */
+  #isOutOfReach({ room }: TableKey) {
+    const community = this.home.data.communities.find(({ communityId }) => communityId === room.community)
+    return !community?.channels.some(({ channelId, canView }) => channelId === room.channel && canView)
   }
 
   /** A room where the person sits at a table stays followed, wherever they look. */

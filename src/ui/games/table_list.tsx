@@ -1,6 +1,6 @@
 /** The tables of a voice channel, under its row in the channel list. */
 import { observer } from 'mobx-react-lite'
-import type { TableSummary } from '../../games/model/games'
+import type { RoomKey, TableSummary } from '../../games/model/games'
 import { useL } from '../../l10n/use_l'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { gameTitleFor } from './game_title'
@@ -67,17 +67,17 @@ export const TablesMark = ({ count }: { readonly count: number }) => (
 
 interface ChannelTablesProps {
   readonly home: HomeScreenState
-  /** A voice channel of the open community. */
-  readonly channelId: string
+  /** A voice channel, or the one of a conversation's call. */
+  readonly channel: RoomKey
 }
 
-export const ChannelTables = observer(({ home, channelId }: ChannelTablesProps) => (
-  <TableList tables={home.games.tablesIn(channelId)} onOpen={(table, watch) => home.games.enterTable(table, watch)} />
+export const ChannelTables = observer(({ home, channel }: ChannelTablesProps) => (
+  <TableList tables={home.games.tablesIn(channel)} onOpen={(table, watch) => home.games.enterTable(table, watch)} />
 ))
 
-export const ChannelTablesMark = observer(({ home, channelId }: ChannelTablesProps) => {
-  const people = home.voiceRooms.peopleIn({ communityId: home.place.community ?? '', channelId })
+export const ChannelTablesMark = observer(({ home, channel }: ChannelTablesProps) => {
+  const people = home.voiceRooms.peopleIn({ communityId: channel.community, channelId: channel.channel })
   // those who play know of tables before their list is here; two people at one table don't make two
-  const count = Math.max(home.games.tablesIn(channelId).length, ...people.map(({ games }) => games))
+  const count = Math.max(home.games.tablesIn(channel).length, ...people.map(({ games }) => games))
   return count > 0 && <TablesMark count={count} />
 })

@@ -17,6 +17,7 @@ import { layout } from '../../toolkit/layout'
 import { listKeys } from '../../toolkit/list_keys'
 import { showMenu } from '../../toolkit/menu'
 import { useSize } from '../../toolkit/use_size'
+import { ChannelTables } from '../games/table_list'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
 import { CameraStrip, LiveStrip } from '../streams/own_strips'
@@ -56,6 +57,7 @@ const Bar = observer(({ home, status }: StatusProps) => {
   const { afk, serverMuted, serverDeafened } = status
   const place = voicePlace(home)
   const unheard = whyUnheard(l, home)
+  const room = { community: communityId, channel: status.channelId }
   const StateIcon = connecting ? ConnectingIcon : ConnectedIcon
   const open = () => {
     if (!place) return
@@ -82,9 +84,10 @@ const Bar = observer(({ home, status }: StatusProps) => {
           )}
         </span>
       </button>
-      {place && place.community.kind !== 'community' && people.length > 1 && (
+      {place && place.community.kind !== 'community' && (people.length > 1 || home.games.tablesIn(room).length > 0) && (
         <div role="tree" aria-label={l.membersTitle} className={style.callers} {...listKeys}>
           <VoicePeople home={home} people={people} isOwn />
+          <ChannelTables home={home} channel={room} />
         </div>
       )}
       <Buttons home={home} status={status} />

@@ -35,7 +35,7 @@ const looksOf = ({ isPicked, isTarget }: Omit<PlaceProps, 'onTap'>) =>
 
 export const BackgammonBoard = ({ view, actions, backgammon }: BackgammonBoardProps) => {
   const l = useL()
-  const [picked, pick] = usePicked<number | undefined>(view.seq, undefined)
+  const [picked, pick] = usePicked<number | undefined>(view.playedAt, undefined)
   const { points, legal, dice, cube, barWhite, barBlack, offWhite, offBlack } = backgammon
   const isLegal = (from: number | undefined, to: number) => legal.some((move) => move[0] === from && move[1] === to)
   const canStart = (place: number) => legal.some(([from]) => from === place)

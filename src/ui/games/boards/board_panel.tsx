@@ -12,6 +12,7 @@ import { gameTitleFor } from '../game_title'
 import { DieFace } from '../pieces/die_face'
 import { sendIntent, type TableProps } from '../table_actions'
 import { TableButton } from '../table_button'
+import { TakeSeat } from '../take_seat'
 import style from './board_panel.module.css'
 import { pgnText } from './pgn'
 
@@ -44,6 +45,7 @@ export const BoardPanel = (props: TableProps) => {
         </p>
       )}
       <AnotherGame {...props} />
+      <TakeSeat {...props} />
       {chess?.check && !chess.result && <p className={style.check}>{l.boardCheck}</p>}
       {chess?.drawOffered && <DrawOffer {...props} offeredBy={chess.drawOfferedBy} />}
       {chess && <Moves {...chess} />}

@@ -1,6 +1,6 @@
 /** The screen of chess, checkers and backgammon tables: the board between its players, and beside it what else they can do. */
 import type { Player, TableView } from '../../../games/model/table_view'
-import { mySeatIndex } from '../../../games/model/table_view'
+import { isGone, mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { Avatar } from '../../parts/avatar'
 import type { TableProps } from '../table_actions'
@@ -58,6 +58,7 @@ const SeatRow = ({ view, seat, isOwn = false }: SeatRowProps) => {
     <div className={style.seat}>
       {player ? <Avatar id={player.account} name={player.name} size={48} /> : <span className={style.nobody} />}
       <span className={style.name}>{nameOf(player, l.gameEmptySeat, isYou ? l.memberYouSuffix : undefined)}</span>
+      {isGone(view, player) && <span className={style.gone}>{l.statusOffline}</span>}
       <SeatColour view={view} seat={seat} />
       <SeatClock view={view} seat={seat} isOwn={isOwn} />
     </div>

@@ -26,7 +26,7 @@ const Disc = ({ piece }: { readonly piece: string }) => {
 
 export const CheckersBoard = ({ view, actions, checkers }: CheckersBoardProps) => {
   const l = useL()
-  const [path, setPath] = usePicked(view.seq, noPath)
+  const [path, setPath] = usePicked(view.playedAt, noPath)
   const { pieces, legal, last } = checkers
   const isFlipped = mySeatIndex(view) === checkers.white
   const goingOn = (steps: readonly number[]) =>

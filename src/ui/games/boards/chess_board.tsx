@@ -17,7 +17,7 @@ const files = 'abcdefgh'
 
 export const ChessBoard = ({ view, actions, chess }: ChessBoardProps) => {
   const l = useL()
-  const [picked, pick] = usePicked<string | undefined>(view.seq, undefined)
+  const [picked, pick] = usePicked<string | undefined>(view.playedAt, undefined)
   const { board, legal, lastFrom, lastTo } = chess
   const isFlipped = mySeatIndex(view) === chess.black
   const targets = (picked && legal.get(picked)) || []

@@ -9,6 +9,7 @@ import { SceneState } from '../scene_state'
 import type { TableProps } from '../table_actions'
 import { TableButton } from '../table_button'
 import { HeaderChip, TableHeader } from '../table_header'
+import { TakeSeat } from '../take_seat'
 import { HandStrip } from './hand_strip'
 import { TableCanvas } from './table_canvas'
 
@@ -24,6 +25,7 @@ export const FreeTable = (props: TableProps) => {
   return (
     <>
       <TableHeader {...props} chips={watchers}>
+        <TakeSeat {...props} />
         {view.host === view.you && (
           <TableButton
             name="table-save"

@@ -7,10 +7,9 @@ import Slider from '@mui/material/Slider'
 import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../../l10n/use_l'
-import { useAttempt } from '../../../toolkit/attempt'
-import { BusyButton } from '../../parts/busy_button'
 import { AnotherGame } from '../another_game'
 import { formatChips } from '../pieces/chip_amount'
+import { TakeSeat } from '../take_seat'
 import style from './poker_actions.module.css'
 import type { PokerTableState } from './poker_table_state'
 
@@ -30,27 +29,12 @@ export const PokerActions = observer(({ state }: PartProps) => (
   </div>
 ))
 
-const Watching = observer(({ state }: PartProps) => {
-  const l = useL()
-  const { busy, run } = useAttempt()
-  const { controller } = state.actions
-  const { key, seats } = state.view
-  return (
-    <div className={style.watching}>
-      {l.pokerWatching}
-      {seats.includes(undefined) && (
-        <BusyButton
-          variant="contained"
-          data-key="poker-take-seat"
-          busy={busy}
-          onClick={() => run(() => controller.join(key))}
-        >
-          {l.pokerTakeSeat}
-        </BusyButton>
-      )}
-    </div>
-  )
-})
+const Watching = observer(({ state: { view, actions } }: PartProps) => (
+  <div className={style.watching}>
+    {useL().pokerWatching}
+    <TakeSeat view={view} actions={actions} />
+  </div>
+))
 
 /** With few seconds left the bar says so. */
 const hurry = 5

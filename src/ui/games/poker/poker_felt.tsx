@@ -1,6 +1,6 @@
 /** The table itself: the board with the pots, everybody around it, and the dealer's button. */
 import type { PokerLog, PokerPlayer, PokerView } from '../../../games/model/poker_view'
-import { mySeatIndex } from '../../../games/model/table_view'
+import { isGone, mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { type Size, useSize } from '../../../toolkit/use_size'
 import { cardNames } from '../pieces/card_name'
@@ -63,6 +63,7 @@ const Felt = ({ view, size, isNarrow }: PokerFeltProps & { readonly size: Size }
             {player && about ? (
               <SeatBox
                 seat={seat}
+                isGone={isGone(view, player)}
                 player={player}
                 poker={about}
                 isToAct={poker.toAct === seat}

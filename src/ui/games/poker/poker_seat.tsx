@@ -42,14 +42,15 @@ const NamePlate = ({ player, poker, isToAct, small, name, cards, children }: Nam
 
 interface SeatBoxProps extends SeatProps {
   readonly seat: number
+  readonly isGone: boolean
   /** There is no room above the plate: hidden cards aren't shown, and open ones lie on it. */
   readonly isNarrow: boolean
 }
 
-export const SeatBox = ({ seat, isNarrow, ...about }: SeatBoxProps) => {
+export const SeatBox = ({ seat, isGone, isNarrow, ...about }: SeatBoxProps) => {
   const l = useL()
   const { player, poker, isToAct, small } = about
-  const status = seatStatus(l, poker, isToAct)
+  const status = isGone ? l.statusOffline : seatStatus(l, poker, isToAct)
   const hand = poker.best && handDescription(l, poker.best)
   const label = [player.name, l.gameChipCount(formatChips(poker.stack)), status, hand].filter(Boolean).join(', ')
   const isOpen = poker.hole.some((code) => code !== undefined)

@@ -1,0 +1,23 @@
+/** Whoever only watches a table can play there as soon as a seat is free. */
+import { hasFreeSeat, mySeatIndex } from '../../games/model/table_view'
+import { useL } from '../../l10n/use_l'
+import { useAttempt } from '../../toolkit/attempt'
+import { BusyButton } from '../parts/busy_button'
+import type { TableProps } from './table_actions'
+
+export const TakeSeat = ({ view, actions: { controller } }: TableProps) => {
+  const l = useL()
+  const { busy, run } = useAttempt()
+  if (mySeatIndex(view) !== undefined || !hasFreeSeat(view)) return null
+  return (
+    <BusyButton
+      variant="contained"
+      data-key="take-seat"
+      busy={busy}
+      disabled={view.hostAway}
+      onClick={() => run(() => controller.join(view.key))}
+    >
+      {l.pokerTakeSeat}
+    </BusyButton>
+  )
+}
