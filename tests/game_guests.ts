@@ -36,8 +36,8 @@ export class Guest {
     return text === undefined ? undefined : decodeTableView(this.room, text, '')
   }
 
-  start(gameId: string) {
-    return this.person.ask(core.gameStart, { ...this.place, gameId, options: '{}' })
+  start(gameId: string, options = {}) {
+    return this.person.ask(core.gameStart, { ...this.place, gameId, options: JSON.stringify(options) })
   }
 
   /** Starts a game with so many pieces on its table. */

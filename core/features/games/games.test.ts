@@ -97,6 +97,15 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   await expect.poll(seated).toEqual(['Ada', 'Ben'])
 })
 
+test('whoever tries a game alone is alone', async () => {
+  const [ada, ben] = await gather()
+  const tried = await ada.start('free_dice', { alone: true })
+  const table = await ada.start('chess')
+  const shown = async (guest: Guest) => (await guest.tables()).map(({ key }) => key.id)
+  await expect.poll(() => shown(ben)).toEqual([table])
+  expect(await shown(ada)).toEqual([tried, table])
+})
+
 test('a table that everybody has left is gone for good', async () => {
   const [ada] = await gather()
   const table = await ada.start('chess')

@@ -1,6 +1,6 @@
 /** A table that this device runs. It is stored before anybody hears of a change: a page that comes back rolls no die again. */
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { bool, list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { kindFromWire, type TableKey } from '../../../src/games/model/games'
 import { decodeIntent } from '../../../src/games/model/intents'
 import { readText } from '../../../src/games/model/json'
@@ -32,6 +32,8 @@ export const KeptTable = growing({
   /** Accounts by their slots, from the starter's on. */
   people: field(7, list(text)),
   state: field(8, text),
+  /** Its starter tries a game there: nobody else hears of the table. */
+  alone: field(9, bool),
 })
 export type KeptTable = Value<typeof KeptTable>
 
@@ -95,6 +97,10 @@ export class HostedTable extends Owner {
   get key(): TableKey {
     const { communityId, channelId = '' } = placeOf(this.kept.scope)
     return { id: this.kept.id, room: { community: communityId, channel: channelId } }
+  }
+
+  get isAlone() {
+    return this.kept.alone
   }
 
   get notice(): TableNotice {
@@ -197,7 +203,7 @@ export class HostedTable extends Owner {
 
   /** Takes what a device says to the table. */
   take(received: Received<TableBox>) {
-    if (this.#readers?.has(received.from)) this.#visitors.take(received)
+    if (!this.isAlone && this.#readers?.has(received.from)) this.#visitors.take(received)
   }
 
   async close() {

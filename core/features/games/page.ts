@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { builtInGames, GameInfo } from '../../../src/games/model/games'
-import { mostItems } from '../../../src/games/model/json'
+import { flag, mostItems, readText, shape, whole } from '../../../src/games/model/json'
 import { channelScope, placeOf } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
@@ -46,6 +46,10 @@ const roomText = (session: Session, place: Place) => {
   return JSON.stringify({ tables })
 }
 
+const StartOptions = shape({ alone: flag() })
+/** Stands beside what an intent says: the `seq` of the view that the person acted on. */
+const Seen = shape({ seen: whole() })
+
 const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameCheck, ({ communityId }, session) => session.nodeOf(communityId) !== undefined)
   table.serve(core.gameRoomOpen, async (place, session) => {
@@ -56,13 +60,13 @@ const serveTables = (table: OperationTable<Session>) => {
   // the channel's list costs nothing more while nobody looks at it
   table.serve(core.gameRoomClose, () => {})
   table.serve(core.gameRoom, (place, session) => roomText(session, place))
-  table.serve(core.gameStart, async ({ gameId, ...place }, session) => {
+  table.serve(core.gameStart, async ({ gameId, options, ...place }, session) => {
     const builtIn = builtInGames.find(({ id }) => id === gameId)
     const shelf = gameShelfOf(session)
     const kept = builtIn ? undefined : await shelf.find(gameId)
     const game = builtIn ?? shelf.infos.find(({ id }) => id === gameId)
     if (!game) throw new CoreError("that game isn't on this device")
-    return tableHostOf(session).start(scopeOf(place), game, kept)
+    return tableHostOf(session).start(scopeOf(place), game, kept, readText(StartOptions, options).alone)
   })
   table.serve(core.gameSeat, async ({ watching, ...place }, session) => {
     const own = hostedAt(session, place)
@@ -81,7 +85,7 @@ const serveTables = (table: OperationTable<Session>) => {
     return own ? own.view : tableGuestOf(session).find(scopeOf(place), place.tableId)?.view
   })
   table.serve(core.gameAct, ({ intent, ...place }, session) => {
-    const { seen = 0 }: { seen?: number } = JSON.parse(intent)
+    const { seen } = readText(Seen, intent)
     const own = hostedAt(session, place)
     if (own) return own.act(session.me, intent, seen)
     const table = guestAt(session, place)

@@ -46,7 +46,7 @@ class TableHost {
     return [...this.#tables.values()].filter((table) => table.scope === scope)
   }
 
-  async start(scope: string, { kind, name, maxPlayers }: GameInfo, kept: KeptDoc | undefined) {
+  async start(scope: string, { kind, name, maxPlayers }: GameInfo, kept: KeptDoc | undefined, alone: boolean) {
     const { doc = '', pictures = [] } = kept ?? {}
     return this.#open({
       scope,
@@ -57,13 +57,14 @@ class TableHost {
       seats: maxPlayers,
       people: [this.session.me],
       state: '',
+      alone,
     })
   }
 
   /** Goes on with a saved table, as a new one. Those who sat there find their seats as they left them, if they may come here. */
   async resume(scope: string, saved: KeptTable) {
     const game = { ...saved.game, encrypted: this.#isEncrypted(scope) }
-    const id = await this.#open({ ...saved, scope, id: newTableId(), game })
+    const id = await this.#open({ ...saved, scope, id: newTableId(), game, alone: false })
     const table = this.find(scope, id)
     table?.missEverybody()
     table?.letGo()
@@ -127,10 +128,15 @@ class TableHost {
   /** Tells the channel only when its list would read differently. */
   #list(scope: string) {
     for (const table of this.in(scope)) this.#closeDeserted(table).catch(console.error)
-    const list = JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
+    const list = JSON.stringify(this.#noticesIn(scope).map((notice) => ({ ...notice, changes: 0 })))
     if (list === this.#listed.get(scope)) return
     this.#listed.set(scope, list)
     this.#tellSoon(scope)
+  }
+
+  /** What the others hear of. */
+  #noticesIn(scope: string) {
+    return this.in(scope).flatMap(({ isAlone, notice }) => (isAlone ? [] : notice))
   }
 
   #tellSoon(scope: string) {
@@ -147,11 +153,11 @@ class TableHost {
   }
 
   #tell(scope: string) {
-    const tables = this.in(scope).map(({ notice }) => notice)
+    hint(this.session, 'room', scope)
+    const tables = this.#noticesIn(scope)
     if (tables.length === 0 && !this.#listed.has(scope)) return
     if (tables.length === 0) this.#listed.delete(scope)
     else if (!this.#listed.has(scope)) this.#listed.set(scope, '')
-    hint(this.session, 'room', scope)
     const node = this.session.nodeOf(placeOf(scope).communityId)
     if (node) this.session.signals.send(node, tablesHere, scope, { tables, asks: false })
   }

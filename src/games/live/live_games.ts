@@ -96,11 +96,11 @@ export class LiveGames implements GameController {
   }
 
   async tryDoc(room: RoomKey, doc: BuilderDoc) {
-    return this.#start(room, (await this.saveDoc(doc)).id)
+    return this.#start(room, (await this.saveDoc(doc)).id, { alone: true })
   }
 
   start(room: RoomKey, { id }: GameInfo) {
-    return this.#start(room, id)
+    return this.#start(room, id, {})
   }
 
   async loadSave(room: RoomKey, bytes: Uint8Array) {
@@ -190,8 +190,9 @@ export class LiveGames implements GameController {
     return answer
   }
 
-  async #start(room: RoomKey, gameId: string) {
-    return this.#opened(room, await core.gameStart({ ...placeOf(room), gameId, options: '{}' }))
+  async #start(room: RoomKey, gameId: string, options: { readonly alone?: boolean }) {
+    const asked = { ...placeOf(room), gameId, options: JSON.stringify(options) }
+    return this.#opened(room, await core.gameStart(asked))
   }
 
   #opened(room: RoomKey, id: number): TableKey {

@@ -145,6 +145,14 @@ export type ObjOf<Tag> = Obj & { readonly kind: KindOf<Tag> }
 export const isKind = <Tag extends Kind['t']>(object: Obj | undefined, tag: Tag): object is ObjOf<Tag> =>
   object?.kind.t === tag
 
+const heights = 2 ** 29
+
+/** Which of two objects is drawn over the other: whatever lies in a zone or on a board can be reached. */
+export const heightOf = ({ z, kind }: Obj) => {
+  const layer = kind.t === 'board' ? 0 : kind.t === 'zone' ? 1 : 2
+  return layer * heights + Math.min(Math.max(z, 0), heights - 1)
+}
+
 /** The one card or picture that stands for an object. */
 export const imageOf = (kind: Kind): string | undefined => {
   switch (kind.t) {

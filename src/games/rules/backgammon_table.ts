@@ -119,6 +119,10 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
   protected readonly newGame = newGame
   protected state = newGame
 
+  protected override isWhole({ points }: BackgammonState) {
+    return points.length === backgammonStart.points.length
+  }
+
   get #onTurn() {
     if (this.state.result) return undefined
     return this.state.whiteToMove ? whiteSeat : blackSeat

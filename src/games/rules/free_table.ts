@@ -72,6 +72,10 @@ export class FreeTable extends GameTable<FreeState> {
   protected readonly stateForm = FreeState
   protected state: FreeState = { objects: new Map(), nextId: 1, startingHands: [], served: [] }
 
+  protected override isWhole({ objects }: FreeState) {
+    return this.seats.every((_, seat) => isKind(objects.get(firstHand + seat), 'hand'))
+  }
+
   /** A deck that was shuffled once is shuffled again: nobody tries out which cards come next. */
   protected override get stateForFile(): FreeState {
     const objects = new Map(this.state.objects)

@@ -120,6 +120,10 @@ export class PokerTable extends GameTable<PokerState> {
     this.#set({ log: [...this.state.log, line] })
   }
 
+  protected override isWhole({ seats }: PokerState) {
+    return seats.length === this.seats.length
+  }
+
   /** The hand is called off: everybody has their bets back, and loading deals anew. */
   protected override get stateForFile(): PokerState {
     const { seats } = this.state

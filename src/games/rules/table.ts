@@ -1,7 +1,7 @@
 /**
- * What every game's table has: its seats, who of those people is there, who watches, a count of its changes, and what happens by itself if nobody acts.
- * Whoever runs the table hands it people and their intents and asks it for the view of each; a game is a class that
- * knows its rules and hides what somebody may not see.
+ * What every game's table has: its seats, who is there, who watches, a count of its changes, and what happens by itself if
+ * nobody acts. Whoever runs the table hands it people and their intents and asks it for the view of each; a game is a class
+ * that knows its rules and hides what somebody may not see.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import type { BuilderDoc } from '../model/documents'
@@ -68,6 +68,11 @@ export abstract class GameTable<State = unknown> {
   /** All that the game knows beyond its seats. It can be saved at any moment, so nothing else may hold a part of it. */
   protected abstract state: State
   protected abstract readonly stateForm: Form<State>
+
+  /** Whether a state from a file has as many places as the game: no screen could show another one. */
+  protected isWhole(_state: State) {
+    return true
+  }
 
   /** What a file tells of the game: nobody learns from it what is still hidden at this table. */
   protected get stateForFile() {
@@ -154,8 +159,9 @@ export abstract class GameTable<State = unknown> {
   /** Goes on where a saved table stood. */
   reopen(saved: unknown) {
     const { seats, gone, seq, time, game } = Saved.read(saved)
-    if (seats.length !== this.#seats.length) throw new CoreError('bad file reference')
-    this.state = this.stateForm.read(game)
+    const state = this.stateForm.read(game)
+    if (seats.length !== this.#seats.length || !this.isWhole(state)) throw new CoreError('bad file reference')
+    this.state = state
     this.#seats = seats
     this.#gone = gone
     this.#seq = seq

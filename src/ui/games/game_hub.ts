@@ -6,7 +6,7 @@ import type { BuilderDoc } from '../../games/model/documents'
 import { type RoomKey, type RoomView, roomText, type TableKey, type TableSummary } from '../../games/model/games'
 import { environmentValue } from '../../platform/start_data'
 import { attempt } from '../../toolkit/attempt'
-import { showNotice } from '../../toolkit/launchers'
+import { dismissLayers, showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
 import { voicePlace } from '../voice/voice_place'
 import type { TableActions } from './table_actions'
@@ -37,6 +37,8 @@ export class GameHub extends HomePart {
   @observableRef accessor shownTable: TableKey | undefined = undefined
   /** What is open in the builder, which covers the table. */
   @observableRef accessor builder: OpenBuilder | undefined = undefined
+  /** Where the person goes back to from a table at which they try their game. */
+  #tried: { readonly table: TableKey; readonly builder: OpenBuilder } | undefined
   /** Work in the builder that wasn't saved, by document. */
   readonly unsaved = new Map<string, BuilderDoc>()
   @observableShallow private accessor available = new Set<string>()
@@ -71,6 +73,11 @@ export class GameHub extends HomePart {
     })
   }
 
+  tryOut(table: TableKey, builder: OpenBuilder) {
+    this.#tried = { table, builder }
+    this.show(table)
+  }
+
   /** Shows a table of the list, after sitting down there or coming to watch. */
   enterTable({ key, kind, joined }: TableSummary, watch: boolean) {
     if (kind === 'dnd') return
@@ -94,7 +101,10 @@ export class GameHub extends HomePart {
 
   async leave() {
     const table = this.shownTable
+    // a log or a list of watchers goes with its table
+    dismissLayers()
     this.closeTable()
+    if (table && table === this.#tried?.table) this.builder = this.#tried.builder
     if (table) await attempt(async () => this.controller?.leave(table))
   }
 

@@ -32,7 +32,7 @@ const BuilderCentre = observer(({ home }: { readonly home: HomeScreenState }) =>
       controller={controller}
       unsaved={unsaved}
       onClose={() => games.closeBuilder()}
-      onShow={(table) => games.show(table)}
+      onShow={(table, docId) => games.tryOut(table, { ...builder, docId })}
       say={showNotice}
       leading={home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
     />

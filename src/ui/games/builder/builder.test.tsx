@@ -55,15 +55,21 @@ test('a game is made of pictures, tried, and its work survives a look elsewhere'
   await key('builder-add-pictures').click()
   await expect.element(page.getByText('pictures must be PNG, JPEG or WebP')).toBeVisible()
 
-  await key('builder-try').click()
-  await expect.poll(() => shown.length).toBe(1)
-  const [table] = shown
-  const hand = table && controller.table(table)?.objects.get(100)?.kind
-  expect(hand).toMatchObject({ cards: { length: 3 } })
   await key('builder-close').click()
   await expect.element(key('bobj-1')).not.toBeInTheDocument()
   isOpen.set(true)
   await expect.element(key('bobj-1')).toHaveAccessibleName('Spells: Deck')
+  await expect.element(key('builder-file')).toHaveTextContent('Not saved yet')
+  await key('builder-try').click()
+  await expect.poll(() => shown.length).toBe(1)
+  await expect.element(key('builder-file')).toHaveTextContent('saved on this device')
+  const [table] = shown
+  const hand = table && controller.table(table)?.objects.get(100)?.kind
+  expect(hand).toMatchObject({ cards: { length: 3 } })
+  // the same game, however often it is tried
+  await key('builder-try').click()
+  await expect.poll(() => shown.length).toBe(2)
+  expect((await controller.myGames()).filter(({ id }) => id.startsWith('made-'))).toHaveLength(1)
 })
 
 test('new things lie beside each other', async () => {

@@ -49,7 +49,7 @@ export const BuilderProperties = observer(({ state, doc }: PropertiesProps) => {
         )}
       </div>
       <p className={style.file} data-key="builder-file">
-        {doc.id ? l.builderSavedFile({ name: doc.name, size: sizeText(doc.bytes) }) : l.builderNotSavedYet}
+        {state.isStored ? l.builderSavedFile({ name: doc.name, size: sizeText(doc.bytes) }) : l.builderNotSavedYet}
       </p>
     </aside>
   )

@@ -32,7 +32,8 @@ export interface BuilderProps {
   /** What was changed and not saved, by document. It outlives the builder's screen. */
   readonly unsaved: Map<string, BuilderDoc>
   readonly onClose: () => void
-  readonly onShow: (table: TableKey) => void
+  /** Shows the table at which the game with that id is tried. */
+  readonly onShow: (table: TableKey, docId: string) => void
   readonly say: (text: string) => void
 }
 
@@ -103,8 +104,8 @@ export class BuilderState extends ViewState {
   @observableRef accessor doc: BuilderDoc | undefined = undefined
   @observable accessor selectedId: number | undefined = undefined
   @observable accessor saving = false
-  /** As the controller has it. */
-  #stored: BuilderDoc | undefined
+  /** As it was last saved. */
+  @observableRef private accessor stored: BuilderDoc | undefined = undefined
 
   constructor(readonly props: BuilderProps) {
     super()
@@ -118,8 +119,8 @@ export class BuilderState extends ViewState {
   async #load() {
     const { controller, docId, unsaved } = this.props
     const stored = await (docId ? controller.loadDoc(docId) : controller.newDoc())
-    this.#stored = { ...stored, name: stored.name || tr.builderNewGame }
-    this.doc = unsaved.get(docId) ?? this.#stored
+    this.stored = { ...stored, name: stored.name || tr.builderNewGame }
+    this.doc = unsaved.get(docId) ?? this.stored
     this.scene.focus = occupied(this.doc.objects)
     this.selectedId = this.doc.objects.find(({ kind }) => kind.t === 'deck')?.id
   }
@@ -129,7 +130,12 @@ export class BuilderState extends ViewState {
     const { docId, unsaved } = this.props
     unsaved.delete(docId)
     // a new game has got an id of its own when it was saved
-    if (this.doc && this.doc !== this.#stored) unsaved.set(this.doc.id || docId, this.doc)
+    if (this.doc && this.doc !== this.stored) unsaved.set(this.doc.id || docId, this.doc)
+  }
+
+  /** Whether everything would be there after a restart. */
+  get isStored() {
+    return this.doc === this.stored && this.doc?.id !== ''
   }
 
   change(changes: Partial<BuilderDoc>) {
@@ -255,7 +261,7 @@ export class BuilderState extends ViewState {
       const { id, bytes } = await this.props.controller.saveDoc(doc)
       const isUnchanged = this.doc === doc
       this.change({ id, bytes })
-      if (isUnchanged) this.#stored = this.doc
+      if (isUnchanged) this.stored = this.doc
       this.props.say(tr.builderSavedToMyGames)
     })
     this.saving = false
@@ -270,9 +276,11 @@ export class BuilderState extends ViewState {
     })
   }
 
-  tryAlone() {
+  /** A table is set up from what is stored: that is the same game from then on, however often it is tried. */
+  async tryAlone() {
     const { controller, room, onShow } = this.props
-    const { doc } = this
-    if (room && doc) return attempt(async () => onShow(await controller.tryDoc(room, doc)))
+    if (!this.isStored) await this.save()
+    const { doc, isStored } = this
+    if (room && doc && isStored) return attempt(async () => onShow(await controller.tryDoc(room, doc), doc.id))
   }
 }
