@@ -5,14 +5,13 @@
 import type { ProtectionView } from '../../src/core_bridge/core'
 import type { Refusal } from '../../src/core_bridge/native_core'
 import { bool, decode, list, oneOf, text, u32, u64, type Value } from '../../src/core_bridge/wire'
-import type { LinkCard, Poll } from './attached'
 import type { Community } from './community'
 import { field, growing } from './growing'
 import { randomId } from './ids'
 import { kind } from './kind'
 import { countMentions } from './mentions'
 import { type Author, member } from './rows'
-import { makesWord } from './searched'
+import { makesWord, type Readable, searchedText } from './searched'
 
 const minuteMs = 60_000
 const dayMs = 24 * 60 * minuteMs
@@ -115,29 +114,15 @@ const leadsElsewhere = (community: Community, written: string) => {
   })
 }
 
-/** What can be read of a message, however it stands there. */
-export interface Readable {
-  readonly text: string
-  readonly poll?: Poll | undefined
-  readonly link?: Omit<LinkCard, 'picture'> | undefined
-  readonly files?: readonly { readonly name: string }[]
-  readonly gif?: { readonly title: string } | undefined
-  readonly sticker?: { readonly name: string } | undefined
-  readonly voice?: { readonly label: string } | undefined
-  readonly buttons?: readonly string[]
-}
-
-const textsOf = ({ text, poll, link, files = [], gif, sticker, voice, buttons = [] }: Readable) =>
-  [
-    text,
-    ...(poll ? [poll.question, ...poll.options] : []),
+/** All that somebody reads in a message, however it stands there. */
+const textsOf = (content: Readable) => {
+  const { link, buttons = [] } = content
+  return [
+    searchedText(content),
     ...(link ? [link.address, link.title, link.description, link.siteName] : []),
-    ...files.map(({ name }) => name),
-    gif?.title ?? '',
-    sticker?.name ?? '',
-    voice?.label ?? '',
     ...buttons,
   ].join('\n')
+}
 
 export interface Written {
   readonly author: Author

@@ -1,5 +1,5 @@
 /** How what was written is compared with what people look for, in every script and however it is typed. */
-import type { Content } from './rows'
+import type { LinkCard, Poll } from './attached'
 
 /** Letters of writing that has no blanks between its words. */
 const unspaced =
@@ -9,8 +9,20 @@ const letter = /[\p{L}\p{N}\p{M}]/u
 /** Letters that stand together make a word, but not in writing that knows no blanks. */
 export const makesWord = (character: string) => letter.test(character) && !unspaced.test(character)
 
-/** Everything in a message that has words. */
-export const searchedText = ({ text, poll, voice, files, gif, sticker }: Content) =>
+/** What can be read of a message. */
+export interface Readable {
+  readonly text: string
+  readonly poll?: Poll | undefined
+  readonly link?: Omit<LinkCard, 'picture'> | undefined
+  readonly files?: readonly { readonly name: string }[]
+  readonly gif?: { readonly title: string } | undefined
+  readonly sticker?: { readonly name: string } | undefined
+  readonly voice?: { readonly label: string } | undefined
+  readonly buttons?: readonly string[]
+}
+
+/** What its author wrote, or chose by its name. */
+export const searchedText = ({ text, poll, voice, files = [], gif, sticker }: Readable) =>
   [
     text,
     poll?.question,
