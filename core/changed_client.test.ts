@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
@@ -134,6 +136,16 @@ test('nobody has their node keep more of what they decide than there is to decid
   ]
   const refused = await eve.links.ask(node.address, keepDecisions, { decisions })
   expect(refused.map(({ id }) => id)).toEqual(decisions.map(({ id }) => id))
+
+  // what the answer says of each isn't kept once more for each
+  const one = { kind: friend.number, id: anna.id }
+  const known = { ...one, value: encode(friend.codec, { ...asked, toTell: '' }) }
+  const again = Array.from({ length: 999 }, () => ({ ...one, value: new Uint8Array([1]) }))
+  const answer = await eve.links.ask(node.address, keepDecisions, { decisions: [known, ...again] })
+  expect(answer).toHaveLength(again.length)
+  const database = new Database(join(node.folder, 'node.db'), { readonly: true })
+  expect(database.prepare('SELECT max(length(reply)) FROM answers').pluck().get()).toBeLessThan(100_000)
+  database.close()
 })
 
 test('nobody puts words into another’s mouth by answering them', async () => {

@@ -48,6 +48,8 @@ export interface Committed<T> {
 
 /** Answers of changes are repeated to pages that ask again within this time. */
 const answersKeptMs = 30 * dayMs
+/** Longer ones tell how decisions stand that were refused, and these may be made again. */
+const largestKept = 16 * 1024
 
 /** More than a page asks that carries a community with all its files to another node. */
 const requestsAMinute = 30_000
@@ -283,7 +285,7 @@ export class HomeNode {
           if (known) return known.reply
           const made = this.#changing.answerSync(operation, args, who)
           if (made[0] !== Reply.data) throw new Refused(made)
-          keep.run(answerId, made, Date.now())
+          if (made.length <= largestKept) keep.run(answerId, made, Date.now())
           return made
         }, this.#removing.has(operation))
         .catch((error) => {
