@@ -1,6 +1,7 @@
 /** What one person does to a node takes nothing that others need. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
+import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
 import { TestNode } from '../tests/core_people'
 import {
@@ -13,7 +14,11 @@ import {
   pageFrom,
   upgrade,
 } from '../tests/floods'
-import { findProfile, hello, protocolVersion } from './protocol/node_operations'
+import { shareStream } from './features/streams/model'
+import { enterVoice } from './features/voice/model'
+import { randomId } from './model/ids'
+import { type Asked, questionOf, readAnswer } from './page/connections'
+import { findProfile, hello, passOn, protocolVersion } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -74,4 +79,25 @@ test.each([
   await expect.poll(areThere).toBeLessThan(count)
   expect(await Promise.all(others.map(isServed))).toEqual([true, true])
   for (const { link } of [...pages, ...others]) link.close()
+})
+
+test('whoever shows something from elsewhere finds room, however many streams come from one address', async () => {
+  const ask = async <A, R>({ link }: Page, operation: Asked<A, R>, args: A) => {
+    const asked = { id: randomId(), operation: operation.number, args: questionOf(operation, args) }
+    return readAnswer(operation, (await link.call(passOn, asked)).reply)
+  }
+  const talks = async (address: string) => {
+    const page = await pageFrom(node.address, address)
+    const communityId = await ask(page, core.createCommunity, { name: 'Mine' })
+    const channel = { communityId, name: 'talk', isPrivate: false, roleIds: [] }
+    const channelId = await ask(page, core.createVoiceChannel, channel)
+    await ask(page, enterVoice, { communityId, channelId, muted: false, deafened: false })
+    return (isCamera: boolean) => ask(page, shareStream, { isCamera, hasVoice: false })
+  }
+  const crowd = await Promise.all(Array.from({ length: 8 }, () => talks(elsewhere)))
+  await Promise.all(crowd.flatMap((share) => [share(true), share(false)]))
+  const [another, honest] = [await talks(elsewhere), await talks(home)]
+  await expect(another(true)).rejects.toThrow("can't take more streams")
+  await honest(true)
+  await expect(another(true)).rejects.toThrow("can't take more streams")
 })

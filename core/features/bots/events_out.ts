@@ -98,7 +98,9 @@ export class EventsOut extends Owner {
       this.after(waitMs, resolve)
       gone.addEventListener('abort', () => resolve(), { once: true })
     })
-    return rest()
+    // who has the token may have lost the right to it meanwhile
+    const { communityId, holderId } = this.bot.known
+    return mayHold(this.bot.node, communityId, holderId) ? rest() : []
   }
 
   async #send() {

@@ -76,7 +76,7 @@ class Streams {
     if (!known) {
       const sharers = new Set(this.#in(room).map(({ from }) => from))
       demand(sharers.has(talker) || sharers.size < mostInRoom, 'Five people are sharing here already.')
-      demand(this.#shown.size < mostOnNode, "This node can't take more streams now. Try again later.")
+      if (this.#shown.size >= mostOnNode) this.#makeRoom(talker)
     }
     const shown = known ?? {
       id: ++this.#ids,
@@ -89,6 +89,18 @@ class Streams {
     this.#shown.set(shown.id, shown)
     this.tell(room)
     return shown
+  }
+
+  /** Where most is shown from one address, its latest stream ends for somebody from elsewhere. */
+  #makeRoom({ who }: Talker) {
+    const shownFrom = (address: string) => [...this.#shown.values()].filter(({ from }) => from.who.from === address)
+    const addresses = new Set([...this.#shown.values()].map(({ from }) => from.who.from))
+    const [most = []] = [...addresses].map(shownFrom).sort((one, other) => other.length - one.length)
+    const latest = most.at(-1)
+    if (!latest || most.length <= shownFrom(who.from).length + 1) {
+      return refuse("This node can't take more streams now. Try again later.")
+    }
+    this.end(latest)
   }
 
   end(shown: RunningStream) {
