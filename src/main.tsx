@@ -27,7 +27,7 @@ const leave = async () => {
   if (window.closed) return
   // loaded again it stays away; now nobody may be left who could serve it
   history.replaceState(null, '', elsewhere)
-  const isServed = await fetch('./', { method: 'HEAD' }).then(
+  const isServed = await fetch('./').then(
     () => true,
     () => false,
   )
