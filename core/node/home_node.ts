@@ -61,6 +61,8 @@ const betweenErasedMs = 10
 
 /** Nobody arranges a community faster. */
 const changesAMinute = 300
+/** Whoever moves here brings a community's storage, and as much in words; what breaks off comes again. */
+const storagesADay = 4
 
 /** Carries a refusal out of a change that it undoes. */
 class Refused extends CoreError {
@@ -206,6 +208,12 @@ export class HomeNode {
     this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
   }
 
+  /** What somebody's changes bring, whatever the node keeps of it. */
+  countBrought({ accountId }: SignedIn, size: number) {
+    const tooMuch = "you've uploaded too much today; try again later"
+    this.rates.demand(`${accountId} brings`, storagesADay * this.settings.storageBytes, dayMs, tooMuch, size)
+  }
+
   /** Notes what a moderator did. */
   log(communityId: string, actorId: string, entry: Partial<LogEntry>) {
     const empty = { action: 'other' as const, memberId: '', channelId: '', role: '', number: 0 }
@@ -277,6 +285,7 @@ export class HomeNode {
         return { reply: await this.#answering.answer(operation, args, who), answer: 0 }
       }
       this.rates.demand(`${who.accountId} changes`, changesAMinute, minuteMs, 'too many changes; wait a moment')
+      this.countBrought(who, args.length)
       demand(isId(id), 'bad id')
       const answerId = `${who.accountId}/${id}`
       const reply = await this.changes

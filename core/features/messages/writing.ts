@@ -140,6 +140,7 @@ class Writings {
     demand(box.length <= (isAnswer ? largestAnswer : largestBox), 'message too big')
     const tooFast = isAnswer ? "you're reacting too fast" : "you're sending messages too fast"
     this.node.rates.demand(`${who.accountId} writes`, writingsAMinute, minuteMs, tooFast)
+    this.node.countBrought(who, box.length)
     if (isAnswer) return this.#putAnswer(seen, writing, who)
     return writing.edits ? this.#putEdit(seen, writing, who) : this.#putMessage(seen, writing, who)
   }

@@ -19,7 +19,7 @@ import {
 } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { dayMs, hourMs } from '../../node/rates'
+import { hourMs } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
 import {
@@ -46,8 +46,6 @@ const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
 const mostHandovers = 500
 const movesAnHour = 60
-/** One community with all its files, and as much in words. What breaks off is brought again. */
-const storagesADay = 4
 /** Births keep their numbers. No node counts a million changes a second: whoever claims more would use the numbers up. */
 const highestBirth = () => Date.now() * 1000
 
@@ -55,7 +53,7 @@ const isDeleted = ({ kind, value }: CarriedRow) =>
   !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
 
 export const serveMoving = (node: HomeNode) => {
-  const { rows, communities, people, files, changes, accounts, rates, uploads, settings } = node
+  const { rows, communities, people, files, changes, accounts, rates, uploads } = node
 
   const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
 
@@ -193,16 +191,7 @@ export const serveMoving = (node: HomeNode) => {
     return known
   }
 
-  const countBrought = (size: number, { accountId }: SignedIn) => {
-    const tooMuch = "you've uploaded too much today; try again later"
-    rates.demand(`${accountId} brings`, storagesADay * settings.storageBytes, dayMs, tooMuch, size)
-  }
-
   node.change(bringRows, ({ communityId, scope, rows: carried }, who) => {
-    countBrought(
-      carried.reduce((all, { value }) => all + (value?.length ?? 0), 0),
-      who,
-    )
     const isOwn = scope === who.accountId
     const known = isOwn ? undefined : expected(communityId, who)
     // who was removed meanwhile has nothing to bring
@@ -236,7 +225,7 @@ export const serveMoving = (node: HomeNode) => {
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {
     expected(communityId, who)
-    countBrought(piece.length, who)
+    node.countBrought(who, piece.length)
     demand(file.size <= largestFile, 'bad file reference')
     const upload = from === 0 ? uploads.begin(who, { ...file, communityId }) : uploads.find(who, file.id)
     // a piece whose answer was lost comes again
