@@ -90,21 +90,23 @@ const InvitesDialog = ({ invites, knownPeople, close }: InvitesDialogProps) => {
                   )}
                   <span className={style.detail}>{l.inviteOpenUntil(formatDate(invite.until, l))}</span>
                 </div>
-                <Button
-                  variant="contained"
-                  aria-describedby={`invite-words-${invite.id}`}
-                  onClick={() => close({ accepted: invite.id })}
-                >
-                  {accept}
-                </Button>
-                <IconAction
-                  data-key="invite-more"
-                  label={l.personMoreActions(inviterName)}
-                  aria-haspopup="menu"
-                  onClick={({ currentTarget }) => showMenu(currentTarget, [blockInviter(invite)], inviterName)}
-                >
-                  <MoreIcon />
-                </IconAction>
+                <div className={style.answers}>
+                  <Button
+                    variant="contained"
+                    aria-describedby={`invite-words-${invite.id}`}
+                    onClick={() => close({ accepted: invite.id })}
+                  >
+                    {accept}
+                  </Button>
+                  <IconAction
+                    data-key="invite-more"
+                    label={l.personMoreActions(inviterName)}
+                    aria-haspopup="menu"
+                    onClick={({ currentTarget }) => showMenu(currentTarget, [blockInviter(invite)], inviterName)}
+                  >
+                    <MoreIcon />
+                  </IconAction>
+                </div>
               </li>
             )
           })}

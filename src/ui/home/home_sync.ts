@@ -62,6 +62,8 @@ export class HomeSync extends HomePart {
     this.own(IdleWatch.watch(window))
     this.own(core.eventStream({ onEvent: (event) => this.#onCoreEvent(event) }))
     this.own(onCoreEvent('status', () => Presence.refresh()))
+    // they are there without a connection that would tell it
+    this.own(onCoreEvent('bots', () => Presence.refresh()))
     this.own(onCoreEvent('words', askForLostWords))
     this.every(refreshEvery, () => this.#tick())
     // another network: the connections of the last one are dead without knowing it
