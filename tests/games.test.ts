@@ -118,7 +118,7 @@ test('neither the node nor any page is given the cards of others', async () => {
   const heard = await Promise.all(everybody.map(eavesdrop))
   await start('hold')
   for (const guest of [bob, cleo]) {
-    await guest.page.locator('[data-key^="table-join-"]').click()
+    await guest.page.getByRole('treeitem', { name: /^Join, Texas/ }).click()
     await guest.key('table-header').waitFor()
   }
   // Cleo has cards from the second hand on; who gives up shows none
