@@ -123,15 +123,28 @@ test('whoever may no longer share is told so', async () => {
   await ben.key('voice-leave').click()
 })
 
-test('a camera stays on when the node is started anew', { timeout: 180_000 }, async () => {
+test('cameras and screens are seen again when the node is started anew', { timeout: 180_000 }, async () => {
   await talk(ada)
   await talk(ben)
-  await ben.key('camera-button').click()
-  const seen = () => ada.page.locator('[data-key^=camera-texture]').count()
+  await ada.key('camera-button').click()
+  const seen = () => ben.page.locator('[data-key^=camera-texture]').count()
   await expect.poll(seen, patience).toBe(1)
   people.stopNode('SIGKILL')
   await expect.poll(seen, patience).toBe(0)
   await expect.poll(seen, patience).toBe(1)
+
+  await goLive('off')
+  await watch(ben)
+  await expect.poll(() => seesBlue(ben), patience).toBe(true)
+  const watched = () =>
+    ben.page.evaluate(async () => {
+      const { streams } = await velwyn.core.streamStatus()
+      return streams.find(({ camera, pictureCount }) => !camera && pictureCount > 0)?.id ?? 0
+    })
+  const before = await watched()
+  people.stopNode('SIGKILL')
+  await expect.poll(watched, patience).not.toBeOneOf([0, before])
+  await expect.poll(() => seesBlue(ben), patience).toBe(true)
   for (const person of [ada, ben]) await person.key('voice-leave').click()
 })
 

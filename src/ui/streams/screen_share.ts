@@ -129,17 +129,18 @@ export class ScreenShare extends HomePart {
   }
 
   #followWatched(before: core.StreamView | undefined) {
-    if (this.watching !== undefined) {
-      if (this.streamById(this.watching)?.canWatch) return
+    const hasEnded = this.watching !== undefined && !this.streamById(this.watching)?.canWatch
+    if (hasEnded) {
       this.stopWatching()
-      showNotice(tr.errStreamEnded)
-      if (before) this.#missed = { userId: before.userId, until: performance.now() + backWithin }
-      return
+      this.#missed = before && { userId: before.userId, until: performance.now() + backWithin }
     }
-    const again = this.#missed && this.liveStreamOf(this.#missed.userId)
-    if (!this.#missed || (!again && performance.now() < this.#missed.until)) return
-    this.#missed = undefined
-    if (again && !writing.isNow) void watchStream(this, again.id)
+    if (!this.#missed) return
+    const again = this.liveStreamOf(this.#missed.userId)
+    if (again?.canWatch) {
+      this.#missed = undefined
+      if (!writing.isNow) void watchStream(this, again.id)
+    } else if (hasEnded) showNotice(tr.errStreamEnded)
+    else if (performance.now() > this.#missed.until) this.#missed = undefined
   }
 
   /** On the whole screen, and on a phone that lies on its side, there is room for nothing else. */
