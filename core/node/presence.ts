@@ -56,7 +56,8 @@ export class Presence {
 
   /** Whoever shares nothing with a person any more doesn't hear when they go: they would be there for ever. */
   #parted(accountId: string, communityId: string) {
-    if (!this.#shown.has(accountId)) return
+    // also somebody who has just gone, of which the others have still to hear
+    if (!this.#shown.has(accountId) && !this.#changed.has(accountId)) return
     const { news, rows } = this.node
     const together = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.followers(id)]))
     for (const other of news.followers(communityId)) {
