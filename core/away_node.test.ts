@@ -40,6 +40,16 @@ test('status and picture chosen while a node is away are there when it comes bac
   expect(await statusOf()).toBeUndefined()
 })
 
+test('a status holds at once for whoever chooses it, also while their node is away', async () => {
+  const { anna } = await neighbours()
+  const own = async () => (await anna.ask(core.statuses)).find(({ userId }) => userId === anna.id)?.status
+  await expect.poll(own).toBe('online')
+  await home.kill()
+  await anna.ask(core.setStatus, { status: 'dnd' })
+  expect(await own()).toBe('dnd')
+  await home.start()
+})
+
 test('a community whose node is away can be left, for good', async () => {
   const { anna, dora, room } = await neighbours()
   const laptop = await anna.onNewDevice()

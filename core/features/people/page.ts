@@ -6,9 +6,20 @@ import { chosenStatus, member } from '../../model/rows'
 import type { Session } from '../../page/session'
 import { setBlocked } from './blocked'
 
+const chosenBy = ({ home }: Session) => home.copy.own.get(chosenStatus, '')?.status ?? 'online'
+
+/** What somebody chose holds at once on their own device, also while their node is away. */
+const shownBy = (session: Session, told: core.Status) => {
+  const chosen = chosenBy(session)
+  return chosen === 'online' && told === 'idle' ? told : chosen
+}
+
 export const servePeople = (table: OperationTable<Session>) => {
   table.serve(core.statuses, (_args, session) => [
-    ...session.presence.statuses,
+    ...session.presence.statuses.map(({ userId, status }) => ({
+      userId,
+      status: userId === session.me ? shownBy(session, status) : status,
+    })),
     // they have no connection that could come and go
     ...session.communities.flatMap(({ community }) =>
       [...community.all(member)].flatMap(([userId, known]) =>
@@ -16,7 +27,7 @@ export const servePeople = (table: OperationTable<Session>) => {
       ),
     ),
   ])
-  table.serve(core.statusOwn, (_args, session) => session.home.copy.own.get(chosenStatus, '')?.status ?? 'online')
+  table.serve(core.statusOwn, (_args, session) => chosenBy(session))
 
   /** Every node tells its own communities; one that is away hears of it first when it is back. */
   table.serve(core.setStatus, async (args, session) => {
