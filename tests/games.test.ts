@@ -56,6 +56,7 @@ test('Bob sits down at the table that Ada started, and they play chess', async (
 
 test('a poker hand waits for its starter, whose page is opened again', async () => {
   await ada.key('table-header').getByText('Leave table').click()
+  await ada.key('confirm-yes').click()
   await ada.key('call-more').click()
   await choose('hold')
   await bob.page.locator('[data-key^="table-join-"]').click()

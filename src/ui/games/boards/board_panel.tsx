@@ -142,7 +142,11 @@ const BackgammonButtons = ({ view, actions }: TableProps) => {
       <TableButton
         name="bg-roll"
         label={l.backgammonRoll}
-        icon={<DieFace sides={6} value={5} size={16} />}
+        icon={
+          <span aria-hidden="true">
+            <DieFace sides={6} value={5} size={16} />
+          </span>
+        }
         onPress={isFree && ask('roll')}
       />
       <TableButton name="bg-double" label={l.backgammonDouble} onPress={mayDouble && ask('double')} />

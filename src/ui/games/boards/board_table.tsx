@@ -3,6 +3,7 @@ import type { Player, TableView } from '../../../games/model/table_view'
 import { isGone, mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { Avatar } from '../../parts/avatar'
+import { confirm } from '../../parts/confirmation'
 import type { TableProps } from '../table_actions'
 import { TableButton } from '../table_button'
 import { TableHeader } from '../table_header'
@@ -23,11 +24,16 @@ const Board = (props: TableProps) => {
 export const BoardTable = (props: TableProps) => {
   const { view, actions } = props
   const l = useL()
-  const own = mySeatIndex(view) ?? 0
+  const seat = mySeatIndex(view)
+  const own = seat ?? 0
+  const isRunning = seat !== undefined && !view.over && view.seats.every(Boolean)
+  const leave = async () => {
+    if (!isRunning || (await confirm({ title: l.tableLeave, yes: l.tableLeave, danger: true }))) await actions.leave()
+  }
   return (
     <>
       <TableHeader {...props}>
-        <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
+        <TableButton name="table-leave" label={l.tableLeave} danger onPress={leave} />
       </TableHeader>
       <div className={style.area}>
         <div className={`${style.places} ${view.backgammon ? style.oblong : ''}`} inert={view.hostAway}>
@@ -83,6 +89,7 @@ const nameOf = (player: Player | undefined, nobody: string, you: ((name: string)
   player ? (you?.(player.name) ?? player.name) : nobody
 
 const SeatClock = ({ view, seat, isOwn = false }: SeatRowProps) => {
+  const l = useL()
   const { chess, seats } = view
   if (!chess) return null
   const isWhite = seat === chess.white
@@ -90,7 +97,7 @@ const SeatClock = ({ view, seat, isOwn = false }: SeatRowProps) => {
   return (
     <BoardClock
       seat={seat}
-      player={seats[seat]?.name ?? ''}
+      player={seats[seat]?.name ?? l.gameEmptySeat}
       milliseconds={isWhite ? chess.whiteMs : chess.blackMs}
       runningSince={isRunning ? chess.runningSince : undefined}
       isOwn={isOwn}

@@ -1,7 +1,7 @@
 /** The table as a game starts with it: things are chosen, dragged and added here. */
 import { observer } from 'mobx-react-lite'
 import { type BuilderDoc, type BuilderPiece, mostPlayers, pieceImage } from '../../../games/model/documents'
-import type { Kind, Obj } from '../../../games/model/objects'
+import { heightOf, type Kind, type Obj } from '../../../games/model/objects'
 import type { L } from '../../../l10n/gen/l'
 import { useL } from '../../../l10n/use_l'
 import { cssColor } from '../css_color'
@@ -92,7 +92,7 @@ interface BuilderObjectProps extends BuilderTableProps {
 
 const BuilderObject = observer(({ state, doc, object }: BuilderObjectProps) => {
   const l = useL()
-  const { id, x, y, z, rot, kind } = object
+  const { id, x, y, rot, kind } = object
   const { width, height } = builderObjectSize(kind)
   const select = () => {
     state.selectedId = id
@@ -117,7 +117,7 @@ const BuilderObject = observer(({ state, doc, object }: BuilderObjectProps) => {
         margin: `${-height / 2}px ${-width / 2}px`,
         translate: `${x}px ${y}px`,
         rotate: `${rot}deg`,
-        zIndex: Math.min(z, 1000),
+        zIndex: heightOf(object),
       }}
       onFocus={select}
       {...drag}

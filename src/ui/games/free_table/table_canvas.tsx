@@ -6,7 +6,7 @@ import ZoomInIcon from '@mui/icons-material/ZoomIn'
 import ZoomOutIcon from '@mui/icons-material/ZoomOut'
 import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react'
 import type { GameIntent } from '../../../games/model/intents'
-import { type GamePicture, imageOf, type Kind, type Obj } from '../../../games/model/objects'
+import { type GamePicture, heightOf, imageOf, type Kind, type Obj } from '../../../games/model/objects'
 import { myHand } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { showMenu } from '../../../toolkit/menu'
@@ -96,8 +96,6 @@ interface TableObjectProps {
   readonly picture: (reference: string) => GamePicture | undefined
 }
 
-/** What browsers take. */
-const highest = 2 ** 31 - 1
 /** So often others see where something is dragged. */
 const moveInterval = 50
 /** So long a dropped thing waits for the table's answer. */
@@ -115,7 +113,7 @@ const isMovable = (kind: Kind, locked: boolean) => !locked && kind.t !== 'board'
 
 const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObjectProps) => {
   const l = useL()
-  const { id, x, y, z, rot, locked, kind } = object
+  const { id, x, y, rot, locked, kind } = object
   const element = useRef<HTMLDivElement>(null)
   /** Where it is dragged; the table's answers lag behind. */
   const held = useRef<Point>(undefined)
@@ -177,7 +175,7 @@ const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObject
         height,
         margin: `${-height / 2}px ${-width / 2}px`,
         rotate: `${rot}deg`,
-        zIndex: Math.min(z, highest),
+        zIndex: heightOf(object),
       }}
       onKeyDown={pressKey}
       {...drag}
