@@ -12,7 +12,13 @@ const voice = (name: string, known: Partial<core.ChannelView> = {}) =>
 
 const community = {
   ...garden,
-  channels: [channel('general'), voice('shed'), voice('pond'), voice('office', { canConnect: false })],
+  channels: [
+    channel('general'),
+    voice('shed'),
+    voice('pond'),
+    voice('office', { canConnect: false }),
+    voice('hall', { canSpeak: false }),
+  ],
 }
 
 const start = (settings?: Partial<core.VoiceSettingsView>, answers?: Answers) => {
@@ -66,6 +72,19 @@ test('whoever shares their screen is asked before they go to another channel', a
   await userEvent.keyboard('{Escape}')
   await expect.element(key('voice-place')).toHaveTextContent('shed · Gardeners')
   expect(fake.asked('voiceJoin')).toHaveLength(1)
+})
+
+test.each([
+  ['shed', { serverMuted: true }, 'Muted by a moderator'],
+  ['shed', { afk: true }, 'Nobody can talk in the AFK channel'],
+  ['hall', {}, 'You can listen here, but not talk.'],
+])('whoever shares sound in the %s and isn’t heard reads why: %o', async (channelId, status, text) => {
+  const live = make(core.StreamStatusView, { live: true, audio: 'desktop' })
+  const { voice } = start({}, { streamStatus: live, cameraState: make(core.CallCameraView, {}) })
+  await key(`join-voice-${channelId}`).click()
+  await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
+  voice.status = make(core.VoiceStatusView, { inVoice: true, communityId: 'garden', channelId, ...status })
+  await expect.element(key('stream-live-strip')).toHaveTextContent(text)
 })
 
 test('whoever leaves while the core is still joining isn’t there afterwards', async () => {
