@@ -199,6 +199,24 @@ test('a community has so many bots, and somebody with many communities isn’t w
   await first.create()
 })
 
+test('a bot that the owner lets read an encrypted channel does so no longer once somebody else changes it', async () => {
+  const { anna, ben, room } = await meet(true)
+  const { communityId, channelId } = room
+  const botId = await employ(anna, room, 'when a message is posted\n  reply "Hello"')
+  await anna.ask(core.setBotChannelAccess, { communityId, botId, channelId, allowed: true })
+  const perms = make(core.PermsView, { manageBots: true, send: true })
+  const roleId = await anna.ask(core.saveRole, { communityId, name: 'Engineers', perms })
+  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId, given: true })
+  await ben.ask(core.sync)
+  const readable = async () => (await anna.ask(core.bots, room))[0]?.readableChannels
+  const [{ rules = '' } = {}] = await ben.ask(core.bots, room)
+  const save = (changed: string) => ben.ask(core.saveBot, { communityId, botId, rules: changed, running: true })
+  await save(rules)
+  expect(await readable()).toEqual(['general'])
+  await save(rules.replace('Hello', '{args}'))
+  expect(await readable()).toEqual([])
+})
+
 test('only rules that can run are switched on, and only by those who manage bots', async () => {
   const { anna, ben, room } = await meet(true)
   const { communityId, channelId } = room

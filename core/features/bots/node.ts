@@ -65,6 +65,29 @@ export const serveBots = (node: HomeNode) => {
     return community
   }
 
+  const letRead = (
+    community: Community,
+    channelId: string,
+    botId: string,
+    allowed: boolean,
+    { accountId }: SignedIn,
+  ) => {
+    const place = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
+    const others = place.serverReaders.filter((id) => id !== botId)
+    const serverReaders = allowed ? [...others, botId] : others
+    node.rows.put(channelScope(community.id, channelId), channel, channelId, { ...place, serverReaders })
+    const entry = { action: 'bot_access' as const, memberId: botId, channelId, number: allowed ? 1 : 0 }
+    node.log(community.id, accountId, entry)
+  }
+
+  /** The owner let it read encrypted channels as it was: in other hands it waits for their word again. */
+  const comesIntoHandsOf = (community: Community, botId: string, who: SignedIn) => {
+    if (community.isOwner(who.accountId)) return
+    for (const [channelId, { serverReaders }] of encryptedChannels(community)) {
+      if (serverReaders.includes(botId)) letRead(community, channelId, botId, false, who)
+    }
+  }
+
   node.change(core.createNodeBot, ({ communityId, rules }, who) => {
     const community = voiced(communityId, who)
     demand(rules.length <= longestRules, 'too large')
@@ -86,6 +109,7 @@ export const serveBots = (node: HomeNode) => {
     demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
     const id = botId || addBot(node, community, 'api', botName(name), { holderId: who.accountId })
     changeBot(node, community, id, { secretDigest, signingSecret, holderId: who.accountId })
+    comesIntoHandsOf(community, id, who)
     return id
   })
 
@@ -99,6 +123,7 @@ export const serveBots = (node: HomeNode) => {
       URL.canParse(address) && ['https:', node.settings.botsReachPrivate && 'http:'].includes(new URL(address).protocol)
     demand(address === '' || (address.length <= 500 && isWeb && new URL(address).username === ''), "That isn't a link.")
     changeBot(node, community, botId, { eventsAddress: address, listenerId: who.accountId })
+    comesIntoHandsOf(community, botId, who)
   })
 
   node.change(admitBot, ({ communityId, profile: signed, consent }, who) =>
@@ -131,7 +156,9 @@ export const serveBots = (node: HomeNode) => {
   node.change(core.saveBot, ({ communityId, botId, rules, running }, who) => {
     const community = voiced(communityId, who)
     demand(rules.length <= longestRules, 'too large')
+    const isChanged = findBot(node, community, botId).rules !== rules
     saveRules(node, community, botId, rules, running)
+    if (isChanged) comesIntoHandsOf(community, botId, who)
   })
 
   node.remove(core.removeBot, ({ communityId, botId }, who) => {
@@ -141,7 +168,7 @@ export const serveBots = (node: HomeNode) => {
   })
 
   /** What the server can read then is the owner's to decide. */
-  const owned = (communityId: string, who: Parameters<typeof ownCommunity>[2]) => {
+  const owned = (communityId: string, who: SignedIn) => {
     const community = ownCommunity(communities, communityId, who)
     demand(community.isOwner(who.accountId), 'Only the owner can let a bot on the server read an encrypted channel.')
     return community
@@ -159,12 +186,7 @@ export const serveBots = (node: HomeNode) => {
     const community = owned(communityId, who)
     const { kind } = findBot(node, community, botId)
     demand(kind === 'node' || kind === 'api')
-    const place = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
-    const others = place.serverReaders.filter((id) => id !== botId)
-    const serverReaders = allowed ? [...others, botId] : others
-    node.rows.put(channelScope(communityId, channelId), channel, channelId, { ...place, serverReaders })
-    const entry = { action: 'bot_access' as const, memberId: botId, channelId, number: allowed ? 1 : 0 }
-    node.log(communityId, who.accountId, entry)
+    letRead(community, channelId, botId, allowed, who)
   })
 
   node.answer(core.botCommands, ({ communityId, channelId }, who) => {
