@@ -23,11 +23,7 @@ const covers: readonly (readonly [string, boolean, Covers])[] = [
   ['a dialog', false, () => showDialog(() => 'a dialog')],
   ['a sheet', false, () => showSheet(() => 'a sheet')],
   ['a menu', true, () => showMenu({ x: 9, y: 9 }, [{ key: 'a', label: 'a', run: () => {} }])],
-  [
-    'the members, as a drawer',
-    false,
-    ({ panels }) => Object.assign(panels, { memberDrawerOpen: true, membersHidden: true }),
-  ],
+  ['the members, as a drawer', false, ({ panels }) => Object.assign(layout, { width: 1100 }) && panels.toggleMembers()],
   [
     'the channels, as a drawer',
     false,

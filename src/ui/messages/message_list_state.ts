@@ -16,6 +16,8 @@ export interface MessageListEvents {
 /** So near to its end a list counts as standing there, in pixels. */
 const nearEnd = 40
 
+const frameMs = 16
+
 export class MessageListState extends ViewState {
   /** The message that the keyboard stands on. */
   @observable accessor current: string | undefined = undefined
@@ -114,11 +116,15 @@ export class MessageListState extends ViewState {
     this.#goTo(index < 0 ? this.rows.length - 1 : index)
   }
 
-  /** The message is drawn now: the keyboard can go there, if that is why it is the current one. */
+  /** The keyboard goes to the message, if that is why it is the current one. */
   focusOn(key: string | undefined) {
-    if (!this.#focusing) return
-    this.#focusing = false
-    this.scroller?.querySelector<HTMLElement>(`[data-message="${key}"]`)?.focus({ preventScroll: true })
+    if (!this.#focusing || key !== this.current) return
+    const message = this.scroller?.querySelector<HTMLElement>(`[data-message="${key}"]`)
+    // the list shows a row once it has measured it, and nothing hidden takes the focus
+    const isHidden = !message?.checkVisibility({ visibilityProperty: true })
+    this.#focusing = isHidden && this.rows.some((row) => keyOf(row) === key)
+    if (this.#focusing) this.after(frameMs, () => this.focusOn(key))
+    else message?.focus({ preventScroll: true })
   }
 
   /** Arrow keys go through the messages, Tab through what is inside of one and then out of the list. */
@@ -126,7 +132,9 @@ export class MessageListState extends ViewState {
     const { target, key, shiftKey } = event
     const message = target instanceof Element ? target.closest<HTMLElement>('[data-message]') : null
     if (!message) return
-    const index = this.rows.findIndex((row) => keyOf(row) === message.dataset.message)
+    // whoever presses keys faster than rows are drawn goes on from where the last one led
+    const from = this.#focusing ? this.current : message.dataset.message
+    const index = this.rows.findIndex((row) => keyOf(row) === from)
     const goal = { ArrowUp: index - 1, ArrowDown: index + 1, Home: 0, End: this.rows.length - 1 }[key]
     if (goal !== undefined) {
       event.preventDefault()
