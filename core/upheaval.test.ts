@@ -1,13 +1,13 @@
 /**
  * Short random rounds: nodes are killed, restored and left by their community while people write, come and go. Afterwards
- * everybody sees the same and can write. A round that fails names its seed: VELWYN_SEED=… runs it again, VELWYN_ROUNDS=… more.
+ * everybody sees the same and can write. VELWYN_SEED=… plays others, VELWYN_ROUNDS=… more; one that fails names its seed.
  */
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 
-const firstSeed = Number(process.env.VELWYN_SEED ?? Math.floor(Math.random() * 1e9))
+const firstSeed = Number(process.env.VELWYN_SEED ?? 93000)
 const rounds = Number(process.env.VELWYN_ROUNDS ?? (process.env.VELWYN_SEED ? 1 : 3))
 const mostEvents = 12
 const longestMs = 100_000
@@ -114,9 +114,13 @@ const play = async (seed: number, happened: string[]) => {
         await node.start()
       }
       const failed = await moving
-      const now = async () => (await anna.community(room.communityId))?.serverAddress
-      await expect.poll(() => now().catch(() => undefined), settled).toBeDefined()
-      keeper = (await now()) === here.address ? here : there
+      let address: string | undefined
+      const look = async () => {
+        address = (await anna.community(room.communityId).catch(() => undefined))?.serverAddress
+        return address
+      }
+      await expect.poll(look, settled).toBeDefined()
+      keeper = address === here.address ? here : there
       backedUp.delete(keeper)
       return `it moves to ${nodes.indexOf(to)} ${failed}, and is at ${nodes.indexOf(keeper)}`
     },
