@@ -199,14 +199,13 @@ export const serveMoving = (node: HomeNode) => {
     // of other people's rows only keys, for those who were in the community here: nobody else is given any
     const isMembers = !isOwn && rows.read(scope, membership, communityId) !== undefined
     if (!isOwn && !isMembers && isId(scope) && scope !== communityId) return
+    const mayBring = (row: CarriedRow) => {
+      if (isOwn) return goesAlong(communityId, row)
+      return isMembers ? isKeyOf(communityId, row) : isScopeOf(communityId, scope)
+    }
     for (const row of carried) {
       const { kind, id, value, born } = row
-      const belongsHere = isOwn
-        ? goesAlong(communityId, row)
-        : isMembers
-          ? isKeyOf(communityId, row)
-          : isScopeOf(communityId, scope)
-      demand(belongsHere && born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
+      demand(mayBring(row) && born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
       checkRow(kind, value)
       if (isOver || (isOwn && isReadFurther(scope, row)) || (isMembers && rows.find(scope, sealedKey, id))) continue
       if (known && value && kind === about.number) {
