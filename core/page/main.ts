@@ -46,6 +46,7 @@ class PageCore {
   #session: Session | undefined
   /** That of an account which was just deleted: screens ask it in passing until they are gone. */
   #over: Session | undefined
+  #deletion: Promise<string[]> | undefined
   /** Ends the wait for another device's yes. */
   #joining: AbortController | undefined
 
@@ -93,17 +94,12 @@ class PageCore {
     table.serve(core.unlockAccount, ({ serverAddress, recoveryWords }) =>
       this.#comeTo((store) => Account.unlock(store, serverAddress, recoveryWords)),
     )
-    table.serve(core.deleteAccount, async () => {
-      const session = this.#session ?? this.#over
-      if (!session) throw new CoreError('not signed in')
+    table.serve(core.deleteAccount, () => {
       // the home screen may learn of it and ask too, before the dialog has its answer
-      if (session === this.#over) return []
-      const refusing = await deleteEverywhere(session)
-      this.#over = session
-      this.#end()
-      await this.#store.erase()
-      this.#accountStored = false
-      return refusing
+      this.#deletion ??= this.#delete().finally(() => {
+        this.#deletion = undefined
+      })
+      return this.#deletion
     })
     table.serve(core.getSetting, async ({ key }) => (await this.#store.read(`setting:${key}`, text)) ?? '')
     table.serve(core.setSetting, ({ key, value }) => this.#store.write([put(`setting:${key}`, text, value)]))
@@ -128,6 +124,18 @@ class PageCore {
   #end() {
     this.#session?.dispose()
     this.#session = undefined
+  }
+
+  async #delete() {
+    const session = this.#session
+    if (!session && this.#over) return []
+    if (!session) throw new CoreError('not signed in')
+    const refusing = await deleteEverywhere(session)
+    this.#over = session
+    this.#end()
+    await this.#store.erase()
+    this.#accountStored = false
+    return refusing
   }
 
   async #call(operation: number, args: Uint8Array) {

@@ -48,7 +48,8 @@ test('an account ends on all its nodes, also when that broke off in between, and
   await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('the connection is gone')
   breaking.mockRestore()
   await expect.poll(members).toBe(1)
-  await anna.ask(core.deleteAccount, end)
+  // her home screen hears of it and asks too, before her dialog has its answer
+  await Promise.all([anna.ask(core.deleteAccount, end), anna.ask(core.deleteAccount, end)])
 
   await expect(anna.ask(core.accountInfo)).rejects.toThrow('not signed in')
   // whoever begins anew chooses among the nodes that they know

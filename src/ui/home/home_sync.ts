@@ -141,9 +141,9 @@ export class HomeSync extends HomePart {
       }
       // the home node alone says so of the whole account, with its signature
       if (communityId === everything && isRefusal(error, 'this account was deleted')) {
-        await core.deleteAccount({ dataDirectory: startData().dataDirectory })
-        this.home.props.onSignedOut()
-        return true
+        const deleted = await quietly(core.deleteAccount({ dataDirectory: startData().dataDirectory }))
+        if (deleted) this.home.props.onSignedOut()
+        return deleted !== undefined
       }
     }
     return false
