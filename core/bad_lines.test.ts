@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
@@ -45,6 +46,22 @@ test('a large file arrives over a slow line that is cut again and again, and tex
   expect(await room.texts(ben)).toEqual(['it takes a while', 'the plan'])
   const path = await ben.ask(core.saveFile, { ...room, messageId, fileIndex: 0, directory: ben.folder })
   expect(readFileSync(path).equals(plan)).toBe(true)
+})
+
+test('a large file arrives though its page is closed again and again', async () => {
+  const { anna, ben, room } = await meeting()
+  line.bytesPerSecond = 60_000
+  const files = [{ name: 'plan.txt', type: '', bytes: randomBytes(300_000) }]
+  await anna.ask(core.queueMessage, { ...room, text: 'the plan', files, fallbackText: '' })
+  const waiting = async () => {
+    anna.close()
+    await anna.open()
+    await wait(2500)
+    return anna.ask(core.outbox)
+  }
+  await expect.poll(waiting, { timeout: 60_000 }).toEqual([])
+  line.bytesPerSecond = Number.POSITIVE_INFINITY
+  expect(await room.texts(ben)).toEqual(['the plan'])
 })
 
 test('a connection that dies while the page signs in is given up, and the next one serves', async () => {

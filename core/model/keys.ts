@@ -139,13 +139,19 @@ export class Receiver {
 
 const nonceLength = 12
 
-/** Encrypts bytes under a 32-byte key; `context` must be the same when they are opened. */
-export const seal = async (secret: Bytes, content: Uint8Array, context = ''): Promise<Bytes> => {
+const sealBy = async (nonce: Bytes, secret: Bytes, content: Uint8Array, context: string): Promise<Bytes> => {
   const key = await sealingKey(secret)
-  const nonce = randomBytes(nonceLength)
   const how = { name: 'AES-GCM', iv: nonce, additionalData: utf8.encode(context) }
   return joined(nonce, new Uint8Array(await subtle.encrypt(how, key, joined(content))))
 }
+
+/** Encrypts bytes under a 32-byte key; `context` must be the same when they are opened. */
+export const seal = (secret: Bytes, content: Uint8Array, context = '') =>
+  sealBy(randomBytes(nonceLength), secret, content, context)
+
+/** The same bytes each time. The key must never seal anything but this content. */
+export const sealAlike = (keyOfThisAlone: Bytes, content: Uint8Array, context: string) =>
+  sealBy(new Uint8Array(nonceLength), keyOfThisAlone, content, context)
 
 export const unseal = async (secret: Bytes, sealed: Uint8Array, context = ''): Promise<Bytes> => {
   const key = await sealingKey(secret)

@@ -2,6 +2,7 @@
  * Files on their way to the node. They are in memory until they are whole. What has come of one waits some minutes for the
  * rest: on a line that is cut again and again a large file arrives all the same.
  */
+import { sameBytes } from '../model/keys'
 import type { SignedIn } from './connection'
 import type { StoredFile } from './files'
 import { minuteMs } from './rates'
@@ -21,6 +22,13 @@ class Upload {
     readonly file: StoredFile,
     readonly memory: Share,
   ) {}
+
+  /** Whether what somebody brings from its beginning is this file, and not another under its id. */
+  beginsWith(piece: Uint8Array) {
+    const first = this.#pieces[0] ?? piece
+    const length = Math.min(first.length, piece.length)
+    return sameBytes(first.subarray(0, length), piece.subarray(0, length))
+  }
 
   /** Takes the next piece; with the last one the file is there. */
   add(piece: Uint8Array) {

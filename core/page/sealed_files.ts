@@ -7,7 +7,7 @@ import { bytes } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import type { Attached, SealedFile } from '../model/attached'
 import { idFromBytes, randomId } from '../model/ids'
-import { digest, joined, randomBytes, seal, unseal } from '../model/keys'
+import { digest, joined, randomBytes, sealAlike, unseal } from '../model/keys'
 import { readPiece } from '../protocol/file_operations'
 import type { KeptFiles, KeptKind } from './kept_files'
 import type { NodeClient } from './node_client'
@@ -69,7 +69,6 @@ export class SealedFiles {
   async upload(node: NodeClient, communityId: string, channelId: string, files: readonly SealedFile[]) {
     for (const file of files) {
       const { fileId } = file
-      // sealed once more it would be another, of which the node has nothing yet
       const upload = this.#uploads.get(fileId) ?? this.#sealed(file)
       this.#uploads.set(fileId, upload)
       upload.catch(() => this.#uploads.delete(fileId))
@@ -77,8 +76,9 @@ export class SealedFiles {
     }
   }
 
+  /** The node knows again what a page that was closed meanwhile had begun to bring. */
   async #sealed(file: SealedFile) {
-    return new Upload(file.fileId, await seal(joined(file.key), await this.waiting(file), file.fileId))
+    return new Upload(file.fileId, await sealAlike(joined(file.key), await this.waiting(file), file.fileId))
   }
 
   /** What was sent from here shows at once. */

@@ -27,7 +27,7 @@ export const serveTransfers = (node: HomeNode) => {
       return stored.size
     }
     let upload = uploads.find(who, fileId)
-    if (from === 0 || !upload) {
+    if (!upload || (from === 0 && !upload.beginsWith(piece))) {
       const community = ownCommunity(communities, communityId, who)
       const rights = presentRights(community, channelId, accountId, Date.now())
       demand((rights & ChannelRight.attach) !== 0, "you can't attach files in this channel")
