@@ -95,8 +95,8 @@ export class LiveGames implements GameController {
     return core.gamePack({ doc: docText(doc), assets: assetBytes(doc) })
   }
 
-  async tryDoc(room: RoomKey, doc: BuilderDoc) {
-    return this.#start(room, (await this.saveDoc(doc)).id, { alone: true })
+  tryDoc(room: RoomKey, { id }: BuilderDoc) {
+    return this.#start(room, id, { alone: true })
   }
 
   start(room: RoomKey, { id }: GameInfo) {

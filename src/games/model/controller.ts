@@ -23,7 +23,7 @@ export interface GameController {
   /** Answers the document as it was stored, with its id and size. */
   saveDoc(doc: BuilderDoc): Promise<BuilderDoc>
   exportDoc(doc: BuilderDoc): Promise<Uint8Array>
-  /** Opens a table for trying the document. */
+  /** Opens a table for trying a document as it is stored. */
   tryDoc(room: RoomKey, doc: BuilderDoc): Promise<TableKey>
 
   start(room: RoomKey, game: GameInfo): Promise<TableKey>

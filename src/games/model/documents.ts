@@ -1,7 +1,7 @@
 /** A game that somebody made in the builder: its pictures, the pieces cut from them, and the table it starts with. */
 import type { GameAssetBytes } from '../../core_bridge/api/games'
 import { filledText, flag, list, place, requiredText, shape, text, type Value, whole, word } from './json'
-import { type GamePicture, objectList, wholePicture } from './objects'
+import { type GamePicture, imageOf, type Kind, objectList, wholePicture } from './objects'
 
 const sentAsset = shape({
   id: requiredText,
@@ -107,4 +107,24 @@ export const pieceImage = (doc: BuilderDoc, reference: string): GamePicture | un
   const cell = /^\d{1,9}$/.test(part) ? Number(part) : 0
   // copies of a single card have a number each, and one picture
   return { bytes: asset.bytes, cols, rows, index: cell % (cols * rows) }
+}
+
+/** The piece that an object shows. */
+export const pieceOf = (doc: BuilderDoc, kind: Kind) => {
+  const reference = (kind.t === 'deck' ? kind.back : imageOf(kind)) ?? ''
+  const [id = ''] = reference.slice('piece:'.length).split('#')
+  return reference.startsWith('piece:') ? findPiece(doc, id) : undefined
+}
+
+/** How a thing of the document lies on the table when a game starts: decks have their cards, shuffled only then. */
+export const startingKind = (doc: BuilderDoc, kind: Kind): Kind => {
+  const piece = pieceOf(doc, kind)
+  if (!piece) return kind
+  const { id, name, asset, count, color, faceDown } = piece
+  if (kind.t === 'deck') {
+    const cards = Array.from({ length: count }, (_, cell) => `piece:${id}#${cell}`)
+    return { ...kind, cards, back: `piece:${id}#back`, up: !faceDown }
+  }
+  // without a picture, pieces are told apart by their colour and letter
+  return kind.t === 'token' && !asset ? { ...kind, color, label: kind.label || name.charAt(0) } : kind
 }

@@ -1,8 +1,8 @@
 /** A table set up from a document: its objects, with every deck filled from the piece on its back. */
 import { CoreError } from '../../core_bridge/native_core'
-import { type BuilderDoc, emptyDoc, findPiece } from '../model/documents'
+import { emptyDoc, pieceOf, startingKind } from '../model/documents'
 import { mostItems } from '../model/json'
-import { isKind, type Kind, type Obj } from '../model/objects'
+import { type DeckKind, isKind, type Kind, type Obj } from '../model/objects'
 import { shuffleList } from './cards'
 import { FreeTable, isHandId } from './free_table'
 
@@ -26,26 +26,13 @@ const pointing = (kind: Kind, numberOf: (id: number) => number): Kind => {
   return kind
 }
 
-/** Without a picture, pieces are told apart by their colour and letter. */
-const marked = (kind: Kind, doc: BuilderDoc): Kind => {
-  const piece = kind.t === 'token' ? findPiece(doc, kind.image.slice('piece:'.length)) : undefined
-  if (kind.t !== 'token' || !piece || piece.asset) return kind
-  return { ...kind, color: piece.color, label: kind.label || piece.name.charAt(0) }
-}
-
 export class CustomTable extends FreeTable {
   get #doc() {
     return this.setting.doc ?? emptyDoc
   }
 
-  /** On a document's deck the back names the piece; later on a table it names the picture, too. */
-  #pieceOn(back: string) {
-    const [id = ''] = back.slice('piece:'.length).split('#')
-    return back.startsWith('piece:') ? findPiece(this.#doc, id) : undefined
-  }
-
-  protected override isShuffled(back: string) {
-    return this.#pieceOn(back)?.shuffle ?? false
+  protected override isShuffled(deck: DeckKind) {
+    return pieceOf(this.#doc, deck)?.shuffle ?? false
   }
 
   protected override begin() {
@@ -57,15 +44,15 @@ export class CustomTable extends FreeTable {
       objects.map((object) => ({
         ...object,
         id: numberOf(object.id),
-        kind: marked(pointing(object.kind, numberOf), doc),
+        kind: startingKind(doc, pointing(object.kind, numberOf)),
       })),
     )
     for (const object of [...this.state.objects.values()]) {
-      const piece = isKind(object, 'deck') && this.#pieceOn(object.kind.back)
+      const piece = isKind(object, 'deck') && pieceOf(doc, object.kind)
       if (!piece) continue
-      const cards = Array.from({ length: piece.count }, (_, cell) => `piece:${piece.id}#${cell}`)
+      const cards = [...object.kind.cards]
       if (piece.shuffle) shuffleList(cards, this.setting.random)
-      this.put([{ ...object, kind: { t: 'deck', cards, back: `piece:${piece.id}#back`, up: !piece.faceDown } }])
+      this.put([{ ...object, kind: { ...object.kind, cards } }])
       this.dealStartingHands(object.id, piece.dealEach)
     }
     this.#expectRoom()

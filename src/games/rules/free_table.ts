@@ -80,7 +80,7 @@ export class FreeTable extends GameTable<FreeState> {
   protected override get stateForFile(): FreeState {
     const objects = new Map(this.state.objects)
     for (const [id, object] of objects) {
-      if (!isKind(object, 'deck') || object.kind.up || !this.isShuffled(object.kind.back)) continue
+      if (!isKind(object, 'deck') || object.kind.up || !this.isShuffled(object.kind)) continue
       const cards = [...object.kind.cards]
       shuffleList(cards, this.setting.random)
       objects.set(id, { ...object, kind: { ...object.kind, cards } })
@@ -88,7 +88,7 @@ export class FreeTable extends GameTable<FreeState> {
     return { ...this.state, objects }
   }
 
-  protected isShuffled(_back: string) {
+  protected isShuffled(_deck: DeckKind) {
     return true
   }
 

@@ -29,6 +29,8 @@ interface OpenBuilder {
   readonly docId: string
   /** Where it can be tried. */
   readonly room: RoomKey
+  /** Tells one time from another: whoever makes a new game beside the one that is open gets another screen. */
+  readonly opening: number
 }
 
 export class GameHub extends HomePart {
@@ -39,14 +41,18 @@ export class GameHub extends HomePart {
   @observableRef accessor builder: OpenBuilder | undefined = undefined
   /** Where the person goes back to from a table at which they try their game. */
   #tried: { readonly table: TableKey; readonly builder: OpenBuilder } | undefined
-  /** Work in the builder that wasn't saved, by document. */
-  readonly unsaved = new Map<string, BuilderDoc>()
+  /** Work in the builder that isn't stored, by document. */
+  @observableShallow accessor unsaved = new Map<string, BuilderDoc>()
+  #openings = 0
   @observableShallow private accessor available = new Set<string>()
   /** The rooms of the open community, the one in which the person talks, and that of the shown table. */
   @observableShallow private accessor rooms = new Map<string, RoomView>()
   readonly #followed = new Map<string, () => void>()
 
   override start() {
+    this.listen(window, 'beforeunload', (event) => {
+      if (this.unsaved.size > 0) event.preventDefault()
+    })
     this.#connect()
   }
 
@@ -88,7 +94,7 @@ export class GameHub extends HomePart {
   }
 
   openBuilder(docId: string, room: RoomKey) {
-    this.builder = { docId, room }
+    this.builder = { docId, room, opening: ++this.#openings }
   }
 
   closeBuilder() {

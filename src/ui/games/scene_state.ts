@@ -3,7 +3,7 @@
  * writes to the one element that shows it.
  */
 import type { Point } from '../../toolkit/point'
-import type { Size } from '../../toolkit/use_size'
+import type { Area } from './around'
 
 const smallest = 0.3
 const largest = 3
@@ -21,14 +21,15 @@ const distance = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y
 export class SceneState {
   viewport: HTMLElement | null = null
   content: HTMLElement | null = null
-  size: Size = { width: 1, height: 1 }
-  /** The part of the table that is looked at first. */
-  focus: (Point & Size) | undefined
+  /** As far as the table reaches. */
+  felt: Area = { x: 0, y: 0, width: 1, height: 1 }
+  /** The part of it that was chosen to be looked at; otherwise all of it. */
+  #chosen: Area | undefined
   #scale = 1
   #x = 0
   #y = 0
-  /** Until somebody looks elsewhere, the whole table stays in view. */
-  #isWhole = true
+  /** Until somebody looks elsewhere, that part stays in view, however large the window is. */
+  #isFitted = true
   #isMoving = false
   readonly #fingers = new Map<number, Point>()
 
@@ -49,20 +50,21 @@ export class SceneState {
     return place !== undefined && x >= place.left && x <= place.right && y >= place.top && y <= place.bottom
   }
 
-  /** All of the table, or what matters of it, never enlarged, in the middle. */
-  fit() {
-    if (!this.viewport) return
+  /** All of the table or a part of it, never enlarged, in the middle. */
+  lookAt(part?: Area) {
+    this.#chosen = part
+    this.#isFitted = true
+    this.resized()
+  }
+
+  resized() {
+    if (!this.viewport || !this.#isFitted) return
     const { clientWidth, clientHeight } = this.viewport
-    const { x, y, width, height } = this.focus ?? { x: 0, y: 0, ...this.size }
-    this.#isWhole = true
+    const { x, y, width, height } = this.#chosen ?? this.felt
     this.#scale = Math.min(1, clientWidth / width, clientHeight / height)
     this.#x = Math.max(0, (clientWidth - width * this.#scale) / 2) - x * this.#scale
     this.#y = Math.max(0, (clientHeight - height * this.#scale) / 2) - y * this.#scale
     this.#show()
-  }
-
-  resized() {
-    if (this.#isWhole) this.fit()
   }
 
   /** What is at that point of the window stays there; without one, what is in the middle. */
@@ -108,11 +110,12 @@ export class SceneState {
   #moveTo(x: number, y: number) {
     if (!this.viewport) return
     const { clientWidth, clientHeight } = this.viewport
-    const { width, height } = this.size
-    const edge = margin * this.#scale
-    this.#isWhole = false
-    this.#x = within(x, edge, clientWidth - width * this.#scale - edge)
-    this.#y = within(y, edge, clientHeight - height * this.#scale - edge)
+    const { felt } = this
+    const between = (to: number, start: number, length: number, room: number) =>
+      within(to, (margin - start) * this.#scale, room - (start + length + margin) * this.#scale)
+    this.#isFitted = false
+    this.#x = between(x, felt.x, felt.width, clientWidth)
+    this.#y = between(y, felt.y, felt.height, clientHeight)
     this.#show()
   }
 

@@ -27,8 +27,9 @@ const BuilderCentre = observer(({ home }: { readonly home: HomeScreenState }) =>
   if (!builder || !controller) return null
   return (
     <BuilderScreen
-      key={builder.docId}
-      {...builder}
+      key={builder.opening}
+      docId={builder.docId}
+      room={builder.room}
       controller={controller}
       unsaved={unsaved}
       onClose={() => games.closeBuilder()}

@@ -1,21 +1,12 @@
 /** Where the person is: in a community or conversation, in one of its channels, and maybe in a thread. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
-import { tr } from '../../l10n/locales'
 import { dismissLayers, holdsUnsaved } from '../../toolkit/launchers'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { emojiDrawer } from '../emoji/emoji_picture'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
-import { confirm } from '../parts/confirmation'
+import { mayThrowAway } from '../parts/confirmation'
 import { HomePart } from './home_part'
-
-const mayThrowAway = async () =>
-  (await confirm({
-    title: tr.leaveUnsavedAsk,
-    explanation: tr.leaveUnsavedExplain,
-    yes: tr.messageDiscard,
-    danger: true,
-  })) === true
 
 interface Here {
   /** The id of a community or conversation. */

@@ -52,7 +52,7 @@ export class HomeUpdates extends HomePart {
   get #losesNothing() {
     const { calls, composer, games, outbox, voice, voiceNotes } = this.home
     const isTalking = voice.status !== undefined || calls.call !== undefined || voiceNotes.recorder.mode !== 'idle'
-    const isPlaying = games.controller !== undefined || games.builder !== undefined
+    const isPlaying = games.shownTable !== undefined || games.unsaved.size > 0
     // a message that is being changed stands in no draft
     const isWriting =
       composer.holdsAnything || [...document.querySelectorAll('textarea')].some(({ value }) => value !== '')

@@ -1,4 +1,5 @@
 /** The question before something that can't be taken back. */
+import { tr } from '../../l10n/locales'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from './app_dialog'
 import dialog from './app_dialog.module.css'
@@ -26,3 +27,12 @@ export const confirm = ({ title, explanation, yes, danger }: Question) =>
     ),
     { floating: true },
   )
+
+/** Asks whoever leaves something that isn't saved. */
+export const mayThrowAway = async () =>
+  (await confirm({
+    title: tr.leaveUnsavedAsk,
+    explanation: tr.leaveUnsavedExplain,
+    yes: tr.messageDiscard,
+    danger: true,
+  })) === true

@@ -14,7 +14,7 @@ const room = { community: 'evening', channel: 'parlour' }
 
 const open = (docId: string) => {
   const controller = new FakeGames()
-  const unsaved = new Map<string, BuilderDoc>()
+  const unsaved = observable.map<string, BuilderDoc>({}, { deep: false })
   const said: string[] = []
   const shown: TableKey[] = []
   const isOpen = observable.box(true)
@@ -34,11 +34,11 @@ const open = (docId: string) => {
     </div>
   ))
   draw(<Place />)
-  return { controller, said, shown, isOpen }
+  return { controller, said, shown, isOpen, unsaved }
 }
 
 test('a game is made of pictures, tried, and its work survives a look elsewhere', async () => {
-  const { shown, controller, isOpen } = open('')
+  const { shown, controller, isOpen, unsaved } = open('')
   const sheet = new File([new Uint8Array(await drawPicture(400, 420))], 'Spells.PNG')
   chooseFiles(sheet)
   await key('builder-add-sheet').click()
@@ -51,11 +51,17 @@ test('a game is made of pictures, tried, and its work survives a look elsewhere'
   await key('prop-back-choose').click()
   await expect.element(key('builder-properties')).toHaveTextContent('Spells.PNG')
 
+  // a map has its picture's proportions
+  chooseFiles(new File([new Uint8Array(await drawPicture(1200, 800))], 'Map.png'))
+  await key('builder-add-pictures').click()
+  await key('piece-p2').click()
+  expect(unsaved.get('')?.objects.at(-1)?.kind).toMatchObject({ t: 'board', w: 480, h: 320 })
+
   chooseFiles(new File(['no picture'], 'x.png'))
   await key('builder-add-pictures').click()
   await expect.element(page.getByText('pictures must be PNG, JPEG or WebP')).toBeVisible()
 
-  await key('builder-close').click()
+  isOpen.set(false)
   await expect.element(key('bobj-1')).not.toBeInTheDocument()
   isOpen.set(true)
   await expect.element(key('bobj-1')).toHaveAccessibleName('Spells: Deck')
@@ -70,6 +76,27 @@ test('a game is made of pictures, tried, and its work survives a look elsewhere'
   await key('builder-try').click()
   await expect.poll(() => shown.length).toBe(2)
   expect((await controller.myGames()).filter(({ id }) => id.startsWith('made-'))).toHaveLength(1)
+})
+
+test('whoever closes the builder is asked about what is not stored, and what they throw away is gone', async () => {
+  const { isOpen, unsaved } = open('')
+  await key('builder-add-die').click()
+  await key('builder-close').click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(key('bobj-1')).toBeVisible()
+  await key('builder-close').click()
+  await key('confirm-yes').click()
+  await expect.poll(() => isOpen.get()).toBe(false)
+  isOpen.set(true)
+  await expect.element(key('builder-header')).toBeVisible()
+  await expect.element(key('bobj-1')).not.toBeInTheDocument()
+
+  await key('builder-add-die').click()
+  await key('builder-save').click()
+  await expect.element(key('builder-file')).toHaveTextContent('saved on this device')
+  expect(unsaved.size).toBe(0)
+  await key('builder-close').click()
+  await expect.poll(() => isOpen.get()).toBe(false)
 })
 
 test('new things lie beside each other', async () => {

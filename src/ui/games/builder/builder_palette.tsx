@@ -20,7 +20,6 @@ export const BuilderPalette = observer(({ state, doc }: PaletteProps) => {
   const l = useL()
   const items = [
     ['zone', l.builderZone],
-    ['hand', l.gameObjectHand],
     ['counter', l.builderCounter],
     ['note', l.gameObjectNote],
     ['chips', l.builderChips],
@@ -30,7 +29,7 @@ export const BuilderPalette = observer(({ state, doc }: PaletteProps) => {
     <aside className={style.palette}>
       <div className={style.head}>
         <h1 className={style.title}>{l.builderTitle}</h1>
-        <IconAction data-key="builder-close" label={l.builderClose} onClick={state.props.onClose}>
+        <IconAction data-key="builder-close" label={l.builderClose} onClick={() => state.close()}>
           <CloseIcon fontSize="small" />
         </IconAction>
       </div>

@@ -4,7 +4,14 @@ import Checkbox from '@mui/material/Checkbox'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
-import { type BuilderDoc, type BuilderPiece, findAsset, mostCuts, mostPlayers } from '../../../games/model/documents'
+import {
+  type BuilderDoc,
+  type BuilderPiece,
+  findAsset,
+  mostCuts,
+  mostPlayers,
+  pieceOf,
+} from '../../../games/model/documents'
 import type { Obj } from '../../../games/model/objects'
 import { useL } from '../../../l10n/use_l'
 import { TableButton } from '../table_button'
@@ -28,7 +35,7 @@ const sizeText = (bytes: number) =>
 export const BuilderProperties = observer(({ state, doc }: PropertiesProps) => {
   const l = useL()
   const { selected } = state
-  const piece = selected && state.pieceOf(selected)
+  const piece = selected && pieceOf(doc, selected.kind)
   return (
     <aside className={style.panel} data-key="builder-properties">
       {/* another thing has fields of its own */}

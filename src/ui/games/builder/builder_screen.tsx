@@ -22,11 +22,15 @@ interface BuilderScreenProps extends BuilderProps {
   readonly leading?: ReactNode
 }
 
+/** Of the window. */
+const leastRoom = { width: 600, height: 420 }
+
 export const BuilderScreen = observer(({ leading, ...props }: BuilderScreenProps) => {
   const state = useViewState(() => new BuilderState(props))
   const l = useL()
   const { doc } = state
-  if (layout.isNarrow) return <TooSmall leading={leading} onClose={props.onClose} />
+  if (layout.width < leastRoom.width || layout.height < leastRoom.height)
+    return <TooSmall leading={leading} onClose={() => state.close()} />
   if (!doc) return <main className={style.screen} />
   return (
     <main className={style.screen}>
@@ -63,11 +67,13 @@ export const BuilderScreen = observer(({ leading, ...props }: BuilderScreenProps
 const TooSmall = ({ leading, onClose }: Pick<BuilderScreenProps, 'leading' | 'onClose'>) => {
   const l = useL()
   return (
-    <main className={`${style.screen} ${style.tooSmall}`}>
-      {leading}
-      <ScreenIcon fontSize="large" />
-      <p data-key="builder-too-small">{l.builderNeedsBiggerScreen}</p>
-      <Button onClick={onClose}>{l.builderClose}</Button>
+    <main className={style.screen}>
+      <header className={style.header}>{leading}</header>
+      <div className={style.tooSmall}>
+        <ScreenIcon fontSize="large" />
+        <p data-key="builder-too-small">{l.builderNeedsBiggerScreen}</p>
+        <Button onClick={onClose}>{l.builderClose}</Button>
+      </div>
     </main>
   )
 }

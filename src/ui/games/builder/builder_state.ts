@@ -1,12 +1,12 @@
 /** The game that somebody is making, and what they do to it. Every edit makes a new document. */
-import { computed, observable, observableRef } from 'mobx'
+import { computed, observable, observableRef, runInAction } from 'mobx'
 import { CoreError } from '../../../core_bridge/native_core'
 import type { GameController } from '../../../games/model/controller'
 import {
   type BuilderAsset,
   type BuilderDoc,
   type BuilderPiece,
-  findPiece,
+  findAsset,
   mostPlayers,
   type PieceKind,
 } from '../../../games/model/documents'
@@ -18,10 +18,11 @@ import { readPictureHeader } from '../../../platform/picture_header'
 import { attempt } from '../../../toolkit/attempt'
 import type { Point } from '../../../toolkit/point'
 import { ViewState } from '../../../toolkit/view_state'
+import { mayThrowAway } from '../../parts/confirmation'
 import { measurePicture } from '../../parts/sized_picture'
+import { occupied } from '../around'
 import { saveBytes } from '../save_file'
 import { SceneState } from '../scene_state'
-import { occupied } from './builder_object_size'
 
 export interface BuilderProps {
   readonly controller: GameController
@@ -29,7 +30,7 @@ export interface BuilderProps {
   readonly room: RoomKey | undefined
   /** "" is a new game. */
   readonly docId: string
-  /** What was changed and not saved, by document. It outlives the builder's screen. */
+  /** What was changed and isn't stored, by document: whoever looks elsewhere finds it again. */
   readonly unsaved: Map<string, BuilderDoc>
   readonly onClose: () => void
   /** Shows the table at which the game with that id is tried. */
@@ -73,11 +74,21 @@ const pickPictures = async (multiple: boolean) => {
   return Promise.all(files.map(measured))
 }
 
-const kindOf = ({ id, kind }: BuilderPiece): Kind => {
+/** Of a board, on its longer side. */
+const boardLength = 480
+
+/** A board has its picture's proportions. */
+const kindOf = ({ id, kind }: BuilderPiece, { width, height } = { width: 1, height: 1 }): Kind => {
   const image = `piece:${id}`
+  const scale = boardLength / Math.max(width, height)
   switch (kind) {
     case 'board':
-      return { t: 'board', image, w: 480, h: 480 }
+      return {
+        t: 'board',
+        image,
+        w: Math.max(1, Math.round(width * scale)),
+        h: Math.max(1, Math.round(height * scale)),
+      }
     case 'cards':
     case 'card':
       return { t: 'deck', cards: [], back: image, up: false }
@@ -92,7 +103,6 @@ const kindOf = ({ id, kind }: BuilderPiece): Kind => {
 
 export const readyMade = {
   zone: (): Kind => ({ t: 'zone', w: 200, h: 140, rule: { t: 'area' }, label: tr.builderZone }),
-  hand: (): Kind => ({ t: 'hand', owner: 0, cards: [], shown: false }),
   counter: (): Kind => ({ t: 'counter', value: 0, label: 'Score' }),
   note: (): Kind => ({ t: 'note', text: '…' }),
   chips: (): Kind => ({ t: 'chips', amount: 100 }),
@@ -101,45 +111,43 @@ export const readyMade = {
 
 export class BuilderState extends ViewState {
   readonly scene = new SceneState()
-  @observableRef accessor doc: BuilderDoc | undefined = undefined
   @observable accessor selectedId: number | undefined = undefined
   @observable accessor saving = false
+  /** "" until the game was saved for the first time. */
+  @observable private accessor id: string
   /** As it was last saved. */
   @observableRef private accessor stored: BuilderDoc | undefined = undefined
 
   constructor(readonly props: BuilderProps) {
     super()
+    this.id = props.docId
   }
 
   override start() {
     attempt(() => this.#load())
-    this.own(() => this.#keep())
   }
 
   async #load() {
-    const { controller, docId, unsaved } = this.props
+    const { controller, docId } = this.props
     const stored = await (docId ? controller.loadDoc(docId) : controller.newDoc())
     this.stored = { ...stored, name: stored.name || tr.builderNewGame }
-    this.doc = unsaved.get(docId) ?? this.stored
-    this.scene.focus = occupied(this.doc.objects)
-    this.selectedId = this.doc.objects.find(({ kind }) => kind.t === 'deck')?.id
+    const { objects } = this.doc ?? this.stored
+    this.scene.lookAt(occupied(objects))
+    this.selectedId = objects.find(({ kind }) => kind.t === 'deck')?.id
   }
 
-  /** Whoever leaves the builder finds their work again. */
-  #keep() {
-    const { docId, unsaved } = this.props
-    unsaved.delete(docId)
-    // a new game has got an id of its own when it was saved
-    if (this.doc && this.doc !== this.stored) unsaved.set(this.doc.id || docId, this.doc)
+  get doc() {
+    return this.props.unsaved.get(this.id) ?? this.stored
   }
 
   /** Whether everything would be there after a restart. */
   get isStored() {
-    return this.doc === this.stored && this.doc?.id !== ''
+    return this.id !== '' && !this.props.unsaved.has(this.id)
   }
 
   change(changes: Partial<BuilderDoc>) {
-    if (this.doc) this.doc = { ...this.doc, ...changes }
+    // a picture may be read when the builder has been closed
+    if (this.doc && !this.ended) this.props.unsaved.set(this.id, { ...this.doc, ...changes })
   }
 
   changePiece(id: string, changes: Partial<BuilderPiece>) {
@@ -156,16 +164,8 @@ export class BuilderState extends ViewState {
     return this.doc?.objects.find(({ id }) => id === this.selectedId)
   }
 
-  /** The piece that an object shows. */
-  pieceOf({ kind }: Obj) {
-    const reference = kind.t === 'deck' ? kind.back : kind.t === 'token' || kind.t === 'board' ? kind.image : ''
-    return this.doc && reference.startsWith('piece:')
-      ? findPiece(this.doc, reference.slice('piece:'.length))
-      : undefined
-  }
-
   addPiece(piece: BuilderPiece, at = this.#freePlace()) {
-    this.#add(kindOf(piece), piece.kind === 'board' ? 0 : 3, at)
+    this.#add(kindOf(piece, this.doc && findAsset(this.doc, piece.asset)), piece.kind === 'board' ? 0 : 3, at)
   }
 
   addItem(item: keyof typeof readyMade) {
@@ -188,6 +188,7 @@ export class BuilderState extends ViewState {
     if (!this.doc) return
     const id = Math.max(0, ...this.doc.objects.map((object) => object.id)) + 1
     const object: Obj = { id, x: Math.round(x), y: Math.round(y), rot: 0, z, locked: false, layer: 'all', kind }
+    if (this.doc.objects.length === 0) this.scene.lookAt(occupied([object]))
     this.change({ objects: [...this.doc.objects, object] })
     this.selectedId = id
   }
@@ -252,19 +253,32 @@ export class BuilderState extends ViewState {
     })
   }
 
-  /** Only id and size are taken over from what was stored: work went on meanwhile. */
   async save() {
-    const { doc, saving } = this
+    const { doc, id, saving } = this
+    const { controller, unsaved, say } = this.props
     if (!doc || saving) return
     this.saving = true
     await attempt(async () => {
-      const { id, bytes } = await this.props.controller.saveDoc(doc)
-      const isUnchanged = this.doc === doc
-      this.change({ id, bytes })
-      if (isUnchanged) this.stored = this.doc
-      this.props.say(tr.builderSavedToMyGames)
+      const stored = await controller.saveDoc(doc)
+      runInAction(() => {
+        // work may have gone on meanwhile
+        const later = unsaved.get(id)
+        unsaved.delete(id)
+        if (later && later !== doc) unsaved.set(stored.id, { ...later, id: stored.id })
+        this.stored = stored
+        this.id = stored.id
+      })
+      say(tr.builderSavedToMyGames)
     })
     this.saving = false
+  }
+
+  /** What the person doesn't want to keep is gone. */
+  async close() {
+    const { unsaved, onClose } = this.props
+    if (unsaved.has(this.id) && !(await mayThrowAway())) return
+    unsaved.delete(this.id)
+    onClose()
   }
 
   export() {

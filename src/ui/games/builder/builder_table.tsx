@@ -1,31 +1,32 @@
 /** The table as a game starts with it: things are chosen, dragged and added here. */
 import { observer } from 'mobx-react-lite'
-import { type BuilderDoc, type BuilderPiece, mostPlayers, pieceImage } from '../../../games/model/documents'
+import {
+  type BuilderDoc,
+  type BuilderPiece,
+  mostPlayers,
+  pieceImage,
+  pieceOf,
+  startingKind,
+} from '../../../games/model/documents'
 import { heightOf, type Kind, type Obj } from '../../../games/model/objects'
 import type { L } from '../../../l10n/gen/l'
 import { useL } from '../../../l10n/use_l'
 import { cssColor } from '../css_color'
 import { useDrag } from '../dragged'
-import { BoardGrid } from '../pieces/board_grid'
-import { DashedBox } from '../pieces/dashed_box'
-import { ObjectFace } from '../pieces/object_face'
-import { Scene } from '../scene'
+import { Felt } from '../felt'
+import { canvasObjectSize, ObjectFace } from '../pieces/object_face'
 import { TableButton } from '../table_button'
-import { builderObjectSize, handSize } from './builder_object_size'
-import { type BuilderState, seatColors } from './builder_state'
+import type { BuilderState } from './builder_state'
 import style from './builder_table.module.css'
-import { PieceIcon } from './piece_preview'
 
 interface BuilderTableProps {
   readonly state: BuilderState
   readonly doc: BuilderDoc
 }
 
-const sceneSize = { width: 1400, height: 1000 }
 export const labelOf = (l: L, { kind }: Obj, piece: BuilderPiece | undefined) => {
   const names: Partial<Record<Kind['t'], string>> = {
     zone: kind.t === 'zone' ? kind.label : '',
-    hand: l.gameObjectHand,
     counter: l.builderCounter,
     note: l.gameObjectNote,
   }
@@ -51,17 +52,15 @@ export const BuilderTable = observer(({ state, doc }: BuilderTableProps) => {
   const { seats, objects } = doc
   return (
     <div className={style.area} data-key="builder-table">
-      <Scene
-        state={state.scene}
-        size={sceneSize}
+      <Felt
+        scene={state.scene}
+        objects={objects}
         onGround={() => {
           state.selectedId = undefined
         }}
       >
-        {objects.map((object) => (
-          <BuilderObject key={object.id} state={state} doc={doc} object={object} />
-        ))}
-      </Scene>
+        {(object) => <BuilderObject key={object.id} state={state} doc={doc} object={object} />}
+      </Felt>
       <div className={style.seats} data-key="builder-seats">
         {l.builderSeats}
         {seats.map(({ color }, at) => (
@@ -93,7 +92,7 @@ interface BuilderObjectProps extends BuilderTableProps {
 const BuilderObject = observer(({ state, doc, object }: BuilderObjectProps) => {
   const l = useL()
   const { id, x, y, rot, kind } = object
-  const { width, height } = builderObjectSize(kind)
+  const { width, height } = canvasObjectSize(kind)
   const select = () => {
     state.selectedId = id
   }
@@ -109,7 +108,7 @@ const BuilderObject = observer(({ state, doc, object }: BuilderObjectProps) => {
       type="button"
       data-key={`bobj-${id}`}
       className={style.object}
-      aria-label={labelOf(l, object, state.pieceOf(object))}
+      aria-label={labelOf(l, object, pieceOf(doc, kind))}
       aria-pressed={state.selectedId === id}
       style={{
         width,
@@ -122,49 +121,13 @@ const BuilderObject = observer(({ state, doc, object }: BuilderObjectProps) => {
       onFocus={select}
       {...drag}
     >
-      <BuilderFace state={state} doc={doc} object={object} />
+      <span inert className={style.face}>
+        <ObjectFace
+          object={{ ...object, kind: startingKind(doc, kind) }}
+          picture={(reference) => pieceImage(doc, reference)}
+          send={() => {}}
+        />
+      </span>
     </button>
   )
 })
-
-/** As on the table that is played on, with an icon where a picture is missing. */
-const BuilderFace = ({ state, doc, object }: BuilderObjectProps) => {
-  const l = useL()
-  const { kind } = object
-  const piece = state.pieceOf(object)
-  if (kind.t === 'hand') {
-    const color = seatColors.at(kind.owner % seatColors.length) ?? 0
-    return (
-      <DashedBox {...handSize} color={cssColor(color)} cornerRadius={12}>
-        <span className={style.hand}>
-          {l.gameObjectHand} {kind.owner + 1}
-        </span>
-      </DashedBox>
-    )
-  }
-  // decks are filled when a game starts; here they show how many cards they will have
-  const filled =
-    piece && kind.t === 'deck'
-      ? { ...kind, cards: Array(piece.count).fill(undefined), back: `${kind.back}#back` }
-      : kind
-  const hasIcon = piece && !piece.asset && (kind.t === 'token' || kind.t === 'board')
-  return (
-    <span inert className={style.face}>
-      <ObjectFace
-        object={{ ...object, kind: filled.t === 'token' && piece ? { ...filled, color: piece.color } : filled }}
-        picture={(reference) => pieceImage(doc, reference)}
-        send={() => {}}
-      />
-      {hasIcon && (
-        <span className={style.icon} style={kind.t === 'board' ? { background: cssColor(piece.color) } : undefined}>
-          <PieceIcon {...piece} />
-          {kind.t === 'board' && kind.grid && (
-            <span className={style.grid}>
-              <BoardGrid grid={kind.grid} width={kind.w} height={kind.h} color="rgb(0 0 0 / 40%)" />
-            </span>
-          )}
-        </span>
-      )}
-    </span>
-  )
-}

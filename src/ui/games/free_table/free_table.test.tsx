@@ -27,11 +27,14 @@ test('cards go from the deck into the hand, to the table and where they are drag
   await key('obj-2').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Into my hand' }).click()
   await expect.poll(hand).toMatchObject({ cards: { length: 6 } })
+  // a card that is only pressed covers no deck
+  await key('hand-card-0').click()
+  await expect.poll(() => [...(view()?.objects.values() ?? [])].at(-1)).toMatchObject({ x: 500, y: 354 })
 
   // a press that lasts opens the menu, and draws no card when it ends
   await key('obj-1').click({ delay: 700 })
   await expect.element(page.getByRole('menuitem', { name: 'Shuffle' })).toBeVisible()
-  expect(hand()).toMatchObject({ cards: { length: 6 } })
+  expect(hand()).toMatchObject({ cards: { length: 5 } })
 })
 
 test('things are rolled, counted and locked; what is locked stays', async () => {

@@ -1,9 +1,6 @@
 /** The felt of a free table, with the things that people move, turn, draw and roll on it. */
 import DiceIcon from '@mui/icons-material/CasinoOutlined'
-import FitIcon from '@mui/icons-material/FitScreen'
 import LockIcon from '@mui/icons-material/Lock'
-import ZoomInIcon from '@mui/icons-material/ZoomIn'
-import ZoomOutIcon from '@mui/icons-material/ZoomOut'
 import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react'
 import type { GameIntent } from '../../../games/model/intents'
 import { type GamePicture, heightOf, imageOf, type Kind, type Obj } from '../../../games/model/objects'
@@ -11,27 +8,13 @@ import { myHand } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { showMenu } from '../../../toolkit/menu'
 import type { Point } from '../../../toolkit/point'
-import { IconAction } from '../../parts/icon_action'
 import { useDrag } from '../dragged'
+import { Felt, FeltTool } from '../felt'
 import { canvasObjectSize, ObjectFace, objectLabel } from '../pieces/object_face'
-import { Scene } from '../scene'
 import type { SceneState } from '../scene_state'
 import { sendIntent, type TableProps } from '../table_actions'
 import { objectActions, tapIntent } from './object_actions'
 import style from './table_canvas.module.css'
-
-/** Free room around what lies on the table. */
-const border = 80
-
-const tableSize = (objects: readonly Obj[]) => {
-  let [width, height] = [1000, 640]
-  for (const { x, y, kind } of objects) {
-    const size = canvasObjectSize(kind)
-    width = Math.max(width, x + size.width / 2 + border)
-    height = Math.max(height, y + size.height / 2 + border)
-  }
-  return { width, height }
-}
 
 interface TableCanvasProps extends TableProps {
   readonly scene: SceneState
@@ -52,35 +35,32 @@ export const TableCanvas = ({ view, actions, scene }: TableCanvasProps) => {
   const rollAll = () => {
     for (const { id } of dice) table.send({ t: 'roll', id })
   }
-  const tool = (name: string, label: string, Icon: typeof FitIcon, press: () => void) => (
-    <IconAction data-key={name} label={label} className={style.tool} onClick={press}>
-      <Icon fontSize="small" />
-    </IconAction>
-  )
   return (
     <div className={style.canvas}>
-      <Scene state={scene} size={tableSize(objects)} className={style.felt}>
-        <div inert={view.hostAway}>
-          {objects.map((object) =>
-            object.kind.t === 'hand' || object.kind.t === 'fog' ? null : (
-              <TableObject
-                key={object.id}
-                object={object}
-                hasPicture={table.picture(imageOf(object.kind) ?? '') !== undefined}
-                hasHand={hasHand}
-                scene={scene}
-                {...table}
-              />
-            ),
-          )}
-        </div>
-      </Scene>
-      <div className={style.tools}>
-        {dice.length > 0 && !view.hostAway && tool('roll-all', l.freeTableRollAll, DiceIcon, rollAll)}
-        {tool('zoom-out', l.freeTableZoomOut, ZoomOutIcon, () => scene.zoomBy(0.8))}
-        {tool('zoom-in', l.freeTableZoomIn, ZoomInIcon, () => scene.zoomBy(1.25))}
-        {tool('zoom-fit', l.freeTableFit, FitIcon, () => scene.fit())}
-      </div>
+      <Felt
+        scene={scene}
+        objects={objects}
+        inert={view.hostAway}
+        tools={
+          dice.length > 0 &&
+          !view.hostAway && (
+            <FeltTool data-key="roll-all" label={l.freeTableRollAll} onClick={rollAll}>
+              <DiceIcon fontSize="small" />
+            </FeltTool>
+          )
+        }
+      >
+        {(object) => (
+          <TableObject
+            key={object.id}
+            object={object}
+            hasPicture={table.picture(imageOf(object.kind) ?? '') !== undefined}
+            hasHand={hasHand}
+            scene={scene}
+            {...table}
+          />
+        )}
+      </Felt>
       <p className={style.help}>{l.freeTableHelp}</p>
     </div>
   )

@@ -24,7 +24,7 @@ interface Size {
 }
 
 const cardWidth = 70
-const cardSize: Size = { width: cardWidth, height: 98 }
+export const cardSize: Size = { width: cardWidth, height: 98 }
 const nothing: Size = { width: 0, height: 0 }
 
 /** Before it is turned. */
@@ -71,6 +71,7 @@ const kindLabel = (l: L, kind: Kind) => {
     case 'card':
       return cardName(l, kind.up ? kind.face : undefined)
     case 'board':
+      return l.builderPieceKindName(kind.t)
     case 'hand':
     case 'fog':
       return ''
