@@ -19,7 +19,6 @@ import { Speaking } from '../../page/media/speaking'
 import { VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
 import { equipmentOf } from '../voice/equipment'
-import { mayBeHeardIn } from '../voice/model'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
 import { mayShareIn } from './model'
@@ -180,7 +179,6 @@ class OwnStream {
       notice: live?.shown.problem || filming?.problem || this.#notice,
       audio: this.#choice.present.audio,
       withMicrophone: this.#choice.present.withMicrophone,
-      soundPassedOn: !place || mayBeHeardIn(place.community, place.channel.channelId, session.me),
     }
   }
 

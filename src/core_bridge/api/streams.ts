@@ -61,7 +61,7 @@ export const StreamStatusView = record('StreamStatusView', {
   unused14: unused(bool), // not read, only compared for changes
   audio: StreamSound,
   withMicrophone: bool, // it carries the user's microphone
-  soundPassedOn: bool, // the server passes the stream's sound on to viewers
+  unused17: unused(bool), // the screens know why nobody hears the person, and say that
 })
 export type StreamStatusView = Value<typeof StreamStatusView>
 

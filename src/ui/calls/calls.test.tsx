@@ -120,8 +120,11 @@ test('a call that somebody joins by themselves doesn’t end for want of an answ
   await expect.element(key('calling-bar')).toBeVisible()
   voice.status = { ...voice.status, people: [make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })] }
   await expect.element(key('calling-bar')).not.toBeInTheDocument()
-  await expect.element(key('voice-bar')).toBeVisible()
+  await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
   expect(answersTo('mine')).toEqual([])
+  // and who is left there reads that they are
+  voice.status = { ...voice.status, people: [make(core.VoicePersonView, { userId: 'me', isSelf: true })] }
+  await expect.element(key('voice-state')).toHaveTextContent('Nobody else is here')
 })
 
 test.each(['ring:chat:talk:one:bob', 'ring:chat:talk:one:bob:0:more'])('%s is no call', (text) => {

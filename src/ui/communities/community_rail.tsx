@@ -1,6 +1,7 @@
 /** The leftmost column: a tile for each community, the way to direct messages, and the ways to more communities. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import MentionsIcon from '@mui/icons-material/AlternateEmailRounded'
+import CallIcon from '@mui/icons-material/CallRounded'
 import DirectIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import DiscoverIcon from '@mui/icons-material/ExploreOutlined'
 import LinkIcon from '@mui/icons-material/LinkRounded'
@@ -8,7 +9,7 @@ import InvitesIcon from '@mui/icons-material/MailOutlineRounded'
 import { observer } from 'mobx-react-lite'
 import type { MouseEvent, ReactNode } from 'react'
 import { communityMuteKey, isMuted } from '../../background/mutes'
-import type { CommunityView } from '../../core_bridge/core'
+import type { CommunityView, VoicePersonView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
@@ -41,6 +42,7 @@ export const CommunityRail = observer(({ home }: RailProps) => {
         icon={<DirectIcon fontSize="small" />}
         count={unread}
         badgeKey="dm-badge"
+        callers={home.voiceRooms.callers}
         open={place.inDirect}
         onClick={() => place.showDirect()}
       />
@@ -134,12 +136,14 @@ interface RailButtonProps {
   /** Shown on it while above 0. */
   readonly count?: number
   readonly badgeKey?: string
+  /** Who talks there. */
+  readonly callers?: readonly VoicePersonView[]
   readonly open?: boolean
   readonly outlined?: boolean
 }
 
-const RailButton = ({ dataKey, label, icon, onClick, count = 0, badgeKey, open, outlined }: RailButtonProps) => (
-  <RailItem name={label} unread={count} mentions={count} badgeKey={badgeKey}>
+const RailButton = ({ dataKey, label, icon, onClick, count, badgeKey, callers, open, outlined }: RailButtonProps) => (
+  <RailItem name={label} unread={count} mentions={count} badgeKey={badgeKey} callers={callers}>
     {(spoken) => (
       <button
         type="button"
@@ -161,21 +165,26 @@ const RailButton = ({ dataKey, label, icon, onClick, count = 0, badgeKey, open, 
 
 interface RailItemProps {
   readonly name: string
-  readonly unread: number
-  readonly mentions: number
+  readonly unread?: number
+  readonly mentions?: number
   readonly badgeKey?: string
+  readonly callers?: readonly VoicePersonView[]
   readonly children: (spoken: string) => ReactNode
 }
 
-/** Puts a badge on a tile, and its number into what is read aloud. */
-const RailItem = ({ name, unread, mentions, badgeKey, children }: RailItemProps) => {
+/** Puts marks on a tile, and what they say into what is read aloud. */
+const RailItem = ({ name, unread = 0, mentions = 0, badgeKey, callers = [], children }: RailItemProps) => {
   const l = useL()
+  const talking = callers.length > 0 && l.callTalking(callers.map((one) => one.name).join(', '))
+  const count = unread > 0 && String(mentions || unread)
+  const value = [count, talking].filter(Boolean).join(', ')
   return (
     <div className={style.item}>
-      {children(unread === 0 ? name : l.labelValue({ label: name, value: String(mentions || unread) }))}
+      {children(value === '' ? name : l.labelValue({ label: name, value }))}
       <span aria-hidden="true" className={style.badge}>
         <UnreadBadge count={unread} mentions={mentions} dataKey={badgeKey} />
       </span>
+      {talking && <CallIcon data-key="call-goes-on" className={style.call} />}
     </div>
   )
 }

@@ -103,3 +103,30 @@ test('whoever leaves while the core is still joining isn’t there afterwards', 
   await expect.poll(() => fake.asked('voiceLeave').length).toBe(left + 1)
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
 })
+
+test('whoever holds the pad or their key for talking sees that they are heard', async () => {
+  let isHeld = false
+  const { voice } = start(
+    {},
+    {
+      voicePushToTalk: ({ pressed }) => {
+        isHeld = pressed
+      },
+      voiceMeter: () => make(core.VoiceMeterView, { voiceDetected: isHeld }),
+    },
+  )
+  await key('join-voice-shed').click()
+  voice.status = { ...voice.status, pushToTalk: true }
+  const pad = page.getByRole('button', { name: 'Hold to talk' })
+  await expect.element(pad).toHaveAttribute('aria-pressed', 'false')
+  isHeld = true
+  await expect.element(pad).toHaveAttribute('aria-pressed', 'true')
+  isHeld = false
+  pad.element().focus()
+  await userEvent.keyboard('{ >}')
+  await expect.poll(() => isHeld).toBe(true)
+  // what is let go in another window is let go
+  pad.element().blur()
+  await expect.element(pad).toHaveAttribute('aria-pressed', 'false')
+  expect(isHeld).toBe(false)
+})

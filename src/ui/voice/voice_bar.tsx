@@ -7,6 +7,7 @@ import HeadsetIcon from '@mui/icons-material/HeadsetOutlined'
 import MicrophoneIcon from '@mui/icons-material/MicNoneRounded'
 import MutedIcon from '@mui/icons-material/MicOffOutlined'
 import MoreIcon from '@mui/icons-material/MoreHorizRounded'
+import AloneIcon from '@mui/icons-material/PersonOutlineRounded'
 import ConnectingIcon from '@mui/icons-material/SyncRounded'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -23,6 +24,7 @@ import { IconAction } from '../parts/icon_action'
 import { CameraStrip, LiveStrip } from '../streams/own_strips'
 import { StreamsNow } from '../streams/streams_now'
 import { callBarActions } from './call_bar_actions'
+import { TalkPad } from './talk_pad'
 import style from './voice_bar.module.css'
 import { VoicePeople } from './voice_people'
 import { voicePlace, voicePlaceName } from './voice_place'
@@ -58,7 +60,14 @@ const Bar = observer(({ home, status }: StatusProps) => {
   const place = voicePlace(home)
   const unheard = whyUnheard(l, home)
   const room = { community: communityId, channel: status.channelId }
-  const StateIcon = connecting ? ConnectingIcon : ConnectedIcon
+  const isAlone = place?.community.kind !== 'community' && people.length > 0 && people.every(({ isSelf }) => isSelf)
+  const [state, StateIcon, look] = home.calls.call
+    ? [l.callCalling(home.calls.call.title), ConnectingIcon, style.connecting]
+    : connecting
+      ? [l.voiceConnecting, ConnectingIcon, style.connecting]
+      : isAlone
+        ? [l.callNobodyElse, AloneIcon, style.alone]
+        : [l.voiceConnected, ConnectedIcon, style.connected]
   const open = () => {
     if (!place) return
     // a call belongs to the conversation, not to a channel of it
@@ -68,14 +77,10 @@ const Bar = observer(({ home, status }: StatusProps) => {
   return (
     <section aria-label={l.settingsVoiceVideo} data-key="voice-bar" className={style.bar}>
       <button type="button" data-key="voice-place" className={style.place} onClick={open}>
-        <StateIcon className={connecting ? style.connecting : style.connected} />
+        <StateIcon className={look} />
         <span className={style.words}>
-          <span
-            role="status"
-            data-key="voice-state"
-            className={`${style.state} ${connecting ? style.connecting : style.connected}`}
-          >
-            {home.calls.call ? l.callCalling(home.calls.call.title) : connecting ? l.voiceConnecting : l.voiceConnected}
+          <span role="status" data-key="voice-state" className={`${style.state} ${look}`}>
+            {state}
           </span>
           {place && (
             <span className={style.where} title={voicePlaceName(place)}>
@@ -118,27 +123,6 @@ const Bar = observer(({ home, status }: StatusProps) => {
     </section>
   )
 })
-
-/** Whoever holds it is heard, also without a keyboard. */
-const TalkPad = () => {
-  const press = (pressed: boolean) => () => core.voicePushToTalk({ pressed })
-  return (
-    <button
-      type="button"
-      data-key="talk-pad"
-      className={style.talk}
-      onPointerDown={({ currentTarget, pointerId }) => {
-        currentTarget.setPointerCapture(pointerId)
-        core.voicePushToTalk({ pressed: true })
-      }}
-      onPointerUp={press(false)}
-      onPointerCancel={press(false)}
-      onContextMenu={(event) => event.preventDefault()}
-    >
-      {useL().voiceHoldToTalk}
-    </button>
-  )
-}
 
 /** Pixels; as large as the style makes them. */
 const buttonWidth = () => (layout.isNarrow ? 48 : 40)

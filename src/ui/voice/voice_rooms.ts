@@ -34,6 +34,11 @@ export class VoiceRooms extends HomePart {
     )
   }
 
+  /** Everybody who talks in a conversation. */
+  get callers() {
+    return [...this.calls.values()].flat()
+  }
+
   /** The person's own channel is as the core last told them. */
   peopleIn(channel: ChannelIds): readonly core.VoicePersonView[] {
     const { voice } = this.home

@@ -1,0 +1,53 @@
+/** Whoever holds it is heard, as with their key for talking; it is lit while they are, whichever they hold. */
+import { observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { useL } from '../../l10n/use_l'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import style from './voice_bar.module.css'
+
+const lookEvery = 70
+
+class TalkPadState extends ViewState {
+  @observable accessor isHeard = false
+
+  override start() {
+    this.own(() => this.hold(false))
+    this.every(lookEvery, () => this.look())
+  }
+
+  hold(pressed: boolean) {
+    core.voicePushToTalk({ pressed })
+    this.look()
+  }
+
+  look() {
+    this.isHeard = core.voiceMeter().voiceDetected
+  }
+}
+
+export const TalkPad = observer(() => {
+  const state = useViewState(() => new TalkPadState())
+  const letGo = () => state.hold(false)
+  return (
+    <button
+      type="button"
+      data-key="talk-pad"
+      aria-pressed={state.isHeard}
+      className={style.talk}
+      onPointerDown={({ currentTarget, pointerId }) => {
+        currentTarget.setPointerCapture(pointerId)
+        state.hold(true)
+      }}
+      onPointerUp={letGo}
+      onPointerCancel={letGo}
+      onKeyDown={({ key }) => key === ' ' && state.hold(true)}
+      onKeyUp={({ key }) => key === ' ' && letGo()}
+      // nobody hears a key that is let go in another window
+      onBlur={letGo}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      {useL().voiceHoldToTalk}
+    </button>
+  )
+})
