@@ -1,5 +1,6 @@
 /** A home node: its parts, and how features join it. */
 import { dirname } from 'node:path'
+import { setImmediate as breath } from 'node:timers/promises'
 import { errorReply } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { type Operation, Reply } from '../../src/core_bridge/operations'
@@ -94,6 +95,7 @@ export class HomeNode {
   readonly uploads = new Uploads(this.memory)
   /** Where the node keeps everything. */
   readonly folder: string
+  #lastToBegin: Promise<unknown> = Promise.resolve()
   readonly #presence: Presence
   readonly #changing = new OperationTable<SignedIn>()
   readonly #removing = new Set<number>()
@@ -248,6 +250,12 @@ export class HomeNode {
     return feed?.hurry() ?? 0
   }
 
+  /** A page that begins is told whole communities: of those that come at once one does so at a time, and others between them. */
+  #turnToBegin() {
+    this.#lastToBegin = this.#lastToBegin.then(breath)
+    return this.#lastToBegin
+  }
+
   #stopReading({ feed }: Connection) {
     if (!feed) return
     this.news.leave(feed)
@@ -260,6 +268,9 @@ export class HomeNode {
         this.rates.demand(`${who.accountId} starts`, startsAMinute, minuteMs, 'too many requests; slow down')
         const partedAt = start.isAnew ? undefined : this.past.partedAt(start.past)
         if (partedAt !== undefined) return { ...noNews, partedAt }
+        await this.#turnToBegin()
+        // it may have gone meanwhile
+        if (!this.present.has(connection)) throw new CoreError('log in first')
         this.#stopReading(connection)
         connection.feed = this.news.feed(who, this.memory.share(who, connection.close))
         connection.feed.begin(start)

@@ -10,8 +10,8 @@ import { PageFeed } from './page_feed'
 import type { Rows, Written } from './rows'
 import type { Share } from './shares'
 
-/** Then others have their turn: speech goes on while a thousand pages are told. */
-const toldAtOnce = 25
+/** Then others have their turn. What pages are told is written and sent afterwards, and takes as long again. */
+const tellingMs = 5
 
 export class News {
   readonly #followers = new Map<string, Set<PageFeed>>()
@@ -49,12 +49,12 @@ export class News {
   }
 
   committed(written: readonly Written[]) {
-    const isTelling = this.#untold.size > 0
+    const concerned = new Set<PageFeed>()
     const tell = (scope: string, what: (feed: PageFeed) => void) => {
       // a copy, since a review changes who follows
       for (const feed of [...this.followers(scope)]) {
         what(feed)
-        this.#untold.add(feed)
+        concerned.add(feed)
       }
     }
     // once for a commit, whatever it changed in a place
@@ -72,15 +72,22 @@ export class News {
       if (scope === communityId) tell(communityId, (feed) => feed.review(communityId))
       else if (!reviewed.has(communityId)) tell(communityId, (feed) => feed.reviewChannel(scope))
     }
+    this.tell(concerned)
+  }
+
+  /** Has pages told what is new to them, however many they are: nobody else waits for it. */
+  tell(feeds: Iterable<PageFeed>) {
+    const isTelling = this.#untold.size > 0
+    for (const feed of feeds) this.#untold.add(feed)
     if (!isTelling) this.#tellSome()
   }
 
   #tellSome() {
-    let told = 0
+    const until = performance.now() + tellingMs
     for (const feed of this.#untold) {
       this.#untold.delete(feed)
       feed.tell()
-      if (++told === toldAtOnce) break
+      if (performance.now() > until) break
     }
     if (this.#untold.size > 0) setImmediate(() => this.#tellSome())
   }

@@ -8,8 +8,8 @@ import { demand } from './rules'
 
 /** After a restart of the node a thousand people come back at once: each page hears of them a few times, not a thousand. */
 const togetherMs = 50
-/** However often somebody comes and goes, telling it leaves most of the node's time to others. */
-const pauseFactor = 20
+/** However often somebody comes and goes, telling so many pages leaves most of the node's time to others. */
+const pauseForEachMs = 2
 
 export class Presence {
   /** Devices whose person does something else. */
@@ -106,7 +106,6 @@ export class Presence {
 
   #tellAll() {
     const { news, rows } = this.node
-    const begun = performance.now()
     const changed = this.#changed
     const toTell = this.#toTell
     this.#telling = false
@@ -122,7 +121,7 @@ export class Presence {
         }
       }
     }
-    for (const feed of toTell) feed.tell()
-    this.#pauseMs = Math.max(togetherMs, (performance.now() - begun) * pauseFactor)
+    news.tell(toTell)
+    this.#pauseMs = Math.max(togetherMs, toTell.size * pauseForEachMs)
   }
 }

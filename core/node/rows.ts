@@ -1,7 +1,7 @@
 /** All rows of the node. Nothing else writes them, and only inside of a commit. */
 
 import { decode, encode } from '../../src/core_bridge/wire'
-import { type Kind, kindOf, linksScope, officeScope, placeOf } from '../model/kind'
+import { isHistory, type Kind, kindOf, linksScope, officeScope, placeOf } from '../model/kind'
 import { message } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
 import type { NodeDatabase } from './database'
@@ -50,6 +50,8 @@ const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
 }
 
 const mostShared = 100
+/** Of all scopes together, with what people are told who come back at the same time. */
+const mostSettings = 20_000
 /** A hundred thousand rows would hold up everybody. */
 const erasedAtOnce = 1000
 /** What is left of erased scopes is named with it. No other name begins so, and all come before it. */
@@ -71,6 +73,9 @@ export class Rows {
   /** What pages were told of the latest change: hundreds ask the same at once. */
   readonly #answered = new Map<string, Changed>()
   #answeredAt = 0
+  /** What pages were told that begin, by the scopes' numbers, until something changes there. */
+  readonly #toldSettings = new Map<number, readonly StoredRow[]>()
+  #settingsTold = 0
   readonly #words: SearchIndex
   readonly #findScope
   readonly #addScope
@@ -216,6 +221,7 @@ export class Rows {
   /** A row that no copy misses goes without a trace. */
   drop(scope: string, { number }: Kind<unknown>, id: string) {
     this.#drop.run(this.#number(scope), number, id)
+    this.#toldSettings.delete(this.#number(scope))
   }
 
   /** The newest messages of open channels with certain words, by their channels. */
@@ -259,6 +265,7 @@ export class Rows {
       }
     }
     this.#eraseFrom.run(number, from)
+    this.#toldSettings.delete(number)
     if (from > 0) return
     this.#eraseScope.run(number)
     this.#scopes.delete(scope)
@@ -314,7 +321,19 @@ export class Rows {
 
   /** Every row of a scope but what people wrote there. */
   settings(scope: string) {
-    return this.#settings.all(this.#number(scope))
+    const number = this.#number(scope)
+    const known = this.#toldSettings.get(number)
+    if (known) return known
+    const rows = this.#settings.all(number)
+    this.#settingsTold += rows.length
+    if (this.#settingsTold > mostSettings) this.#forgetSettings()
+    this.#toldSettings.set(number, rows)
+    return rows
+  }
+
+  #forgetSettings() {
+    this.#toldSettings.clear()
+    this.#settingsTold = 0
   }
 
   /** The scopes of a community's channels. */
@@ -336,6 +355,7 @@ export class Rows {
   /** Forgets what it learnt from changes that were undone. */
   reset(undone: readonly Written[]) {
     this.#scopes.clear()
+    this.#forgetSettings()
     for (const { kind, id } of undone) this.#indexes.get(kind)?.(id)
   }
 
@@ -349,6 +369,7 @@ export class Rows {
     const former = known?.value
     if (isFound) this.#words.change(number, known?.born ?? born, former, value)
     this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
+    if (!isHistory(kind)) this.#toldSettings.delete(number)
     this.#indexes.get(kind)?.(id)
     this.onWrite({ scope, kind, id, value, former: former ?? undefined })
   }

@@ -69,7 +69,10 @@ const gather = async (people: number, channels: number) => {
       await node.table.answer(news.number, asked, connection)
     }
   }
-  for (const connection of connections) void follow(connection)
+  for (const connection of connections) {
+    node.present.add(connection)
+    void follow(connection)
+  }
   await wait(3000)
   const ask = async <A, R>(operation: Operation<A, R>, args: A) => {
     const inner = encode(betweenVersions(operation).args, args)

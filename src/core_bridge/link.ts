@@ -5,7 +5,7 @@
 import { CoreError, messageOf, type Refusal } from './native_core'
 import { decodeReply, type Operation, Reply } from './operations'
 import { timed } from './trace'
-import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer } from './wire'
+import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer, written } from './wire'
 
 export type RemoteOperation<A, R> = Omit<Operation<A, R>, 'fails'> & { readonly name: string }
 
@@ -121,12 +121,11 @@ export class Link {
 }
 
 /** A reply that carries a result. */
-export const dataReply = <R>(result: Codec<R>, value: R) => {
-  const out = new Writer()
-  out.byte(Reply.data)
-  result.write(out, value)
-  return out.finish()
-}
+export const dataReply = <R>(result: Codec<R>, value: R) =>
+  written((out) => {
+    out.byte(Reply.data)
+    result.write(out, value)
+  })
 
 /** A reply that refuses; whatever is not a `CoreError` is a fault of the side that served. */
 export const errorReply = (error: unknown) => {

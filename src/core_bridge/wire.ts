@@ -461,11 +461,11 @@ const mostRoom = 1024 * 1024
 /** Values are written into the same room one after another, and leave it in their own size. */
 let spare: Writer | undefined
 
-export const encode = <T>(codec: Codec<T>, value: T) => {
+export const written = (write: (out: Writer) => void) => {
   const out = spare ?? new Writer()
   // whatever a codec encodes meanwhile takes another one
   spare = undefined
-  codec.write(out, value)
+  write(out)
   const bytes = out.finish()
   if (bytes.buffer.byteLength > mostRoom) return bytes
   const own = bytes.slice()
@@ -473,6 +473,8 @@ export const encode = <T>(codec: Codec<T>, value: T) => {
   spare = out
   return own
 }
+
+export const encode = <T>(codec: Codec<T>, value: T) => written((out) => codec.write(out, value))
 
 export const decode = <T>(codec: Codec<T>, message: Uint8Array) => codec.read(new Reader(message))
 

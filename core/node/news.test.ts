@@ -1,0 +1,70 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setImmediate as breath } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { decodeReply } from '../../src/core_bridge/operations'
+import { decode, emptyOf, encode } from '../../src/core_bridge/wire'
+import { about, member, membership, noAbout } from '../model/rows'
+import { news } from '../protocol/node_operations'
+import type { Connection } from './connection'
+import { openDatabase } from './database'
+import { HomeNode } from './home_node'
+
+let folder: string
+let node: HomeNode
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'velwyn-news-'))
+  node = new HomeNode(openDatabase(folder), 'http://127.0.0.1:1')
+  await node.changes.make(() => name('Garden'))
+})
+// the database stays open: who came is told a moment later
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const name = (name: string) => node.rows.put('garden', about, 'garden', { ...noAbout, name })
+
+/** What a page is told first, of somebody who is a member. */
+const begin = async (accountId: string) => {
+  await node.changes.make(() => {
+    node.rows.put('garden', member, accountId, emptyOf(member.codec))
+    node.rows.put(accountId, membership, 'garden', {})
+  })
+  const signedIn = { accountId, deviceId: accountId, from: accountId }
+  const page: Connection = { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
+  node.present.add(page)
+  const start = { after: 0, copies: [], past: undefined, isAnew: true, missed: [] }
+  const told = await node.table.answer(news.number, encode(news.args, { start }), page)
+  return decodeReply({ result: news.result, fails: true }, told)
+}
+
+test('of many who come back together each is told everything, and others have their turn meanwhile', async () => {
+  let told = 0
+  const pages = Array.from({ length: 50 }, async (_, i) => {
+    const { scopes } = await begin(`person${i}`)
+    told++
+    return scopes.find(({ scope }) => scope === 'garden')?.rows.length
+  })
+  while (told === 0) await breath()
+  expect(told).toBeLessThan(5)
+  // its name and its people
+  expect(await Promise.all(pages)).toEqual(pages.map(() => 51))
+})
+
+test('whoever begins is told how things stand, whatever others were told before', async () => {
+  const seen = async (accountId: string) => {
+    const { scopes } = await begin(accountId)
+    const rows = scopes.find(({ scope }) => scope === 'garden')?.rows ?? []
+    return rows.flatMap(({ kind, value }) => (kind === about.number && value ? decode(about.codec, value).name : []))
+  }
+  expect(await seen('anna')).toEqual(['Garden'])
+  await node.changes.make(() => name('Orchard'))
+  expect(await seen('ben')).toEqual(['Orchard'])
+  const refused = node.changes.make(() => {
+    name('Desert')
+    node.rows.settings('garden')
+    throw new Error('not so')
+  })
+  await expect(refused).rejects.toThrow('not so')
+  expect(await seen('carl')).toEqual(['Orchard'])
+})
