@@ -72,7 +72,7 @@ const eraseAt = async (session: Session, node: NodeClient, signature: Uint8Array
   }
 }
 
-/** The home node comes last: where something breaks, it can all be done again. Answers the others that refused. */
+/** The home node comes last: where something breaks, it can all be done again. Answers the others that didn't. */
 export const deleteEverywhere = async (session: Session) => {
   const { account, home } = session
   const { address: homeAddress } = home.copy
@@ -87,13 +87,13 @@ export const deleteEverywhere = async (session: Session) => {
   const signature = await account.signDeletion()
   const others = [...session.nodes.values()].filter((node) => node !== home)
   const taking = await Promise.all(others.map((node) => takesPart(session, node)))
-  const refusing: string[] = []
+  const keeping: string[] = []
   for (const node of others.filter((_node, i) => taking[i])) {
-    // all were there a moment ago: one that only hangs up refuses too
-    await eraseAt(session, node, signature).catch(() => refusing.push(node.copy.address))
+    // all were there a moment ago: none holds the others up by going now
+    await eraseAt(session, node, signature).catch(() => keeping.push(node.copy.address))
   }
   await eraseAt(session, home, signature)
-  return refusing
+  return keeping
 }
 
 export const serveDeletion = (table: OperationTable<Session>) => {

@@ -28,7 +28,7 @@ export type RestoreView = Value<typeof RestoreView>
 
 export const accountInfo = asyncOperation(2, {}, AccountView)
 export const confirmRecoveryWords = asyncOperation(55, {}, nothing)
-/** Answers the addresses of nodes that refused: what they have of the account stays there. */
+/** Answers the addresses of nodes that didn't take part: what they have of the account stays there. */
 export const deleteAccount = asyncOperation(65, { dataDirectory: text }, list(text))
 export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
 export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)

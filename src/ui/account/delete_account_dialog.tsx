@@ -38,9 +38,9 @@ class DeleteAccountState extends FormState {
 
   delete() {
     return this.run(async () => {
-      const refusing = await core.deleteAccount({ dataDirectory: startData().dataDirectory })
+      const keeping = await core.deleteAccount({ dataDirectory: startData().dataDirectory })
       // nothing on this device knows of them any more
-      if (refusing.length > 0) await showDialog(() => <Refusing addresses={refusing} />)
+      if (keeping.length > 0) await showDialog(() => <KeptElsewhere addresses={keeping} />)
       this.close(true)
     })
   }
@@ -58,7 +58,7 @@ const Blockers = ({ blockers }: { readonly blockers: readonly core.BlockerView[]
 )
 
 /** Their people may be asked to. */
-const Refusing = ({ addresses }: { readonly addresses: readonly string[] }) => (
+const KeptElsewhere = ({ addresses }: { readonly addresses: readonly string[] }) => (
   <AppDialog title={useL().accountKeptElsewhere} width={420} focusButton>
     <ul className={style.blockers}>
       {addresses.map((address) => (
