@@ -108,3 +108,26 @@ test('two people come together though the home node of one is away when the othe
     )
     .toEqual([1, 2].map(() => ['Are you there?', 'Now I am']))
 })
+
+test('a channel that is read while its node is away is read on all devices, but for what calls somebody in a thread', async () => {
+  const { anna, dora, room } = await neighbours()
+  const laptop = await anna.onNewDevice()
+  const question = await room.say(anna, 'Who has a ladder?')
+  await room.lines(dora)
+  await dora.ask(core.sendReply, { ...room, threadId: question, text: 'I do' })
+  await room.say(dora, 'Good morning')
+  for (const device of [anna, laptop]) {
+    await expect.poll(() => room.channel(device)).toMatchObject({ unreadCount: 2, mentionCount: 1 })
+  }
+  await far.kill()
+  await anna.ask(core.markRead, room)
+  anna.close()
+  await anna.open()
+  await far.start()
+  const called = { unreadCount: 1, mentionCount: 1, callingThread: question }
+  for (const device of [anna, laptop]) await expect.poll(() => room.channel(device)).toMatchObject(called)
+  await far.kill()
+  await laptop.ask(core.markThreadRead, { ...room, threadId: question })
+  await far.start()
+  for (const device of [anna, laptop]) await expect.poll(() => room.channel(device)).toMatchObject({ unreadCount: 0 })
+})
