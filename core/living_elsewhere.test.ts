@@ -67,8 +67,10 @@ test('an account whose home node is gone for good is brought back at another one
   await expect.poll(() => livesAt(anna)).toBe(present.address)
   await expect.poll(() => blocked(laptop)).toEqual(['blocked'])
 
-  await expect(anna.ask(core.setDisplayName, { name: 'Anna' })).rejects.toThrow()
+  const renamed = anna.ask(core.setDisplayName, { name: 'Anna' })
   await expect.poll(() => anna.events).toContain('words')
+  await anna.ask(core.giveWords, { recoveryWords: '' })
+  await expect(renamed).rejects.toThrow('Your recovery words are needed')
   await anna.ask(core.giveWords, { recoveryWords: words })
   await anna.ask(core.setDisplayName, { name: 'Anna again' })
   await Room.create(anna, { name: 'New' })

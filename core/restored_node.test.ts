@@ -49,11 +49,10 @@ test('a device that was added since the backup keeps the older messages', async 
   await expect.poll(() => room.texts(laptop)).toEqual(['older', 'newer'])
 
   // what opened the recovery words there is lost too
-  const rename = () => laptop.ask(core.setDisplayName, { name: 'Anna at home' })
-  await expect(rename()).rejects.toThrow('no recovery secret')
-  expect(laptop.events).toContain('words')
+  const renamed = laptop.ask(core.setDisplayName, { name: 'Anna at home' })
+  await expect.poll(() => laptop.events).toContain('words')
   await laptop.ask(core.giveWords, { recoveryWords })
-  await rename()
+  await renamed
   const names = async () => (await ben.ask(core.memberNames, room)).map(({ name }) => name)
   await expect.poll(names).toContain('Anna at home')
 })

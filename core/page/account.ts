@@ -97,8 +97,9 @@ export class Account {
   #sealingWords: Promise<void> | undefined
   /** Another device changed the account, or this one. */
   onNewer = () => {}
-  /** What needs the recovery words can't be done until the person types them. */
+  /** What needs the recovery words waits until the person has typed them. */
   onWordsLost = () => {}
+  readonly #waitingForWords: ((entropy?: Bytes) => void)[] = []
 
   private constructor(
     private readonly store: Store,
@@ -271,8 +272,13 @@ export class Account {
       return await this.#openWords()
     } catch (error) {
       // the node that had the secret was restored from before, or is the former home and gone
-      if (isRefusal(error, wordsLost) || this.#secretAt !== this.profile.homeServer) this.onWordsLost()
-      throw error
+      if (!isRefusal(error, wordsLost) && this.#secretAt === this.profile.homeServer) throw error
+      const given = await new Promise<Bytes | undefined>((resolve) => {
+        this.#waitingForWords.push(resolve)
+        this.onWordsLost()
+      })
+      if (given) return given
+      throw new CoreError('Your recovery words are needed')
     }
   }
 
@@ -287,11 +293,14 @@ export class Account {
     return this.stored.secretAt || this.stored.homeServer
   }
 
-  /** Takes the recovery words once more, where no node can open those that lie here. */
+  /** Takes the recovery words once more, where no node can open those that lie here; empty when the person gives none. */
   async giveWords(words: string) {
-    const entropy = entropyOf(words)
-    await this.demandOwn(entropy)
-    await this.#seal(entropy)
+    const entropy = words === '' ? undefined : entropyOf(words)
+    if (entropy) {
+      await this.demandOwn(entropy)
+      await this.#seal(entropy)
+    }
+    for (const goOn of this.#waitingForWords.splice(0)) goOn(entropy)
   }
 
   async markWordsShown() {

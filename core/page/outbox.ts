@@ -57,8 +57,8 @@ export class Outbox {
   /** In the order in which they were written. */
   readonly #queued = new Map<string, Queued>()
   readonly #sending = new Map<string, Promise<unknown>>()
-  /** Messages whose files are on their way. */
-  readonly #bringing = new Map<string, Promise<void>>()
+  /** Messages whose files are on their way; what was written after them waits for `first`. */
+  readonly #bringing = new Map<string, { readonly done: Promise<void>; readonly first: Promise<unknown> }>()
   /** Those whose files are at the node. */
   readonly #brought = new Set<string>()
   /** Since when a channel's node has been asked to take something. */
@@ -130,12 +130,9 @@ export class Outbox {
     const earlier = this.queued.filter(
       (one) => goesByItself(one) && scopeOf(one) === scope && one.queuedAt < entry.queuedAt,
     )
-    const filesBefore = earlier.flatMap((one) => this.#bringFiles(one) ?? [])
-    await this.#bringFiles(entry)
-    if (filesBefore.length > 0) {
-      const waited = new Promise<void>((resolve) => this.session.after(filesFirstMs, resolve))
-      await Promise.race([Promise.allSettled(filesBefore), waited])
-    }
+    const filesBefore = earlier.map((one) => this.#bringFiles(one)?.first)
+    await this.#bringFiles(entry)?.done
+    await Promise.all(filesBefore)
     const before = this.#sending.get(scope) ?? Promise.resolve()
     const sent = before.then(() => this.#sendUpTo(localId, scope))
     this.#sending.set(
@@ -227,7 +224,9 @@ export class Outbox {
         this.#bringing.delete(localId)
       }
     }
-    const bringing = bring()
+    const done = bring()
+    const waited = new Promise<void>((resolve) => this.session.after(filesFirstMs, resolve))
+    const bringing = { done, first: Promise.race([done.catch(() => {}), waited]) }
     this.#bringing.set(localId, bringing)
     return bringing
   }

@@ -36,7 +36,7 @@ export const parseWords = syncOperation(193, { scannedText: text }, list(text), 
 export const recoveryWords = asyncOperation(222, {}, list(text))
 /** The present home server of the words' account where that is another one and answers, else empty. */
 export const findHome = asyncOperation(430, { serverAddress: text, recoveryWords: text }, text)
-/** Takes the words of the open account once more, when the home server has lost what opens them. */
+/** Takes the words of the open account once more, when the home server has lost what opens them. Empty: the person gives none. */
 export const giveWords = asyncOperation(431, { recoveryWords: text }, nothing)
 /** The account lives at the named home server from then on. */
 export const restoreAccount = asyncOperation(

@@ -7,9 +7,10 @@ import { bindText } from '../../toolkit/bind'
 interface WordsFieldProps {
   readonly state: { words: string }
   readonly minRows?: number
+  readonly autoFocus?: boolean
 }
 
-export const RecoveryWordsField = observer(({ state, minRows = 2 }: WordsFieldProps) => {
+export const RecoveryWordsField = observer(({ state, minRows = 2, autoFocus }: WordsFieldProps) => {
   const l = useL()
   return (
     <TextField
@@ -20,6 +21,7 @@ export const RecoveryWordsField = observer(({ state, minRows = 2 }: WordsFieldPr
       multiline
       minRows={minRows}
       maxRows={minRows + 1}
+      autoFocus={autoFocus}
       slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
     />
   )

@@ -2,6 +2,7 @@
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { useL } from '../../l10n/use_l'
 import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
@@ -36,7 +37,7 @@ const LostWordsDialog = observer(({ close }: { readonly close: (given: boolean) 
       {...state.progress}
     >
       <p className={dialog.text}>{l.wordsLostExplain}</p>
-      <RecoveryWordsField state={state} />
+      <RecoveryWordsField state={state} autoFocus />
     </AppDialog>
   )
 })
@@ -47,6 +48,7 @@ let asking = false
 export const askForLostWords = async () => {
   if (asking) return
   asking = true
-  await showDialog<boolean>((close) => <LostWordsDialog close={close} />)
+  const given = await showDialog<boolean>((close) => <LostWordsDialog close={close} />)
   asking = false
+  if (!given) quietly(core.giveWords({ recoveryWords: '' }))
 }
