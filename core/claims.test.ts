@@ -83,7 +83,7 @@ test('whoever began a conversation reads nothing there after leaving', async () 
   await expect(eve.links.ask(node.address, listBelongings, { ...asked, hold: false })).rejects.toThrow(
     "Only the community's owner",
   )
-  await expect(eve.links.ask(node.address, takeRows, { ...asked, scope: groupId, after: 0 })).rejects.toThrow('owner')
+  await expect(eve.links.ask(node.address, takeRows, { ...asked, after: 0, upTo: 2 ** 50 })).rejects.toThrow('owner')
 })
 
 test('another node that claims a conversation gets nothing of it', async () => {

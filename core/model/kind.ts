@@ -21,7 +21,7 @@ interface Consequences<T> {
   decidesWhoReads?(former: T | undefined, present: T | undefined): boolean
   /** It changes what the application shows everywhere, not in one community alone. */
   readonly concernsAll?: boolean
-  /** Rows of an account that go along when a community moves name it here; all rows of the community itself go. */
+  /** What an account decides about a community names it here, and goes along when that moves. */
   communityOf?(id: string, value: T): string
   /** The community's rows of this kind stay behind when it moves. */
   readonly staysBehind?: boolean
@@ -75,9 +75,12 @@ export const channelScope = (communityId: string, channelId: string) => `${commu
 /** Rows of a community that only its node reads: bans, the log, present keys. */
 export const officeScope = (communityId: string) => `office/${communityId}`
 
-/** Whether a scope is a community's: its own, its office, or that of a channel. */
+/** The keys of a member who hasn't come after the community yet. */
+export const waitingScope = (communityId: string, accountId: string) => officeScope(`${communityId}/${accountId}`)
+
+/** Whether a scope is a community's: its own, that of a channel, its office, or what waits there for a member. */
 export const isScopeOf = (communityId: string, scope: string) =>
-  placeOf(scope).communityId === communityId || scope === officeScope(communityId)
+  placeOf(scope.replace(officeScope(''), '')).communityId === communityId
 
 /** Where communities have gone from a node. Followed channels were the first of which it was kept. */
 export const movesScope = officeScope('follows')

@@ -120,7 +120,7 @@ export const SealedKey = growing({
   passedOn: field(10, list(growing({ holder: field(1, text), sealedWith: field(2, bytes), box: field(3, bytes) }))),
 })
 export type SealedKey = Value<typeof SealedKey>
-export const sealedKey = kind(7, 'account', SealedKey, { communityOf: (_id, { communityId }) => communityId })
+export const sealedKey = kind(7, 'account', SealedKey)
 
 // Rows of a community or conversation, read by its members.
 

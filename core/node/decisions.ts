@@ -22,9 +22,14 @@ export class Decisions {
 
   constructor(private readonly node: HomeNode) {
     node.change(keepDecisions, ({ decisions }, who) => {
-      demand(decisions.length <= mostAtOnce, 'too large')
-      return decisions.filter((one) => !this.#isKept(one, who)).map((one) => this.#present(one, who))
+      return this.keep(decisions, who)
     })
+  }
+
+  /** Answers how those stand that can't be. */
+  keep(decisions: readonly Decision[], who: SignedIn) {
+    demand(decisions.length <= mostAtOnce, 'too large')
+    return decisions.filter((one) => !this.#isKept(one, who)).map((one) => this.#present(one, who))
   }
 
   /** An account has no more than `most` rows of the kind. */

@@ -1,7 +1,7 @@
 /** Who is in a community or conversation: coming, going, and its end. */
 import type { PermsView } from '../../src/core_bridge/core'
 import { type Community, everyone, permissionBits } from '../model/community'
-import { linksScope, officeScope } from '../model/kind'
+import { linksScope, officeScope, waitingScope } from '../model/kind'
 import { type KnownProfile, newerOf } from '../model/profile'
 import {
   type About,
@@ -16,11 +16,12 @@ import {
   noAbout,
   profile,
   role,
+  sealedKey,
 } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
-import type { Rows } from './rows'
+import { asCarried, type Rows } from './rows'
 import { demand } from './rules'
 import { communityIdOf } from './signatures'
 
@@ -51,13 +52,16 @@ export class People {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId), 'You are banned from this community.')
     demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
-    const own = this.accounts.find(accountId)
-    if (!own || rows.find(communityId, member, accountId)?.value) return
-    // a removed device comes with a profile from before; whoever asked its person to come may have brought the newer one
-    const known = newerOf(own, rows.read(communityId, profile, accountId))
+    if (!this.accounts.find(accountId) || rows.read(accountId, membership, communityId)) return
+    // they may be a member whose page hasn't come after the community since it moved here
+    if (!rows.read(communityId, member, accountId)) this.#welcome(communityId, accountId)
+    this.comeIn(communityId, accountId)
+  }
+
+  #welcome(communityId: string, accountId: string) {
+    const { rows } = this
     const timeout = rows.read(officeScope(communityId), keptTimeout, accountId)
     rows.remove(communityId, invited, accountId)
-    rows.put(communityId, profile, accountId, known)
     rows.put(communityId, member, accountId, {
       since: rows.latest,
       joinedAt: Date.now(),
@@ -68,6 +72,18 @@ export class People {
       botKind: rows.read(accountId, botAccount, '')?.kind ?? '',
     })
     rows.remove(officeScope(communityId), keptTimeout, accountId)
+  }
+
+  /** Lets a member in. Those who were one at another node find the keys that came here before them. */
+  comeIn(communityId: string, accountId: string) {
+    const { rows } = this
+    const own = this.accounts.find(accountId)
+    // a removed device comes with a profile from before; whoever asked its person to come may have brought the newer one
+    if (own) rows.put(communityId, profile, accountId, newerOf(own, rows.read(communityId, profile, accountId)))
+    const waiting = waitingScope(communityId, accountId)
+    const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
+    for (const key of keys) if (!rows.find(accountId, sealedKey, key.id)) rows.bring(accountId, asCarried(key))
+    if (keys.length > 0) rows.erase(waiting)
     rows.put(accountId, membership, communityId, {})
   }
 
@@ -122,10 +138,10 @@ export class People {
   dissolve(community: Community) {
     const { id } = community
     for (const accountId of [...community.all(member).keys()]) this.rows.remove(accountId, membership, id)
-    const scopes = this.rows.channelScopes(id)
+    const scopes = this.rows.scopesOf(id)
     // told to whoever has it open, before it is gone without a trace
     this.rows.remove(id, about, id)
-    for (const scope of [id, officeScope(id), ...scopes]) this.rows.erase(scope)
+    for (const scope of scopes) this.rows.erase(scope)
     this.communities.forget(id)
   }
 }

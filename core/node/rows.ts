@@ -49,6 +49,14 @@ const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
   return !isOffice && (sort === 'channel' || sort === 'history') === scope.includes('/')
 }
 
+export const asCarried = ({ kind, id, value, sealedWith, born }: StoredRow): CarriedRow => ({
+  kind,
+  id,
+  value: value ?? undefined,
+  sealedWith: sealedWith ?? undefined,
+  born,
+})
+
 const mostShared = 100
 /** Of all scopes together, with what people are told who come back at the same time. */
 const mostSettings = 20_000
@@ -340,6 +348,12 @@ export class Rows {
   channelScopes(communityId: string) {
     // "0" follows "/"
     return this.#channels.all(`${communityId}/`, `${communityId}0`).map(({ id }) => id)
+  }
+
+  /** Everything that a node keeps of a community. */
+  scopesOf(communityId: string) {
+    const office = officeScope(communityId)
+    return [communityId, office, ...this.channelScopes(communityId), ...this.channelScopes(office)]
   }
 
   /** How many changes of a scope came after a number, counted up to a limit. */

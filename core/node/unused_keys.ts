@@ -5,7 +5,7 @@
 import { setImmediate as breath } from 'node:timers/promises'
 import { decode } from '../../src/core_bridge/wire'
 import type { Community } from '../model/community'
-import { type Kind, officeScope } from '../model/kind'
+import { type Kind, officeScope, waitingScope } from '../model/kind'
 import { channel, groupedKey, presentKey, profile, sealedKey } from '../model/rows'
 import { namesOfReaders } from './channel_keys'
 import type { HomeNode } from './home_node'
@@ -78,15 +78,18 @@ const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed>
 /** Looks at the communities that were needed since the node was started: elsewhere nothing has changed. */
 export const dropUnusedKeys = async (node: HomeNode) => {
   const needed = new Map<string, Needed>()
-  const people = new Set<string>()
+  const holders = new Set<string>()
   for (const community of node.communities.loaded) {
     // one that is on its way has keys before it has messages
     if (community.about?.keptBy !== '') continue
     needed.set(community.id, await reviewKeys(node, community))
-    for (const userId of community.all(profile).keys()) people.add(userId)
+    for (const userId of community.all(profile).keys()) {
+      holders.add(userId)
+      holders.add(waitingScope(community.id, userId))
+    }
   }
-  for (const userId of people) {
-    await dropRows(node, userId, sealedKey, atOnce, ({ id, value, changed }) => {
+  for (const scope of holders) {
+    await dropRows(node, scope, sealedKey, atOnce, ({ id, value, changed }) => {
       const known = value ? needed.get(decode(sealedKey.codec, value).communityId) : undefined
       return !known || changed > known.upTo || known.keys.has(id)
     })

@@ -3,8 +3,7 @@
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import type { Community } from '../model/community'
 import { randomId } from '../model/ids'
-import { placeOf } from '../model/kind'
-import { enteredAt, founderOf, membership, profile, readMark } from '../model/rows'
+import { enteredAt, founderOf, membership, profile } from '../model/rows'
 import { noFile, readPiece } from '../protocol/file_operations'
 import {
   bringFile,
@@ -18,6 +17,7 @@ import {
   leaveBehind,
   listBelongings,
   moveAway,
+  type Reached,
   takeLinks,
   takeRows,
 } from '../protocol/moving_operations'
@@ -34,17 +34,14 @@ const quietAfter = 2
 const firstPauseMs = 500
 const longestPauseMs = 30_000
 
-/** A node, whether the account deals with it or only looks in on its way. */
-type Asked = Pick<NodeClient, 'ask'>
-
-/** Answers up to which change the new node has the scope. */
-const carryRows = async (from: Asked, to: NodeClient, communityId: string, scope: string, after = 0) => {
-  for (let upTo = after; ; ) {
-    const taken = await from.ask(takeRows, { communityId, scope, after: upTo })
-    if (taken.rows.length > 0) await to.change(bringRows, { communityId, scope, rows: taken.rows })
-    if (!taken.more) return taken.upTo
-    upTo = taken.upTo
-  }
+/** Brings what changed after one number and up to another. */
+const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, after: number, upTo: number) => {
+  let reached: Reached | undefined
+  do {
+    const taken = await from.ask(takeRows, { communityId, after, upTo, reached })
+    if (taken.carried.length > 0) await to.change(bringRows, { communityId, carried: taken.carried })
+    reached = taken.reached
+  } while (reached)
 }
 
 const carryFile = async (from: NodeClient, to: NodeClient, communityId: string, file: CarriedFile) => {
@@ -80,17 +77,16 @@ const carryAll = async (from: NodeClient, to: NodeClient, community: Community) 
   const owners = [founderOf(about), ...about.handovers.map(({ to }) => to)]
   const profiles = [...new Set(owners)].flatMap((id) => community.get(profile, id) ?? [])
   await to.change(expectCommunity, { about: { ...about, keptBy: from.copy.address }, profiles })
-  const carriedUpTo = new Map<string, number>()
   const carriedFiles = new Set<string>()
+  let carriedUpTo = 0
   for (let round = 0; round < mostRounds; round++) {
-    const { scopes, files, latest } = await from.ask(listBelongings, { communityId, hold: round >= quietAfter })
+    const { files, latest } = await from.ask(listBelongings, { communityId, hold: round >= quietAfter })
     for (const file of files) {
       if (!carriedFiles.has(file.id)) await carryFile(from, to, communityId, file)
       carriedFiles.add(file.id)
     }
-    for (const scope of scopes) {
-      carriedUpTo.set(scope, await carryRows(from, to, communityId, scope, carriedUpTo.get(scope)))
-    }
+    await carryRows(from, to, communityId, carriedUpTo, latest)
+    carriedUpTo = latest
     // those who were sent a link still find the way
     await to.change(bringLinks, { communityId, links: await from.ask(takeLinks, { communityId }) })
     if (await from.change(moveAway, { communityId, address: to.copy.address, upTo: latest })) return
@@ -132,42 +128,32 @@ export class Following {
 
   async #follow(from: NodeClient, communityId: string) {
     const { session } = this
-    const { address, passed } = await this.#seek(from.copy.address, communityId)
-    const to = await session.deal(address)
+    const to = await session.deal(await this.#seek(from.copy.address, communityId))
     await session.believe(to, communityId)
     if (to === from) return
-    // also where it was only for a while: what was written there has keys for everybody
-    for (const each of passed) {
-      await carryRows({ ask: (operation, args) => session.visit(each, operation, args) }, to, communityId, session.me)
-    }
-    await to.change(comeAfter, { communityId })
+    await to.change(comeAfter, { communityId, marks: from.copy.decidedIn(communityId) })
     // nobody is without it in between
     await to.sync.caughtUp()
-    // the old node may not have heard yet what was read meanwhile
-    for (const [scope, { upTo }] of from.copy.own.all(readMark)) {
-      const isFurther = upTo > (to.copy.own.get(readMark, scope)?.upTo ?? 0)
-      if (placeOf(scope).communityId === communityId && isFurther) await to.decide(readMark, scope, { upTo })
-    }
     await from.change(leaveBehind, { communityId })
     await session.sendWaiting()
   }
 
-  /** Asks from node to node until one keeps the community; says too through which others it went. */
+  /** Asks from node to node until one keeps the community. */
   async #seek(first: string, communityId: string) {
     const asked = new Set<string>()
     let coming = ''
     for (let address = first; !asked.has(address); ) {
       asked.add(address)
       const known = await this.session.visit(address, findKeeper, { communityId })
-      if (known.isHere) return { address, passed: [...asked].filter((each) => each !== address) }
+      if (known.isHere) return address
       if (known.isComing) coming = address
       if (known.address === '') throw new CoreError('unknown community')
       address = nodeAddress(known.address)
     }
     // one names the other: it is on its way, and its owner opens it
     if (coming === '') throw new CoreError(hasMoved)
-    await this.session.visit(coming, comeAfter, { communityId }, randomId())
-    return { address: coming, passed: [...asked].filter((each) => each !== coming) }
+    await this.session.visit(coming, comeAfter, { communityId, marks: [] }, randomId())
+    return coming
   }
 
   /**
@@ -181,7 +167,7 @@ export class Following {
       const entered = session.home.copy.own.get(enteredAt, communityId)?.node
       if (!entered || entered === address || this.#underWay.has(communityId)) continue
       try {
-        const { address: keeper } = await this.#seek(entered, communityId)
+        const keeper = await this.#seek(entered, communityId)
         if (keeper === address) {
           await session.believe(node, communityId)
           continue

@@ -146,6 +146,17 @@ export class NodeCopy {
     await this.store.write([this.#leaveUntold(decision)])
   }
 
+  /** What was decided about a community, such as how far it was read. */
+  decidedIn(communityId: string): readonly Decision[] {
+    return decidedKinds().flatMap((kind) =>
+      [...this.own.all(kind)].flatMap(([id, value]) =>
+        kind.communityOf?.(id, value) === communityId
+          ? { kind: kind.number, id, value: encode(kind.codec, value) }
+          : [],
+      ),
+    )
+  }
+
   /** Takes over what was decided about the account as a whole, and goes on dealing with its former home node. */
   async takeAlong(former: NodeCopy) {
     const rows = decidedKinds()

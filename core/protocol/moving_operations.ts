@@ -1,6 +1,6 @@
 /**
  * Bringing a community from one node to another. Nodes never talk to each other: the owner's page carries everything over,
- * sealed as it is, and every member's page comes after it with the member's keys and read marks.
+ * sealed as it is and with all that opens it, and every member's page comes after it with the member's read marks.
  */
 import {
   bool,
@@ -19,6 +19,7 @@ import { field, growing } from '../model/growing'
 import { SignedProfile } from '../model/profile'
 import { About, InviteLink } from '../model/rows'
 import { nodeOperation } from './node_operation'
+import { Decision } from './node_operations'
 
 /** What a node says of a community that it keeps no longer, or not yet. */
 export const hasMoved = 'the community has moved to another node'
@@ -55,27 +56,40 @@ export const expectCommunity = nodeOperation(
   nothing,
 )
 
-/** What there is to carry, and the number of the node's latest change. */
+/** The files that there are to carry, and the number of the node's latest change. */
 export const listBelongings = nodeOperation(
   1061,
   'listBelongings',
   /** Who carries the last of it has nobody change anything meanwhile. */
   { communityId: field(1, text), hold: field(2, bool) },
-  growing({ scopes: field(1, list(text)), files: field(2, list(CarriedFile)), latest: field(3, u64) }),
+  growing({ files: field(2, list(CarriedFile)), latest: field(3, u64) }),
 )
 
-/** Rows of a scope that changed after a number; where there are more, `upTo` is the number to go on from. */
+const CarriedRows = list(growing({ scope: field(1, text), rows: field(2, list(CarriedRow)) }))
+/** How far the rows of a community were taken: up to a change in one of its scopes. */
+const Reached = growing({ scope: field(1, text), change: field(2, u64) })
+export type Reached = Value<typeof Reached>
+
+/**
+ * What of a community changed after one number and up to another, with the keys of all its members; in pieces, of which each
+ * names what the next goes on from.
+ */
 export const takeRows = nodeOperation(
-  1062,
+  1070,
   'takeRows',
-  { communityId: field(1, text), scope: field(2, text), after: field(3, u64) },
-  growing({ rows: field(1, list(CarriedRow)), upTo: field(2, u64), more: field(3, bool) }),
+  {
+    communityId: field(1, text),
+    after: field(2, u64),
+    upTo: field(3, u64),
+    reached: field(4, optional(Reached)),
+  },
+  growing({ carried: field(1, CarriedRows), reached: field(2, optional(Reached)) }),
 )
 
 export const bringRows = nodeOperation(
-  1063,
+  1071,
   'bringRows',
-  { communityId: field(1, text), scope: field(2, text), rows: field(3, list(CarriedRow)) },
+  { communityId: field(1, text), carried: field(2, CarriedRows) },
   nothing,
 )
 
@@ -117,8 +131,13 @@ export const findKeeper = nodeOperation(
   growing({ isHere: field(1, bool), address: field(2, text), isComing: field(3, bool) }),
 )
 
-/** Comes in at the new node, as the member that one was at the old one. */
-export const comeAfter = nodeOperation(1066, 'comeAfter', { communityId: field(1, text) }, nothing)
+/** Comes in at the new node, as the member that one was at the old one, and having read as much. */
+export const comeAfter = nodeOperation(
+  1066,
+  'comeAfter',
+  { communityId: field(1, text), marks: field(2, list(Decision)) },
+  nothing,
+)
 
 /** The last thing at the old node, which keeps nothing when everybody has done it. */
 export const leaveBehind = nodeOperation(1067, 'leaveBehind', { communityId: field(1, text) }, nothing)

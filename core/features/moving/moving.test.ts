@@ -161,7 +161,7 @@ test('nobody brings something over a community that is there, or under another i
   )
   const rows = [{ kind: about.number, id: communityId, value: encode(about.codec, claimed), born: 1 }]
   for (const scope of [communityId, anna.id, id]) {
-    await expect(links.ask(node.address, bringRows, { communityId, scope, rows })).rejects.toThrow()
+    await expect(links.ask(node.address, bringRows, { communityId, carried: [{ scope, rows }] })).rejects.toThrow()
   }
   await links.leave(node.address)
 })
@@ -244,7 +244,8 @@ test('nobody fills a node by bringing it a community', async () => {
   const value = encode(message.codec, { ...emptyOf(message.codec), box: new Uint8Array(90_000) })
   const bring = () => {
     const rows = Array.from({ length: 20 }, () => ({ kind: message.number, id: randomId(), value, born: 1 }))
-    return eve.links.ask(small.address, bringRows, { communityId, scope: channelScope(communityId, randomId()), rows })
+    const carried = [{ scope: channelScope(communityId, randomId()), rows }]
+    return eve.links.ask(small.address, bringRows, { communityId, carried })
   }
   await Promise.all([bring(), bring()])
   await expect(bring()).rejects.toThrow("you've uploaded too much today")

@@ -2,24 +2,13 @@
 
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
-import { checkRow, isScopeOf, kindOf, linksScope, movesScope, officeScope, placeOf } from '../../model/kind'
+import { checkRow, isScopeOf, kindOf, linksScope, movesScope, placeOf, waitingScope } from '../../model/kind'
 import { isCodeOf } from '../../model/protection'
-import {
-  about,
-  goneTo,
-  inviteLink,
-  Message,
-  member,
-  membership,
-  message,
-  profile,
-  readMark,
-  reply,
-  sealedKey,
-} from '../../model/rows'
+import { about, goneTo, inviteLink, Message, member, membership, message, reply, sealedKey } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { hourMs } from '../../node/rates'
+import { asCarried, sizeOf } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
 import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
 import {
@@ -53,9 +42,7 @@ const isDeleted = ({ kind, value }: CarriedRow) =>
   !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
 
 export const serveMoving = (node: HomeNode) => {
-  const { rows, communities, people, files, changes, accounts, rates, uploads } = node
-
-  const ownScopes = (communityId: string) => [communityId, officeScope(communityId), ...rows.channelScopes(communityId)]
+  const { rows, communities, people, files, changes, decisions, rates, uploads } = node
 
   const linksTo = (communityId: string) => people.links.of(communityId).map(([code, link]) => ({ code, link }))
 
@@ -69,26 +56,22 @@ export const serveMoving = (node: HomeNode) => {
     return known
   }
 
-  /** Another of the person's devices may have come before, and read on. */
-  const isReadFurther = (scope: string, { kind, id, value }: CarriedRow) =>
-    kind === readMark.number &&
-    value !== undefined &&
-    decode(readMark.codec, value).upTo <= (rows.read(scope, readMark, id)?.upTo ?? 0)
+  const isKeyOf = (communityId: string, { kind, value }: Pick<CarriedRow, 'kind' | 'value'>) =>
+    kind === sealedKey.number && !!value && decode(sealedKey.codec, value).communityId === communityId
 
-  /** Of their own rows people bring those about the community. */
-  const goesAlong = (communityId: string, { kind, id, value }: Pick<CarriedRow, 'kind' | 'id' | 'value'>) => {
-    const known = kindOf(kind)
-    return !!value && !!known && known.communityOf?.(id, decode(known.codec, value)) === communityId
-  }
-
-  /** Members whose pages haven't come here since the community did: what was written meanwhile has keys for them too. */
-  const absent = (communityId: string) =>
-    [...(communities.find(communityId)?.all(member).keys() ?? [])].filter(
-      (userId) => !rows.read(userId, membership, communityId) && rows.list(userId, sealedKey).length > 0,
-    )
-
-  const isKeyOf = (communityId: string, row: Pick<CarriedRow, 'kind' | 'id' | 'value'>) =>
-    row.kind === sealedKey.number && goesAlong(communityId, row)
+  /** What lies where, and how it is named on the way: before anything that was written come the keys that open it. */
+  const belongings = (communityId: string) => [
+    ...[...(communities.find(communityId)?.all(member).keys() ?? [])].map((accountId) => ({
+      from: accountId,
+      scope: waitingScope(communityId, accountId),
+      goes: (row: CarriedRow) => isKeyOf(communityId, row),
+    })),
+    ...rows.scopesOf(communityId).map((scope) => ({
+      from: scope,
+      scope,
+      goes: ({ kind }: CarriedRow) => !kindOf(kind)?.staysBehind,
+    })),
+  ]
 
   node.answer(listBelongings, ({ communityId, hold }, who) => {
     demandOwned(communityId, who)
@@ -96,32 +79,35 @@ export const serveMoving = (node: HomeNode) => {
     else communities.release(communityId)
     // a file without its message is brought again to wherever that goes
     const carried = files.list(communityId).filter(({ channelId, belongsTo }) => channelId === '' || belongsTo !== '')
-    return { scopes: [...ownScopes(communityId), ...absent(communityId)], files: carried, latest: rows.latest }
+    return { files: carried, latest: rows.latest }
   })
 
-  node.answer(takeRows, ({ communityId, scope, after }, who) => {
-    const isOwn = scope === who.accountId
-    if (!isOwn) demandOwned(communityId, who)
-    const isCommunitys = isScopeOf(communityId, scope)
-    demand(isOwn || isCommunitys || absent(communityId).includes(scope))
-    const { rows: taken, upTo } = rows.changedAfter(scope, after, bytesAtOnce)
-    const carried = taken.map(({ kind, id, value, sealedWith, born }) => {
-      return { kind, id, value: value ?? undefined, sealedWith: sealedWith ?? undefined, born }
-    })
-    return {
-      rows: carried.filter((row) => {
-        if (isCommunitys) return !kindOf(row.kind)?.staysBehind
-        return isOwn ? goesAlong(communityId, row) : isKeyOf(communityId, row)
-      }),
-      upTo,
-      more: upTo < rows.latest,
+  node.answer(takeRows, ({ communityId, after, upTo, reached }, who) => {
+    demandOwned(communityId, who)
+    const all = belongings(communityId)
+    const carried: { scope: string; rows: CarriedRow[] }[] = []
+    let room = bytesAtOnce
+    // one that has gone meanwhile is no place to go on from
+    const first = Math.max(
+      0,
+      all.findIndex(({ from }) => from === reached?.scope),
+    )
+    for (const { from, scope, goes } of all.slice(first)) {
+      const begin = from === reached?.scope ? reached.change : after
+      const changed = rows.changedAfter(from, begin, room)
+      const taken = changed.rows.filter((row) => row.changed <= upTo).map(asCarried)
+      const going = taken.filter(goes)
+      if (going.length > 0) carried.push({ scope, rows: going })
+      room -= changed.rows.reduce((size, row) => size + sizeOf(row), 0)
+      if (room <= 0) return { carried, reached: { scope: from, change: changed.upTo } }
     }
+    return { carried, reached: undefined }
   })
 
   node.change(moveAway, ({ communityId, address, upTo }, who) => {
     const known = demandOwned(communityId, who)
     if (known.keptBy === address) return true
-    if (ownScopes(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
+    if (rows.scopesOf(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
     communities.release(communityId)
     rows.put(communityId, about, communityId, { ...known, keptBy: address, isComing: false })
     rows.put(movesScope, goneTo, communityId, { address })
@@ -191,34 +177,29 @@ export const serveMoving = (node: HomeNode) => {
     return known
   }
 
-  node.change(bringRows, ({ communityId, scope, rows: carried }, who) => {
-    const isOwn = scope === who.accountId
-    const known = isOwn ? undefined : expected(communityId, who)
-    // who was removed meanwhile has nothing to bring
-    const isOver = isOwn && !communities.find(communityId)?.get(member, who.accountId)
-    // of other people's rows only keys, for those who were in the community here: nobody else is given any
-    const isMembers = !isOwn && rows.read(scope, membership, communityId) !== undefined
-    if (!isOwn && !isMembers && isId(scope) && scope !== communityId) return
-    const mayBring = (row: CarriedRow) => {
-      if (isOwn) return goesAlong(communityId, row)
-      return isMembers ? isKeyOf(communityId, row) : isScopeOf(communityId, scope)
-    }
-    for (const row of carried) {
-      const { kind, id, value, born } = row
-      demand(mayBring(row) && born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
-      checkRow(kind, value)
-      if (isOver || (isOwn && isReadFurther(scope, row)) || (isMembers && rows.find(scope, sealedKey, id))) continue
-      if (known && value && kind === about.number) {
-        rows.put(communityId, about, communityId, {
-          ...decode(about.codec, value),
-          keptBy: known.keptBy,
-          isComing: true,
-        })
-      } else {
-        rows.bring(scope, row)
+  /** Keys are given to members who are here already; the others find them when they come. */
+  const bringKey = (scope: string, communityId: string, row: CarriedRow) => {
+    const accountId = scope.slice(waitingScope(communityId, '').length)
+    demand(isId(accountId) && isKeyOf(communityId, row), 'bad community')
+    if (!rows.read(accountId, membership, communityId)) rows.bring(scope, row)
+    else if (!rows.find(accountId, sealedKey, row.id)) rows.bring(accountId, row)
+  }
+
+  node.change(bringRows, ({ communityId, carried }, who) => {
+    const { keptBy } = expected(communityId, who)
+    for (const { scope, rows: brought } of carried) {
+      demand(isScopeOf(communityId, scope), 'bad community')
+      for (const row of brought) {
+        const { kind, id, value, born } = row
+        demand(born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
+        checkRow(kind, value)
+        if (scope.startsWith(waitingScope(communityId, ''))) bringKey(scope, communityId, row)
+        else if (value && kind === about.number) {
+          rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy, isComing: true })
+        } else rows.bring(scope, row)
+        // its files may have come before it was deleted
+        if (isDeleted(row)) files.detach(communityId, placeOf(scope).channelId ?? '', id)
       }
-      // its files may have come before it was deleted
-      if (known && isDeleted(row)) files.detach(communityId, placeOf(scope).channelId ?? '', id)
     }
   })
 
@@ -239,11 +220,11 @@ export const serveMoving = (node: HomeNode) => {
     })
   })
 
-  node.change(comeAfter, ({ communityId }, { accountId }) => {
+  node.change(comeAfter, ({ communityId, marks }, who) => {
+    const { accountId } = who
     const community = communities.find(communityId)
-    const profileNow = accounts.find(accountId)
     // who was removed meanwhile only leaves the old node
-    if (!community?.about || !community.get(member, accountId) || !profileNow) return
+    if (!community?.about || !community.get(member, accountId)) return
     if (community.about.keptBy) {
       // where it has left, nobody opens it again
       demand(community.about.isComing && community.isOwner(accountId), hasMoved)
@@ -251,7 +232,7 @@ export const serveMoving = (node: HomeNode) => {
       rows.remove(movesScope, goneTo, communityId)
       node.log(communityId, accountId, { action: 'moved' })
     }
-    rows.put(communityId, profile, accountId, profileNow)
-    rows.put(accountId, membership, communityId, {})
+    people.comeIn(communityId, accountId)
+    decisions.keep(marks, who)
   })
 }
