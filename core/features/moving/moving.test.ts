@@ -63,6 +63,29 @@ test('whoever is away while a community moves there and back, or further, reads 
   await third.end()
 })
 
+test('whoever is asked in again reads everything, though the old node was gone for good before they came after the move', async () => {
+  const old = await node.other()
+  const anna = await Person.create('Anna', old)
+  const ben = await Person.create('Ben', node)
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'read')
+  await room.lines(ben)
+  ben.close()
+  await room.say(anna, 'not read')
+  await move(anna, room, far)
+  await room.say(anna, 'elsewhere')
+  await old.end()
+  await ben.open()
+  await ben.ask(core.leaveCommunity, room)
+  await room.bring(anna, ben)
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['read', 'not read', 'elsewhere'])
+  await room.say(ben, 'here again')
+  // her home node is gone too
+  const shown = async () => (await anna.ask(core.linesUpdate, { ...room, limit: 1, token: '' })).lines
+  await expect.poll(shown).toMatchObject([{ text: 'here again' }])
+})
+
 test('a community moves with all that was said there, while people write and one of them is away', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
