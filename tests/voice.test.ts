@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
+import { TestNode } from './core_people'
 import { tuneIn } from './hearing'
 import { People, type Person } from './people'
 
@@ -162,4 +163,36 @@ test('a voice message is recorded here and played there', async () => {
   const { durationMs = 0 } = (await play()) ?? {}
   expect(durationMs).toBeGreaterThan(500)
   expect([...ada.faults, ...bob.faults]).toEqual([])
+})
+
+test('people hear each other again when the node was started anew, and where their community has moved', async () => {
+  heard.bob = await tuneIn(bob, 1500)
+  const channelId = await ada.createVoiceChannel()
+  for (const person of [ada, bob]) await person.key(`join-voice-${channelId}`).click()
+  // the moderator's word still holds
+  await expect.poll(() => bob.key('server-voice-note').count()).toBe(1)
+  await ada.page.evaluate(async (communityId) => {
+    const { people } = await velwyn.core.voiceStatus()
+    const userId = people.find(({ serverMuted }) => serverMuted)?.userId ?? ''
+    await velwyn.core.voiceSetServerState({ communityId, userId, serverMuted: false })
+  }, communityId)
+  const bothHear = async () => {
+    await expect.poll(heard.ada, { timeout: 40_000 }).toContain(1500)
+    await expect.poll(heard.bob, { timeout: 40_000 }).toContain(600)
+  }
+  await bothHear()
+
+  people.stopNode('SIGKILL')
+  await expect.poll(heard.bob).not.toContain(600)
+  await bothHear()
+
+  const far = await TestNode.start()
+  const move = { communityId, serverAddress: far.address }
+  await ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move)
+  await expect.poll(heard.bob).not.toContain(600)
+  await bothHear()
+  for (const person of [ada, bob]) {
+    expect(await person.key('voice-state').textContent()).toBe('Voice connected')
+    expect(await person.key('voice-notice').count()).toBe(0)
+  }
 })

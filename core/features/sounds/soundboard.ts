@@ -34,9 +34,10 @@ class Soundboard {
     session.signals.on(soundPlayed, ({ node, scope, from, value }) => {
       const { stay, place } = voiceOf(session)
       if (place?.node !== node || stay?.scope !== scope || !stay.isThere(from)) return
-      if (!mayBeHeardIn(place.community, place.channel.channelId, from)) return
+      const { community, channel } = place
+      if (!mayBeHeardIn(community, channel.channelId, from, session.now(community.id))) return
       if (this.#waitMs(from) > slackMs) return
-      this.#play(place.community.id, from, value.soundId).catch(() => {}) // it was removed, or can't be fetched
+      this.#play(community.id, from, value.soundId).catch(() => {}) // it was removed, or can't be fetched
     })
   }
 
@@ -91,7 +92,7 @@ class Soundboard {
     if (community.about?.kind !== 'community') return 'unsupported'
     const { channelId } = channel
     const maySound = mayInChannel(community, channelId, session.me, ChannelRight.soundboard)
-    if (!maySound || !mayBeHeardIn(community, channelId, session.me)) return 'no_permission'
+    if (!maySound || !mayBeHeardIn(community, channelId, session.me, session.now(community.id))) return 'no_permission'
     return voiceOf(session).muted ? 'muted' : ''
   }
 

@@ -8,7 +8,7 @@ import type { Filming } from '../../page/media/filming'
 import type { Session } from '../../page/session'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
-import { mayShareIn } from './model'
+import { ownStreamOf } from './live'
 
 const quality = { height: 720, fps: 30 }
 
@@ -74,10 +74,9 @@ class OwnCamera {
     const { place } = voiceOf(this.session)
     const { filming } = this.#on ?? {}
     const { height, fps } = filming?.quality ?? quality
-    const allowed = place !== undefined && mayShareIn(place.community, place.channel.channelId, this.session.me)
     return {
       active: place !== undefined,
-      allowed,
+      allowed: ownStreamOf(this.session).canShare,
       reason: '',
       on: filming !== undefined,
       facing: this.#facing,

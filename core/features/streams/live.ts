@@ -183,8 +183,11 @@ class OwnStream {
   }
 
   get canShare() {
-    const { place } = voiceOf(this.session)
-    return place !== undefined && mayShareIn(place.community, place.channel.channelId, this.session.me)
+    const { session } = this
+    const { place } = voiceOf(session)
+    if (!place) return false
+    const { community, channel } = place
+    return mayShareIn(community, channel.channelId, session.me, session.now(community.id))
   }
 
   get #present() {

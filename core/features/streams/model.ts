@@ -24,8 +24,8 @@ export const mayNotShare = (isCamera: boolean) =>
   isCamera ? "You can't turn on your camera in this channel." : "You can't share your screen in this channel."
 
 /** Whether somebody may show anything there at this moment. */
-export const mayShareIn = (community: Community, channelId: string, userId: string) =>
-  (presentRights(community, channelId, userId, Date.now()) & ChannelRight.share) !== 0
+export const mayShareIn = (community: Community, channelId: string, userId: string, now: number) =>
+  (presentRights(community, channelId, userId, now) & ChannelRight.share) !== 0
 
 export const streamOf = (isCamera: boolean) => (isCamera ? Stream.camera : Stream.screen)
 

@@ -61,7 +61,7 @@ class Streams {
   mayShare({ room, userId }: Talker) {
     const { communityId, channelId = '' } = placeOf(room)
     const community = this.node.communities.find(communityId)
-    return community !== undefined && mayShareIn(community, channelId, userId)
+    return community !== undefined && mayShareIn(community, channelId, userId, Date.now())
   }
 
   shownBy(talker: Talker, isCamera: boolean) {

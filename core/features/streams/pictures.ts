@@ -249,8 +249,7 @@ export class Pictures extends Owner {
       const isMissing = this.#filming.get(streamOf(isCamera)) === filming && this.viewersOf(isCamera) === undefined
       if (isMissing) filming.onEnded(this.#whyEnded(isCamera))
     }
-    const { community, channel } = this.place
-    if (mayShareIn(community, channel.channelId, this.session.me)) this.after(toldAgainMs, end)
+    if (this.#mayShare) this.after(toldAgainMs, end)
     else end()
   }
 
@@ -263,10 +262,14 @@ export class Pictures extends Owner {
     for (const id of this.#watching.keys()) this.place.node.ask(watchStream, { id }).catch(() => {})
   }
 
+  get #mayShare() {
+    const { session, place } = this
+    const { community, channel } = place
+    return mayShareIn(community, channel.channelId, session.me, session.now(community.id))
+  }
+
   #whyEnded(isCamera: boolean) {
-    const { community, channel } = this.place
-    const mayShare = mayShareIn(community, channel.channelId, this.session.me)
-    return mayShare ? 'The stream connection was lost.' : mayNotShare(isCamera)
+    return this.#mayShare ? 'The stream connection was lost.' : mayNotShare(isCamera)
   }
 
   #forget(id: number) {

@@ -18,8 +18,9 @@ export interface Present {
 export const flowsAmong = (community: Community, channelId: string, present: readonly Present[]): readonly Flow[] => {
   const hears = ({ userId, deafened }: Present) => !deafened && community.get(silenced, userId)?.deafened !== true
   const hearers = present.filter(hears)
+  const now = Date.now()
   return present.flatMap((one) => {
-    const isHeard = mayBeHeardIn(community, channelId, one.userId)
+    const isHeard = mayBeHeardIn(community, channelId, one.userId, now)
     const flow = (stream: Stream, to: readonly Present[]) => ({
       from: one.seat,
       stream,
@@ -27,7 +28,7 @@ export const flowsAmong = (community: Community, channelId: string, present: rea
     })
     const others = hearers.filter((other) => other !== one)
     const flows = isHeard && !one.muted ? [flow(Stream.voice, others)] : []
-    if (!mayShareIn(community, channelId, one.userId)) return flows
+    if (!mayShareIn(community, channelId, one.userId, now)) return flows
     for (const [stream, watchers] of one.watchers) {
       flows.push(flow(stream, [...watchers]))
       // the node can't tell a voice in it from other sound

@@ -69,9 +69,9 @@ export const callSignal = signalKind(14, growing({ what: field(1, text), callId:
 export const silenced = kind(36, 'community', growing({ muted: field(1, bool), deafened: field(2, bool) }))
 
 /** Whether anything that somebody says or plays may be heard there at this moment. */
-export const mayBeHeardIn = (community: Community, channelId: string, userId: string) =>
+export const mayBeHeardIn = (community: Community, channelId: string, userId: string, now: number) =>
   community.get(silenced, userId)?.muted !== true &&
-  (presentRights(community, channelId, userId, Date.now()) & ChannelRight.speak) !== 0
+  (presentRights(community, channelId, userId, now) & ChannelRight.speak) !== 0
 
 const place = { communityId: field(1, text), channelId: field(2, text) }
 const own = { muted: field(3, bool), deafened: field(4, bool) }

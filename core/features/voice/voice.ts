@@ -10,7 +10,7 @@ import type { SharedStream } from '../streams/model'
 import { streamListOf } from '../streams/stream_list'
 import { equipmentOf } from './equipment'
 import { type MoreKeys, VoiceKeys } from './keys'
-import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded } from './model'
+import { enterVoice, type Guest, leaveVoice, mayBeHeardIn, showVoiceState, silenced, voiceEnded } from './model'
 import { personView, roomsOf } from './rooms'
 import { Stay } from './stay'
 
@@ -58,9 +58,6 @@ class VoiceState {
       if (movedTo === place.channel.channelId) this.#comeAfter(place, stay)
       else if (reason || movedTo) this.#end({ reason, movedTo, moderatorName }, 'moved')
       else this.#stop()
-    })
-    session.onChanged(silenced, ({ id }) => {
-      if (id === session.me) this.#apply()
     })
   }
 
@@ -117,6 +114,8 @@ class VoiceState {
     stay.own(() => this.#keys.stop())
     this.#present = { place, stay, ended: undefined }
     this.#apply()
+    // rights change, and a timeout ends by itself
+    stay.every(lookEveryMs, () => this.#apply())
     this.#hearKeys()
     equipment.cues.play('join_self')
   }
@@ -233,9 +232,11 @@ class VoiceState {
   #apply() {
     const { place, stay } = this.#present ?? {}
     if (!place || !stay) return
-    const taken = place.community.get(silenced, this.session.me)
-    stay.deafened = this.#deafened || (taken?.deafened ?? false)
-    if (stay.talking) stay.talking.muted = this.#muted || taken?.muted === true || isAway(place)
+    const { session } = this
+    const { community, channel } = place
+    stay.deafened = this.#deafened || community.get(silenced, session.me)?.deafened === true
+    const mayBeHeard = mayBeHeardIn(community, channel.channelId, session.me, session.now(community.id))
+    if (stay.talking) stay.talking.muted = this.#muted || !mayBeHeard
   }
 
   #tellState() {
