@@ -15,10 +15,14 @@ export interface Present {
   readonly watchers: ReadonlyMap<Stream, ReadonlySet<Present>>
 }
 
-export const flowsAmong = (community: Community, channelId: string, present: readonly Present[]): readonly Flow[] => {
+export const flowsAmong = (
+  community: Community,
+  channelId: string,
+  present: readonly Present[],
+  now: number,
+): readonly Flow[] => {
   const hears = ({ userId, deafened }: Present) => !deafened && community.get(silenced, userId)?.deafened !== true
   const hearers = present.filter(hears)
-  const now = Date.now()
   return present.flatMap((one) => {
     const isHeard = mayBeHeardIn(community, channelId, one.userId, now)
     const flow = (stream: Stream, to: readonly Present[]) => ({

@@ -141,8 +141,9 @@ export class VoiceRooms {
     const { communityId, channelId = '' } = placeOf(room)
     const community = this.node.communities.find(communityId)
     const talkers = this.#in(room)
-    const flows = community ? flowsAmong(community, channelId, talkers) : []
+    // one moment for both: a timeout that ended in between would never be told
     const now = Date.now()
+    const flows = community ? flowsAmong(community, channelId, talkers, now) : []
     if (community && talkers.some(({ userId }) => isInTimeout(community, userId, now))) this.#waiting.add(room)
     else this.#waiting.delete(room)
     this.node.relay.tell({ room, seats: talkers.map(({ seat }) => seat), flows })
