@@ -10,6 +10,9 @@ const mostDirect = Number(globalThis.process?.env?.VELWYN_DIRECT_KEYS ?? 250)
 
 export const isLarge = (readers: readonly ReadingDevice[]) => readers.length > mostDirect
 
+/** Of a community with more members a page isn't told all before it can go on. */
+export const isCrowd = (members: number) => members > mostDirect
+
 /** What a set is the digest of. */
 export const readersText = (readers: readonly ReadingDevice[]) => readers.map(({ name }) => name).join(' ')
 

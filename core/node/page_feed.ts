@@ -11,6 +11,7 @@ import type { NamedKey } from '../model/sealing'
 import type { Copied, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
+import { Crowd, hasCrowd, speakersOf } from './crowd'
 import type { GroupedKeys } from './grouped_keys'
 import { type Rows, type StoredRow, sizeOf } from './rows'
 import type { Share } from './shares'
@@ -49,6 +50,9 @@ interface HeldKey {
 
 export class PageFeed {
   readonly #copies = new Map<string, Copy>()
+  /** Large communities of which the page doesn't know everybody yet. */
+  readonly #crowds = new Map<string, Crowd>()
+  #membersLater = false
   readonly #keys = new Map<string, HeldKey>()
   /** Keys of large channels, as far as they were looked up: nothing where the device can't open them. */
   readonly #grouped = new Map<string, NamedKey | undefined>()
@@ -84,8 +88,9 @@ export class PageFeed {
   }
 
   /** Takes over from what the page has; a page from the future had another node's rows under this address. */
-  begin({ after, copies, isAnew, missed }: Copied) {
+  begin({ after, copies, isAnew, missed, membersLater = false }: Copied) {
     const { accountId } = this.who
+    this.#membersLater = membersLater
     const goesOn = !isAnew && after <= this.rows.latest
     const known = new Map(goesOn ? copies.map((copy) => [copy.scope, copy.from]) : [])
     for (const scope of missed) known.delete(scope)
@@ -197,8 +202,8 @@ export class PageFeed {
   }
 
   tell() {
-    const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size > 0
-    if (!this.#answer || !(news || this.#hurried)) return
+    const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size + this.#crowds.size
+    if (!this.#answer || !(news > 0 || this.#hurried)) return
     const answer = this.#answer
     this.#answer = undefined
     answer()
@@ -207,6 +212,7 @@ export class PageFeed {
   #close(scope: string) {
     this.#copies.delete(scope)
     this.#due.delete(scope)
+    this.#crowds.delete(scope)
     this.#closed.push(scope)
     this.follow(scope, false)
   }
@@ -266,8 +272,12 @@ export class PageFeed {
       if (copy.told < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
       const readable = rows.filter(({ sealedWith }) => this.#mayRead(scope, sealedWith))
       for (const { sealedWith } of readable) this.#tellKeys(scope, sealedWith, keys)
-      scopes.push({ scope, anew, from: copy.from, rows: readable.map(asNews) })
+      scopes.push(...this.#introduce(scope, readable))
+      scopes.push(this.#newsOf(scope, readable, { anew, from: copy.from }))
     }
+    // nobody waits for them who waits for something else
+    const [crowd] = this.#hurried || scopes.length > 0 ? [] : this.#crowds
+    if (crowd) scopes.push(this.#tellMore(...crowd))
     const closed = this.#closed
     const signals = this.#signals
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
@@ -281,6 +291,27 @@ export class PageFeed {
     this.#answers++
     const complete = this.#due.size === 0
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
+  }
+
+  #newsOf(scope: string, rows: readonly StoredRow[], { anew = false, from = 0 } = {}): ScopeNews {
+    return { scope, anew, from, rows: rows.map(asNews), members: this.#crowds.get(scope)?.members ?? 0 }
+  }
+
+  /** Those who wrote something come before it. */
+  #introduce(scope: string, written: readonly StoredRow[]) {
+    const { communityId, channelId } = placeOf(scope)
+    const crowd = channelId === undefined ? undefined : this.#crowds.get(communityId)
+    const said = written.filter(({ kind }) => isHistory(kind))
+    const keyOf = (keyId: string) =>
+      this.rows.read(this.who.accountId, sealedKey, keyId) ?? this.#groupedKey(scope, keyId)?.key
+    const people = crowd?.introduce(speakersOf(said, keyOf)) ?? []
+    return people.length > 0 ? [this.#newsOf(communityId, people)] : []
+  }
+
+  #tellMore(communityId: string, crowd: Crowd) {
+    const rows = crowd.next()
+    if (crowd.members === 0) this.#crowds.delete(communityId)
+    return this.#newsOf(communityId, rows)
   }
 
   /** A new copy has no history yet, and wants what wasn't read. */
@@ -297,9 +328,12 @@ export class PageFeed {
       copy.wanted = this.#birthOf(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }
     // what devices decided they take back only where it was changed since, deletions too
-    return scope === this.who.accountId
-      ? this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY).rows
-      : this.rows.settings(scope)
+    if (scope === this.who.accountId) return this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY).rows
+    const community = channelId === undefined && this.#membersLater ? this.communities.find(scope) : undefined
+    if (!community || !hasCrowd(community)) return this.rows.settings(scope)
+    const crowd = new Crowd(scope, this.communities, this.rows)
+    this.#crowds.set(scope, crowd)
+    return [...this.rows.settingsWithoutPeople(scope), ...crowd.first(this.who.accountId)]
   }
 
   #changes(scope: string, copy: Copy, size: number) {

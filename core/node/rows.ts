@@ -2,7 +2,7 @@
 
 import { decode, encode } from '../../src/core_bridge/wire'
 import { isHistory, type Kind, kindOf, linksScope, officeScope, placeOf } from '../model/kind'
-import { message } from '../model/rows'
+import { member, message, profile } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
 import type { NodeDatabase } from './database'
 import { RowIndex } from './row_index'
@@ -99,6 +99,7 @@ export class Rows {
   readonly #history
   readonly #births
   readonly #settings
+  readonly #withoutPeople
   readonly #channels
   readonly #count
   readonly #rename
@@ -149,6 +150,10 @@ export class Rows {
     )
     this.#settings = database.prepare<[number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind < ${message.number} AND value IS NOT NULL`,
+    )
+    this.#withoutPeople = database.prepare<[number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind < ${message.number} AND value IS NOT NULL
+       AND kind NOT IN (${member.number}, ${profile.number})`,
     )
     this.#channels = database.prepare<[string, string], { id: string }>('SELECT id FROM scopes WHERE id > ? AND id < ?')
     this.#count = database.prepare<[number, number, number], { count: number }>(
@@ -342,6 +347,11 @@ export class Rows {
   #forgetSettings() {
     this.#toldSettings.clear()
     this.#settingsTold = 0
+  }
+
+  /** The same without the community's people, of whom there may be thousands. */
+  settingsWithoutPeople(scope: string) {
+    return this.#withoutPeople.all(this.#number(scope))
   }
 
   /** The scopes of a community's channels. */

@@ -5,7 +5,7 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { isAmongFew, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { channelScope, type Kind } from '../model/kind'
-import { readMark } from '../model/rows'
+import { channel, readMark } from '../model/rows'
 import type { Place } from '../model/sealing'
 import { hurry, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
@@ -94,6 +94,7 @@ export class NodeClient {
     ...place
   }: Written) {
     const { community, channelId, kind, id, belongsTo } = place
+    await this.#knowReaders(place)
     const readers = written ?? peopleReading(community, channelId)
     const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
@@ -110,6 +111,7 @@ export class NodeClient {
       // either way the copy then has it: the message, or who else reads now
       await this.#arrived(answer)
       if (taken) return
+      await this.#knowReaders(place)
       // another device may have changed it at the same moment: then nothing is wrong with the key
       if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
@@ -120,12 +122,18 @@ export class NodeClient {
   async sealInPassing(place: Place, content: Uint8Array) {
     const { community, channelId } = place
     for (let i = 0; i < mostSealings; i++) {
+      await this.#knowReaders(place)
       const { newKey, ...sealed } = await this.copy.sealing.seal(place, content, undefined)
       if (!newKey) return sealed
       // the copy then has this key, or the one that somebody else offered first
       await this.change(offerKey, { communityId: community.id, channelId, key: newKey })
     }
     throw new CoreError(gaveUp)
+  }
+
+  /** Nothing is sealed before it is known for whom; in open channels newcomers write at once. */
+  async #knowReaders({ community, channelId }: Pick<Place, 'community' | 'channelId'>) {
+    if (community.get(channel, channelId)?.encrypted) await this.sync.everybody(community)
   }
 
   markRead(channel: ChannelCopy) {

@@ -70,6 +70,8 @@ export class NodeCopy {
   #starts: readonly Start[] = []
   /** Scopes of which something wasn't taken, since their community was another node's. */
   readonly #missed = new Set<string>()
+  /** Large communities of which members are still to come, with how many there are. */
+  readonly #growing = new Map<string, number>()
   /** Communities of which profiles have come since the copy had everything. */
   readonly #withProfiles = new Set<string>()
   readonly #folder: string
@@ -97,8 +99,18 @@ export class NodeCopy {
       copies: [...whole, ...channels],
       past: this.#past,
       isAnew: this.#isAnew,
-      missed: [...this.#missed],
+      missed: [...this.#missed, ...this.#growing.keys()],
+      membersLater: true,
     }
+  }
+
+  /** Whether everybody is known who is in a community. */
+  knowsAll({ id }: Community) {
+    return !this.#growing.has(id) && !this.#missed.has(id)
+  }
+
+  memberCount(community: Community) {
+    return this.#growing.get(community.id) ?? community.all(member).size
   }
 
   /** Whether the copy of a community lacks what wasn't taken. */
@@ -271,10 +283,11 @@ export class NodeCopy {
     const newer: Arrived[] = []
     for (const scope of closed) {
       erased.push(...this.#forget(scope))
+      if (this.#growing.delete(scope)) stored.push(remove(this.#missedKey(scope)))
       this.communities.delete(scope)
       communities.add(placeOf(scope).communityId)
     }
-    for (const { scope, anew, from, rows } of scopes) {
+    for (const { scope, anew, from, rows, members } of scopes) {
       const { communityId, channelId } = placeOf(scope)
       if (scope !== this.device.accountId && !this.keeps(communityId)) {
         if (!this.#missed.has(scope)) stored.push(put(this.#missedKey(scope), text, scope))
@@ -282,6 +295,7 @@ export class NodeCopy {
         continue
       }
       if (anew && this.#missed.delete(scope)) stored.push(remove(this.#missedKey(scope)))
+      if (channelId === undefined) stored.push(...this.#noteGrowing(scope, members))
       const community = this.communities.get(communityId)
       const settings = rows.filter(({ kind }) => !isHistory(kind))
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
@@ -308,18 +322,32 @@ export class NodeCopy {
           if (before > 0 && said.born > before) arrived.push({ channel: copy, said })
         }
       }
-      if (scope !== this.device.accountId) communities.add(communityId)
+      // of thousands who come in many parts the application hears at the end
+      const isPart = channelId === undefined && members > 0 && !anew
+      if (scope !== this.device.accountId && !isPart) communities.add(communityId)
     }
     if (complete) {
       this.latest = latest
       this.#isAnew = false
-      for (const scope of this.#withProfiles) this.communities.get(scope)?.endRemoved(latest)
-      this.#withProfiles.clear()
+      for (const scope of this.#withProfiles) {
+        if (this.#growing.has(scope)) continue
+        this.communities.get(scope)?.endRemoved(latest)
+        this.#withProfiles.delete(scope)
+      }
     }
     if (starts.length > 0) this.#starts = starts
     if (!this.#isAnew) stored.push(...this.#hear(latest))
     this.#keep(stored, erased, complete)
     return { changed, communities, arrived, newer }
+  }
+
+  /** A copy that is broken off before all members have come begins anew, like one of which something wasn't taken. */
+  #noteGrowing(scope: string, members: number): readonly StoredChange[] {
+    const isKnown = this.#growing.has(scope)
+    if (members > 0) this.#growing.set(scope, members)
+    else this.#growing.delete(scope)
+    if (isKnown === members > 0) return []
+    return [members > 0 ? put(this.#missedKey(scope), text, scope) : remove(this.#missedKey(scope))]
   }
 
   /** The copy's numbers are those of the present connection. */

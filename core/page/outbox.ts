@@ -29,7 +29,7 @@ const Queued = growing({
   error: field(6, optional(text)),
   /** It was refused: nobody tries again but the person. */
   failed: field(7, bool),
-  /** Who could read the channel when it was written. */
+  /** Who could read the channel when it was written; nobody where most were still unknown to the page. */
   readers: field(8, list(text)),
   /** Others have come since: its author decides whether it is for them too. */
   asksAuthor: field(9, bool),
@@ -89,8 +89,7 @@ export class Outbox {
 
   async add(entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'>) {
     const newest = this.queued.at(-1)?.queuedAt ?? 0
-    const { community } = this.session.community(entry.communityId)
-    const readers = [...peopleReading(community, entry.channelId)]
+    const readers = this.#readersOf(entry)
     const queuedAt = Math.max(Date.now(), newest + 1)
     const queued = { ...entry, queuedAt, error: undefined, failed: false, readers, asksAuthor: false, refusedAt: 0 }
     try {
@@ -106,12 +105,21 @@ export class Outbox {
   async send(localId: string) {
     const entry = this.#queued.get(localId)
     if (entry?.failed || entry?.asksAuthor) {
-      const { communityId, channelId } = entry
-      const readers = [...peopleReading(this.session.community(communityId).community, channelId)]
-      await this.#keep({ ...entry, readers, failed: false, asksAuthor: false, error: undefined })
+      await this.#keep({
+        ...entry,
+        readers: this.#readersOf(entry),
+        failed: false,
+        asksAuthor: false,
+        error: undefined,
+      })
     }
     if (entry) await this.#askAgain(entry.communityId)
     await this.#send(localId)
+  }
+
+  #readersOf({ communityId, channelId }: Pick<Queued, 'communityId' | 'channelId'>) {
+    const { node, community } = this.session.community(communityId)
+    return node.copy.knowsAll(community) ? [...peopleReading(community, channelId)] : []
   }
 
   /** An invitation ends some day, and is gone once its sender was blocked for a while: each message brings it again. */
@@ -253,7 +261,7 @@ export class Outbox {
       belongsTo: '',
       kind: message.number,
       content: (newcomers) => encode(Content, { ...content, newcomers: newcomers.slice(0, mostNewcomers) }),
-      readers: new Set(readers),
+      ...(readers.length > 0 && { readers: new Set(readers) }),
       files: filesIn(content).map(({ fileId }) => fileId),
     })
     await written.finally(() => this.#askedAt.delete(scope))

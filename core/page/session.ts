@@ -444,6 +444,7 @@ export class Session extends Owner {
     // who made it may still be on the way
     await node.sync.caughtUp().catch(() => {})
     const community = copy.communities.get(key?.communityId ?? '')
+    if (community) await node.sync.everybody(community).catch(() => {})
     if (!community || !(await copy.sealing.isSpoilt(community, keyId))) return
     for (const channelId of community.all(channel).keys()) {
       const key = await copy.sealing.replaceSpoilt(community, channelId, keyId).catch(() => undefined)

@@ -1,5 +1,6 @@
 /** Keeps the copy of one node up to date: asks for news again and again, and comes back by itself after a lost connection. */
 import type { Link } from '../../src/core_bridge/link'
+import type { Community } from '../model/community'
 import { type Copied, hurry, type News, news, type Wanted } from '../protocol/node_operations'
 import type { Connections } from './connections'
 import { giveKeys } from './giving_keys'
@@ -19,10 +20,8 @@ interface Listener {
 }
 
 interface Waiting {
-  /** Ends only when there is nothing more to come. */
-  readonly whole: boolean
-  /** The number of the answer that is waited for. */
-  readonly answer: number
+  /** Asked after each answer that the copy has taken. */
+  readonly isOver: () => boolean
   readonly done: () => void
   readonly fail: (error: unknown) => void
 }
@@ -99,10 +98,18 @@ export class Sync {
     await this.reached(await this.connections.call(this.copy.address, hurry, { wanted }), false)
   }
 
-  /** Ends when the copy has taken an answer. */
-  async reached(answer: number, whole = true) {
-    if (this.#taken >= answer && (this.#complete || !whole)) return
-    await new Promise<void>((done, fail) => this.#waiting.push({ answer, whole, done, fail }))
+  /** Ends when the copy has taken an answer; a whole one only when there is nothing more to come. */
+  reached(answer: number, whole = true) {
+    return this.#until(() => this.#taken >= answer && (this.#complete || !whole))
+  }
+
+  /** Ends when everybody is known who is in a community. */
+  everybody(community: Community) {
+    return this.#until(() => this.copy.knowsAll(community))
+  }
+
+  async #until(isOver: () => boolean) {
+    if (!isOver()) await new Promise<void>((done, fail) => this.#waiting.push({ isOver, done, fail }))
   }
 
   async #follow(link: Link) {
@@ -125,10 +132,9 @@ export class Sync {
       this.#taken++
       this.#pause = firstPauseMs
       this.#complete = answer.complete
-      const isOver = (one: Waiting) => one.answer <= this.#taken && (answer.complete || !one.whole)
-      const waiting = this.#waiting
-      this.#waiting = waiting.filter((one) => !isOver(one))
-      for (const one of waiting) if (isOver(one)) one.done()
+      const over = this.#waiting.filter(({ isOver }) => isOver())
+      this.#waiting = this.#waiting.filter((one) => !over.includes(one))
+      for (const { done } of over) done()
       if (answer.complete && !returned) {
         this.listener.returned()
         returned = true

@@ -73,6 +73,8 @@ const ScopeNews = growing({
   anew: field(2, bool),
   from: field(3, u64),
   rows: field(4, list(NewRow)),
+  /** How many members the community has while most of them are still to come, behind everything else; 0 once all were told. */
+  members: field(5, u32),
 })
 export type ScopeNews = Value<typeof ScopeNews>
 
@@ -143,6 +145,8 @@ const Copied = growing({
   isAnew: field(4, bool),
   /** Scopes of which the page didn't take everything that it was told: they begin anew. */
   missed: field(5, list(text)),
+  /** The members of large communities may come later than everything else. */
+  membersLater: field(6, optional(bool)),
 })
 export type Copied = Value<typeof Copied>
 

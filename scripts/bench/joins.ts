@@ -28,6 +28,7 @@ const joinsAmong = async (count: number) => {
     const before = processorTimeOf(pid)
     const join = await timed(async () => {
       await ben.ask(core.joinLink, { joinAddress })
+      await ben.ask(core.linesUpdate, { ...room, limit: 50, token: '' })
       await ben.ask(core.membersUpdate, { ...room, token: '' })
     })
     const worked = processorTimeOf(pid) - before
@@ -43,7 +44,7 @@ const joinsAmong = async (count: number) => {
 const small = await joinsAmong(few)
 const large = await joinsAmong(many)
 const against = `${many.toLocaleString('en')} members against ${few}`
-await measure(`until the newcomer sees who is there, ${against}`, async () => large.join / small.join)
+await measure(`until the newcomer reads and sees members, ${against}`, async () => large.join / small.join)
 await measure(`the newcomer's first message, ${against}`, async () => large.own / small.own)
 await measure(`the next message of somebody else, ${against}`, async () => large.next / small.next)
 await measure(`what the node works for it, ${against}`, async () => large.node / small.node)

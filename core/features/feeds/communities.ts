@@ -122,7 +122,7 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     name,
     initials: initialsOf(name),
     serverAddress: node.copy.address,
-    memberCount: community.all(member).size,
+    memberCount: node.copy.memberCount(community),
     canManage: isCommunity && may(community, me, 'manageChannels'),
     channels,
     kind,

@@ -1,0 +1,66 @@
+/** Large communities: whoever comes is there at once, and gets to know the others meanwhile. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { bring, crowdOf } from '../scripts/bench/shared/crowd'
+import * as core from '../src/core_bridge/core'
+import { Person, Room, TestNode } from '../tests/core_people'
+
+const many = 800
+
+let node: TestNode
+let anna: Person
+let room: Room
+let open: Room
+beforeAll(async () => {
+  node = await TestNode.start()
+  anna = await Person.create('Anna', node)
+  room = await Room.create(anna)
+  const plaza = { ...room, name: 'plaza', encrypted: false, isPrivate: false, roleIds: [] }
+  open = new Room(room.communityId, await anna.ask(core.createChannel, plaza))
+  anna.close()
+  await bring(await crowdOf(many, node), room.communityId, node)
+  await anna.open()
+})
+afterAll(() => node.end())
+
+const join = async (person: Person) => {
+  const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
+  await person.ask(core.joinLink, { joinAddress })
+}
+
+const namesFor = async (person: Person) => {
+  const { members = [] } = await person.ask(core.membersUpdate, { ...room, token: '' })
+  return members.map(({ name }) => name)
+}
+
+test('a newcomer reads what anybody wrote and who it was, is answered, and then knows everybody', async () => {
+  const [zoe, ben] = await Person.gather(node, 'Zoe', 'Ben')
+  await join(zoe)
+  await room.say(zoe, 'for those who are here')
+  await open.say(zoe, 'welcome')
+  await join(ben)
+  const { lines = [] } = await ben.ask(core.linesUpdate, { ...open, limit: 10, token: '' })
+  expect(lines).toMatchObject([{ text: 'welcome', authorName: 'Zoe' }])
+  const shown = await ben.ask(core.communitiesUpdate, { token: '' })
+  expect(shown.communities).toMatchObject([{ memberCount: many + 3 }])
+  await Promise.all([room.say(ben, 'hello'), room.say(zoe, 'hello Ben'), open.say(ben, 'hello all')])
+  for (const person of [ben, anna, zoe]) {
+    await expect.poll(async () => (await room.texts(person)).slice(-2).sort()).toEqual(['hello', 'hello Ben'])
+  }
+  await expect.poll(() => namesFor(ben)).toHaveLength(many + 3)
+  expect(await namesFor(ben)).toEqual(expect.arrayContaining(['Anna', 'Ben', 'Member', 'Zoe']))
+})
+
+test('whoever loses the node, or closes the page, while the others come in still gets to know them all', async () => {
+  const [carl, dora] = await Person.gather(node, 'Carl', 'Dora')
+  await join(dora)
+  dora.close()
+  await join(carl)
+  await node.kill()
+  await node.start()
+  await dora.open()
+  for (const person of [carl, dora]) {
+    await room.say(person, `from ${person.name}`)
+    expect((await namesFor(person)).length).toBeGreaterThan(many)
+  }
+  await expect.poll(async () => (await room.texts(anna)).slice(-2)).toEqual(['from Carl', 'from Dora'])
+})
