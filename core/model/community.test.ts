@@ -162,6 +162,42 @@ test('bots on the server read an encrypted channel only where the owner lets the
   expect(seenBy('external', isPrivate)).toBe(false)
 })
 
+test('whoever comes, goes or changes is among the readers as if all were worked out anew', () => {
+  const none = new Uint8Array()
+  const devicesOf = (userId: string, count: number) =>
+    Array.from({ length: count }, (_, i) => ({
+      id: `${userId}${i}`,
+      name: '',
+      signKey: none,
+      sealKey: none,
+      addedAt: 0,
+    }))
+  const known = (userId: string, count: number) => ({
+    content: none,
+    signature: none,
+    profile: make(Profile, { devices: devicesOf(userId, count) }),
+  })
+  const changes: readonly ((made: Community) => void)[] = [
+    (made) => made.put(profile, 'owner', known('owner', 1)),
+    (made) => made.put(profile, 'plain', known('plain', 2)),
+    (made) => made.put(profile, 'zoe', known('zoe', 1)),
+    (made) => made.put(member, 'zoe', memberWith()),
+    (made) => made.put(channel, 'talk', { ...newChannel, overwrites: privateTo([2]) }),
+    (made) => made.put(member, 'zoe', memberWith(2)),
+    (made) => made.put(member, 'plain', undefined),
+    (made) => made.put(channel, 'talk', newChannel),
+    (made) => made.put(profile, 'zoe', known('zoe', 3)),
+    (made) => made.clear(),
+  ]
+  const asked = community()
+  for (const [i, change] of changes.entries()) {
+    change(asked)
+    const anew = community()
+    for (const earlier of changes.slice(0, i + 1)) earlier(anew)
+    expect(readersText(asked.readers('talk'))).toBe(readersText(anew.readers('talk')))
+  }
+})
+
 test('a set of devices that comes back isn’t the one that it was: another may have got its key meanwhile', () => {
   const made = community()
   const none = new Uint8Array()

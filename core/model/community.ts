@@ -116,6 +116,8 @@ export interface ReadingDevice {
 /** A community's rows in memory, those of the channels included, and what follows from them. */
 export class Community extends RowSet {
   readonly #readers = new Map<string, readonly ReadingDevice[]>()
+  /** Who came, left or changed since, by the channels of which the readers were worked out. */
+  readonly #changedPeople = new Map<string, Set<string>>()
   /** Grows with every change: what was worked out at another number may be out of date. */
   version = 0
   /** Up to which birth removed devices count, by their people and ids: anybody can list somebody else's as their own. */
@@ -127,17 +129,22 @@ export class Community extends RowSet {
 
   override put<T>(kind: Kind<T>, id: string, value: T | undefined) {
     super.put(kind, id, value)
-    this.#changed()
+    this.version++
+    // what a person is decides for them alone: among thousands somebody comes all the time
+    if (kind.number === member.number || kind.number === profile.number) {
+      for (const changed of this.#changedPeople.values()) changed.add(id)
+    } else this.#forgetReaders()
   }
 
   override clear(except?: Kind<unknown>) {
     super.clear(except)
-    this.#changed()
+    this.version++
+    this.#forgetReaders()
   }
 
-  #changed() {
-    this.version++
+  #forgetReaders() {
     this.#readers.clear()
+    this.#changedPeople.clear()
   }
 
   /** Notes how far everything had come when it was heard which devices are removed. */
@@ -165,24 +172,23 @@ export class Community extends RowSet {
 
   /** The devices that may read a channel now, in the order of their names. The same list until a row changes. */
   readers(channelId: string): readonly ReadingDevice[] {
-    let readers = this.#readers.get(channelId)
-    if (!readers) {
-      readers = [...this.all(member).keys()]
-        .filter((userId) => mayInChannel(this, channelId, userId, ChannelRight.view))
-        .flatMap((userId) => {
-          const known = this.get(profile, userId)
-          if (!known) return []
-          const ever = known.profile.devices.length
-          return activeDevices(known.profile).map((device) => ({
-            userId,
-            device,
-            name: `${userId}.${device.id}.${ever}`,
-          }))
-        })
-        .sort((a, b) => (a.name < b.name ? -1 : 1))
-      this.#readers.set(channelId, readers)
-    }
+    const known = this.#readers.get(channelId)
+    const changed = this.#changedPeople.get(channelId)
+    if (known && changed?.size === 0) return known
+    const others = known?.filter(({ userId }) => !changed?.has(userId)) ?? []
+    const looked = known && changed ? [...changed] : [...this.all(member).keys()]
+    const readers = [...others, ...looked.flatMap((userId) => this.#devicesReading(channelId, userId))]
+    readers.sort((a, b) => (a.name < b.name ? -1 : 1))
+    this.#readers.set(channelId, readers)
+    this.#changedPeople.set(channelId, new Set())
     return readers
+  }
+
+  #devicesReading(channelId: string, userId: string): readonly ReadingDevice[] {
+    const known = this.get(profile, userId)
+    if (!known || !mayInChannel(this, channelId, userId, ChannelRight.view)) return []
+    const ever = known.profile.devices.length
+    return activeDevices(known.profile).map((device) => ({ userId, device, name: `${userId}.${device.id}.${ever}` }))
   }
 }
 

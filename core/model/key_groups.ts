@@ -22,6 +22,16 @@ export const groupText = (group: readonly ReadingDevice[]) => `group ${readersTe
 type Groups = readonly (readonly ReadingDevice[])[]
 
 const known = new WeakMap<readonly ReadingDevice[], Groups>()
+/** By their first devices: a group that is as it was stays the same list, and what is known of it holds. */
+const earlier = new WeakMap<ReadingDevice, readonly ReadingDevice[]>()
+
+const asBefore = (group: readonly ReadingDevice[]) => {
+  const [first] = group
+  const before = first && earlier.get(first)
+  if (before?.length === group.length && before.every((reader, i) => reader === group[i])) return before
+  if (first) earlier.set(first, group)
+  return group
+}
 
 /** By the first seven bits of the account's id, so that a person's devices stay together. */
 export const groupsOf = (readers: readonly ReadingDevice[]): Groups => {
@@ -34,7 +44,7 @@ export const groupsOf = (readers: readonly ReadingDevice[]): Groups => {
     if (group) group.push(reader)
     else groups.set(number, [reader])
   }
-  const made = [...groups].sort(([a], [b]) => a - b).map(([, group]) => group)
+  const made = [...groups].sort(([a], [b]) => a - b).map(([, group]) => asBefore(group))
   known.set(readers, made)
   return made
 }

@@ -98,9 +98,6 @@ export interface KeyOffice {
 /** What this device should be able to open and can't: somebody sealed rubbish to it. */
 export const locked = Symbol('locked')
 
-/** Others make groups' keys at the same moment. */
-const mostRounds = 10
-
 const utf8 = new TextEncoder()
 const noBytes = new Uint8Array()
 
@@ -305,30 +302,26 @@ export class Sealing {
     name: string,
     refused: ReadonlySet<string>,
   ) {
-    for (let round = 0; round < mostRounds; round++) {
-      const found = await this.office.find(community.id, channelId)
-      const { channel: present, groups } = found
-      this.takeKeys([...groups, ...(present ? [present] : [])])
-      if (present && !refused.has(present.id) && present.key.readers === name && this.#madeBy(readers, present.key)) {
-        const secret = await this.#secret(community, present.id)
-        if (secret) return { id: present.id, secret, newKey: undefined }
-      }
-      const holders: Holder[] = []
-      let isComplete = true
-      for (const group of groupsOf(readers)) {
-        const groupName = await nameOf(group, groupText)
-        const known = groups.find(({ key }) => key.readers === groupName)
-        if (known && !refused.has(known.id) && (await this.#isSound(community, readers, known))) {
-          holders.push({ id: known.id, sealKey: known.key.publicKey })
-        } else {
-          isComplete = false
-          const made = await this.#make(community.id, groupName, known?.id ?? '', group.map(deviceHolder), true)
-          await this.office.offer(community.id, channelId, made.newKey)
-        }
-      }
-      if (isComplete) return this.#make(community.id, name, present?.id ?? '', holders)
+    const { channel: present, groups } = await this.office.find(community.id, channelId)
+    this.takeKeys([...groups, ...(present ? [present] : [])])
+    if (present && !refused.has(present.id) && present.key.readers === name && this.#madeBy(readers, present.key)) {
+      const secret = await this.#secret(community, present.id)
+      if (secret) return { id: present.id, secret, newKey: undefined }
     }
-    throw new CoreError('roster kept changing; gave up')
+    const holders: Holder[] = []
+    for (const group of groupsOf(readers)) {
+      const groupName = await nameOf(group, groupText)
+      const known = groups.find(({ key }) => key.readers === groupName)
+      if (known && !refused.has(known.id) && (await this.#isSound(community, readers, known))) {
+        holders.push({ id: known.id, sealKey: known.key.publicKey })
+      } else {
+        // where somebody else was faster, the node refuses what is sealed to this one
+        const { id, newKey } = await this.#make(community.id, groupName, known?.id ?? '', group.map(deviceHolder), true)
+        await this.office.offer(community.id, channelId, newKey)
+        holders.push({ id, sealKey: newKey.publicKey })
+      }
+    }
+    return this.#make(community.id, name, present?.id ?? '', holders)
   }
 
   /** A group's key by somebody who reads the channel, which this device can open if it is for it. */

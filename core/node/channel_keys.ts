@@ -35,6 +35,8 @@ export const namesOfReaders = (readers: readonly ReadingDevice[]) => [
 export class ChannelKeys {
   /** The keys that all of some readers were found to have. */
   #held = new WeakMap<readonly ReadingDevice[], string>()
+  /** The same for the devices of groups, which have theirs until one of them is another. */
+  readonly #heldByGroups = new WeakMap<readonly ReadingDevice[], string>()
 
   constructor(private readonly node: HomeNode) {}
 
@@ -111,7 +113,10 @@ export class ChannelKeys {
 
   #ofGroup(community: Community, group: readonly ReadingDevice[]) {
     const latest = this.#latest(community, nameOf(group, groupText))
-    return latest !== undefined && this.#isHeld(latest, community, group) ? latest : undefined
+    if (latest === undefined || this.#heldByGroups.get(group) === latest) return latest
+    if (!this.#isHeld(latest, community, group)) return undefined
+    this.#heldByGroups.set(group, latest)
+    return latest
   }
 
   #latest(community: Community, name: string) {
