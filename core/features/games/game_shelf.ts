@@ -9,7 +9,7 @@ import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
 import type { Session } from '../../page/session'
-import { put, under } from '../../page/store'
+import { put, remove, under } from '../../page/store'
 import { DiscreetPictures, largestGame, pictureName } from './game_pictures'
 
 const KeptPicture = growing({ asset: field(1, text), digest: field(2, text) })
@@ -45,6 +45,8 @@ const pack = (doc: BuilderDoc) => {
   if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
   return packed
 }
+
+const digestsOf = ({ pictures }: Pick<KeptDoc, 'pictures'>) => pictures.map(({ digest }) => digest)
 
 class GameShelf {
   readonly #docs = new Map<string, KeptDoc>()
@@ -89,6 +91,23 @@ class GameShelf {
     const { file } = this.#unpack(packed)
     const { id, kept } = await this.#keep({ ...(await this.#take(file.doc, file.assets)), id: '' }, false)
     return this.#infoOf(id, kept)
+  }
+
+  /** Tables where it is played go on, with the pictures that they show. */
+  async remove(id: string, shown: readonly string[]) {
+    const kept = await this.find(id)
+    if (!kept) return
+    this.#docs.delete(id)
+    await this.session.store.write([remove(`${docsKey}${id}`)])
+    await this.dropPictures(digestsOf(kept), shown)
+  }
+
+  /** Those that no game here has, and no table shows. */
+  async dropPictures(digests: readonly string[], shown: readonly string[]) {
+    await this.loaded
+    const needed = new Set([...shown, ...[...this.#docs.values()].flatMap(digestsOf)])
+    const unneeded = digests.filter((digest) => !needed.has(digest))
+    await this.session.store.write(unneeded.map((digest) => remove(`${picturesKey}${digest}`)))
   }
 
   picture(digest: string) {

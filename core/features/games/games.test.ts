@@ -104,6 +104,12 @@ test('whoever tries a game alone is alone', async () => {
   const shown = async (guest: Guest) => (await guest.tables()).map(({ key }) => key.id)
   await expect.poll(() => shown(ben)).toEqual([table])
   expect(await shown(ada)).toEqual([tried, table])
+  // the trial ends with the page
+  ada.person.close()
+  await ada.person.open()
+  await ada.person.community(ada.place.communityId)
+  await ada.person.ask(core.gameRoomOpen, ada.place)
+  expect(await shown(ada)).toEqual([table])
 })
 
 test('a table that everybody has left is gone for good', async () => {
@@ -229,6 +235,24 @@ test('a game that somebody made is given away, played with its pictures, saved a
   await expect(
     ada.person.ask(core.gameDocSave, { doc: sheetGame(), assets: [{ name: 'a1', bytes: pngOf(30_000, 30_000) }] }),
   ).rejects.toThrow('The picture is too big.')
+})
+
+test('a removed game takes its pictures along, but for those that others or a table show', async () => {
+  const [ada] = await gather()
+  const assets = [{ name: 'a1', bytes: pngOf(400, 400) }]
+  const save = async () => JSON.parse(await ada.person.ask(core.gameDocSave, { doc: sheetGame(), assets })).id
+  const [first, second] = [await save(), await save()]
+  const table = await ada.start(second)
+  const deck = (await ada.view(table))?.objects.get(1)?.kind
+  const [, picture = ''] = /^asset:(\w+)/.exec((deck?.t === 'deck' && deck.back) || '') ?? []
+  const isKept = async () => (await ada.person.ask(core.gameAsset, { assetId: picture })) !== undefined
+  const remove = (docId: string) => ada.person.ask(core.gameDocRemove, { docId })
+  await remove(second)
+  await expect(ada.person.ask(core.gameDoc, { docId: second })).rejects.toThrow("that game isn't on this device")
+  await remove(first)
+  expect(await isKept()).toBe(true)
+  await ada.person.ask(core.gameLeave, { ...ada.place, tableId: table })
+  expect(await isKept()).toBe(false)
 })
 
 test('whatever is lost or comes twice on the way, everybody ends with the same table', async () => {

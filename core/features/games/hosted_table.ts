@@ -103,6 +103,10 @@ export class HostedTable extends Owner {
     return this.kept.alone
   }
 
+  get pictures() {
+    return this.kept.game.pictures.map(({ digest }) => digest)
+  }
+
   get notice(): TableNotice {
     const { id, kind, name } = this.kept
     const sitting = this.#table.playing.map(({ account }) => account)
@@ -195,8 +199,8 @@ export class HostedTable extends Owner {
 
   /** Keeps how much time has gone by, too. */
   async keep() {
-    // one that has closed would be there again when the page is next opened
-    if (this.ended) return
+    // one that has closed would be there again when the page is next opened, and a trial ends with the page
+    if (this.ended || this.isAlone) return
     this.#isKept = true
     await this.session.store.write([put(this.storeKey, KeptTable, this.#keptWith(this.#table.save()))])
   }

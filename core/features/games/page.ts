@@ -114,6 +114,11 @@ const serveShelf = (table: OperationTable<Session>) => {
   )
   table.serve(core.gameDoc, ({ docId }, session) => gameShelfOf(session).open(docId))
   table.serve(core.gameDocSave, ({ doc, assets }, session) => gameShelfOf(session).save(doc, assets))
+  table.serve(core.gameDocRemove, async ({ docId }, session) => {
+    const host = tableHostOf(session)
+    await host.loaded
+    await gameShelfOf(session).remove(docId, host.pictures)
+  })
   table.serve(core.gamePack, ({ doc, assets }, session) => gameShelfOf(session).pack(doc, assets))
   table.serve(
     core.gameAsset,

@@ -46,6 +46,11 @@ class TableHost {
     return [...this.#tables.values()].filter((table) => table.scope === scope)
   }
 
+  /** The names of those that tables here show. */
+  get pictures() {
+    return [...this.#tables.values()].flatMap((table) => table.pictures)
+  }
+
   async start(scope: string, { kind, name, maxPlayers }: GameInfo, kept: KeptDoc | undefined, alone: boolean) {
     const { doc = '', pictures = [] } = kept ?? {}
     return this.#open({
@@ -122,6 +127,7 @@ class TableHost {
     if (!table.isDeserted) return
     this.#tables.delete(`${table.scope}:${table.id}`)
     await table.close()
+    await gameShelfOf(this.session).dropPictures(table.pictures, this.pictures)
     this.#tell(table.scope)
   }
 

@@ -31,6 +31,7 @@ export const gameResume = asyncOperation(119, { communityId: text, channelId: te
 export const gameDoc = asyncOperation(120, { docId: text }, GameDocFile)
 export const gameRoom = syncOperation(121, { communityId: text, channelId: text }, text)
 export const gameDocSave = asyncOperation(122, { doc: text, assets: list(GameAssetBytes) }, text)
+export const gameDocRemove = asyncOperation(440, { docId: text }, nothing)
 export const gameSave = asyncOperation(123, { communityId: text, channelId: text, tableId: u32 }, bytes)
 export const gameAct = syncOperation(124, { communityId: text, channelId: text, tableId: u32, intent: text }, nothing, {
   fails: true,

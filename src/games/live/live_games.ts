@@ -77,6 +77,10 @@ export class LiveGames implements GameController {
     return readText({ read: decodeGameInfo }, await core.gameImport({ fileName, bytes }))
   }
 
+  removeGame(id: string) {
+    return core.gameDocRemove({ docId: id })
+  }
+
   async newDoc() {
     return emptyDoc
   }

@@ -81,6 +81,11 @@ export class FakeGames implements GameController {
     return game
   }
 
+  async removeGame(id: string) {
+    this.#docs.delete(id)
+    this.#myGames = this.#myGames.filter((game) => game.id !== id)
+  }
+
   async newDoc() {
     return emptyDoc
   }

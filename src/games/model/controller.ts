@@ -17,6 +17,8 @@ export interface GameController {
   /** The games kept on this device. */
   myGames(): Promise<readonly GameInfo[]>
   importGame(fileName: string, bytes: Uint8Array): Promise<GameInfo>
+  /** From this device; tables where it is played go on. */
+  removeGame(id: string): Promise<void>
 
   newDoc(): Promise<BuilderDoc>
   loadDoc(id: string): Promise<BuilderDoc>

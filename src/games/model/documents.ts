@@ -125,6 +125,7 @@ export const startingKind = (doc: BuilderDoc, kind: Kind): Kind => {
     const cards = Array.from({ length: count }, (_, cell) => `piece:${id}#${cell}`)
     return { ...kind, cards, back: `piece:${id}#back`, up: !faceDown }
   }
-  // without a picture, pieces are told apart by their colour and letter
-  return kind.t === 'token' && !asset ? { ...kind, color, label: kind.label || name.charAt(0) } : kind
+  if (kind.t !== 'token') return kind
+  // where a picture is missing, the piece's colour and the first letters of its name stand for it
+  return { ...kind, color: asset ? kind.color : color, label: kind.label || name }
 }

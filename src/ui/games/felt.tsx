@@ -60,6 +60,7 @@ export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltP
           scene.viewport = element
           return measured(element)
         }}
+        data-key="felt"
         className={style.viewport}
         onPointerDown={(event) => {
           scene.touch(event.pointerId, pointOf(event))

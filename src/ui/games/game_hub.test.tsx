@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { chooseFiles } from '../../../tests/choose_files'
 import { connectQuietCore } from '../../../tests/quiet_core'
 import { quietVoice } from '../../../tests/quiet_voice'
 import { draw, field, key } from '../../../tests/views'
@@ -68,4 +69,17 @@ test('a table is started in a voice channel, left for the chat and found again',
   await expect.element(key('composer')).toBeVisible()
   await key('table-open-4096').click()
   await expect.element(key('composer')).not.toBeInTheDocument()
+})
+
+test('a game that was brought in is the chosen one, and what nobody wants any more is removed', async () => {
+  await start()
+  await askForTable()
+  chooseFiles(new File(['a game'], 'Quiz.vwgame'))
+  await key('picker-make-or-import').click()
+  await key('picker-import').click()
+  await expect.element(key('picker-start')).toHaveTextContent('Start Quiz')
+  await page.getByRole('button', { name: 'Remove Quiz' }).click()
+  await key('confirm-yes').click()
+  await expect.element(key('picker-start')).toHaveTextContent("Start Texas Hold'em")
+  await expect.element(page.getByRole('button', { name: /^Quiz/ })).not.toBeInTheDocument()
 })

@@ -1,4 +1,5 @@
 /** One game to choose from. */
+import DeleteIcon from '@mui/icons-material/DeleteOutlined'
 import EditIcon from '@mui/icons-material/EditOutlined'
 import type { GameInfo } from '../../games/model/games'
 import type { L } from '../../l10n/gen/l'
@@ -72,11 +73,12 @@ interface GameTileProps {
   readonly chosen: boolean
   readonly choose: () => void
   readonly start: () => void
-  /** Opens a game of one's own in the builder. */
-  readonly edit: () => void
+  /** Opens it in the builder. */
+  readonly edit: (() => void) | false
+  readonly remove: (() => void) | false
 }
 
-export const GameTile = ({ game, chosen, choose, start, edit }: GameTileProps) => {
+export const GameTile = ({ game, chosen, choose, start, edit, remove }: GameTileProps) => {
   const l = useL()
   const title = gameTitle(l, game)
   const subtitle = subtitleOf(l, game)
@@ -85,7 +87,7 @@ export const GameTile = ({ game, chosen, choose, start, edit }: GameTileProps) =
       <button
         type="button"
         data-key={`game-${game.id}`}
-        className={game.mine ? `${style.tile} ${style.editable}` : style.tile}
+        className={edit || remove ? `${style.tile} ${style.changeable}` : style.tile}
         aria-label={`${title}, ${subtitle}`}
         aria-pressed={chosen}
         onClick={choose}
@@ -99,11 +101,18 @@ export const GameTile = ({ game, chosen, choose, start, edit }: GameTileProps) =
           <span className={style.subtitle}>{subtitle}</span>
         </span>
       </button>
-      {game.mine && (
-        <IconAction label={l.builderTitle} data-key={`game-edit-${game.id}`} className={style.edit} onClick={edit}>
-          <EditIcon fontSize="small" />
-        </IconAction>
-      )}
+      <div className={style.changes}>
+        {edit && (
+          <IconAction label={l.builderTitle} data-key={`game-edit-${game.id}`} onClick={edit}>
+            <EditIcon />
+          </IconAction>
+        )}
+        {remove && (
+          <IconAction label={l.removeEmojiItem(title)} data-key={`game-remove-${game.id}`} onClick={remove}>
+            <DeleteIcon />
+          </IconAction>
+        )}
+      </div>
     </div>
   )
 }

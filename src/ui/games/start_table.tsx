@@ -14,6 +14,7 @@ const startTable = async ({ home, community, channel }: ChannelContext) => {
     room,
     roomTitle: channel.name,
     encrypted: channel.encrypted,
+    onRemoved: (gameId) => games.unsaved.delete(gameId),
   })
   if (!result) return
   if ('table' in result) games.show(result.table)

@@ -85,10 +85,10 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
         {l.pickerMyGames}
         <span className={style.headingNote}>{l.pickerSavedHereOnly}</span>
       </h3>
-      <Tiles games={myGames} state={state} canAdd />
+      <Tiles games={myGames} state={state} own />
       {builtIn.length + myGames.length === 0 && <p className={style.nothing}>{l.pickerNoMatch}</p>}
       {state.note && (
-        <p role="status" data-key="picker-note" className={style.note}>
+        <p role="status" data-key="picker-note">
           {state.note}
         </p>
       )}
@@ -102,11 +102,11 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
 interface TilesProps {
   readonly games: readonly GameInfo[]
   readonly state: StartTableState
-  /** Ends with the way to more games. */
-  readonly canAdd?: boolean
+  /** They are kept here: each can be removed, and more can come. */
+  readonly own?: boolean
 }
 
-const Tiles = observer(({ games, state, canAdd }: TilesProps) => (
+const Tiles = observer(({ games, state, own = false }: TilesProps) => (
   <div className={style.tiles}>
     {games.map((game) => (
       <GameTile
@@ -117,10 +117,11 @@ const Tiles = observer(({ games, state, canAdd }: TilesProps) => (
           state.chosen = game
         }}
         start={() => state.startGame(game)}
-        edit={() => state.close({ builderDoc: game.id })}
+        edit={game.mine && (() => state.close({ builderDoc: game.id }))}
+        remove={own && (() => state.remove(game))}
       />
     ))}
-    {canAdd && <MakeOrImport state={state} />}
+    {own && <MakeOrImport state={state} />}
   </div>
 ))
 

@@ -6,6 +6,7 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { bytesOf, pickFiles } from '../../platform/pick_files'
 import { FormState } from '../../toolkit/form_state'
+import { confirm } from '../parts/confirmation'
 import { gameTitle } from './game_title'
 
 /** Role-play isn't offered yet, neither built in nor imported. */
@@ -19,6 +20,8 @@ export interface StartTableProps {
   readonly room: RoomKey
   readonly roomTitle: string
   readonly encrypted: boolean
+  /** Told of a game that isn't on this device any more. */
+  readonly onRemoved: (gameId: string) => void
 }
 
 export class StartTableState extends FormState {
@@ -40,7 +43,7 @@ export class StartTableState extends FormState {
 
   override start() {
     this.#loadSaved().catch((error) => {
-      this.note = errorText(error)
+      this.error = errorText(error)
     })
   }
 
@@ -69,13 +72,25 @@ export class StartTableState extends FormState {
   async importGame() {
     const [file] = await pickFiles({ accept: '.vwgame' })
     if (!file || this.ended) return
-    try {
+    const bringIn = async () => {
       const game = await this.props.controller.importGame(file.name, await bytesOf(file))
       await this.#loadSaved()
+      if (isPlayable(game)) this.chosen = game
       this.note = isPlayable(game) ? tr.pickerAddedToMyGames(game.name) : tr.gameNotAvailable
-    } catch {
-      this.note = tr.gameCouldNotRead(file.name)
     }
+    await this.run(bringIn, () => tr.gameCouldNotRead(file.name))
+  }
+
+  async remove({ id, name }: GameInfo) {
+    const { controller, onRemoved } = this.props
+    const isSure = await confirm({ title: tr.removeEmojiItemQuestion(name), yes: tr.botRemoveAction, danger: true })
+    if (!isSure) return
+    await this.run(async () => {
+      await controller.removeGame(id)
+      onRemoved(id)
+      if (this.chosen?.id === id) this.chosen = this.#builtIn[0]
+      await this.#loadSaved()
+    })
   }
 
   #matches(game: GameInfo) {

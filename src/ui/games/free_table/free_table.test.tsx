@@ -18,7 +18,7 @@ test('cards go from the deck into the hand, to the table and where they are drag
     kind: { t: 'card', up: true },
   })
 
-  await key('obj-3').dropTo(page.getByText('Drag to move'), { force: true })
+  await key('obj-3').dropTo(key('felt'), { force: true, targetPosition: { x: 250, y: 300 } })
   await expect.poll(() => object(3)?.x).toBeLessThan(200)
   await key('obj-3').dropTo(key('obj-1'))
   await expect.element(key('obj-3')).not.toBeInTheDocument()

@@ -10,6 +10,7 @@ import type { TableProps } from '../table_actions'
 import { TableButton } from '../table_button'
 import { HeaderChip, TableHeader } from '../table_header'
 import { TakeSeat } from '../take_seat'
+import style from './free_table.module.css'
 import { HandStrip } from './hand_strip'
 import { TableCanvas } from './table_canvas'
 
@@ -36,8 +37,10 @@ export const FreeTable = (props: TableProps) => {
         )}
         <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
       </TableHeader>
-      <TableCanvas {...props} scene={scene} />
-      {hand && (hasCards || hand.kind.cards.length > 0) && <HandStrip {...props} hand={hand.kind} scene={scene} />}
+      <div className={style.table}>
+        <TableCanvas {...props} scene={scene} />
+        {hand && (hasCards || hand.kind.cards.length > 0) && <HandStrip {...props} hand={hand.kind} scene={scene} />}
+      </div>
     </>
   )
 }

@@ -11,7 +11,8 @@ test('cards are called by their rank and suit; what nobody may see is face down'
     'card:JK': 'Joker',
     'card:back': 'Face-down card',
     'card:10S': 'Face-down card',
-    'asset:7#2': 'Face-down card',
+    'piece:events#2': 'Card 3',
+    'asset:7/4/3/11': 'Card 12',
   }
   for (const [code, name] of Object.entries(names)) expect(cardName(tr, code)).toBe(name)
   expect(cardName(tr, undefined)).toBe('Face-down card')

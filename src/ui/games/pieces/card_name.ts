@@ -19,9 +19,12 @@ export const isRedSuit = (suit: string) => suit === 'H' || suit === 'D'
 export const rankLabel = (rank: string) => (rank === 'T' ? '10' : rank)
 
 /** For screen readers. Somebody who may not see a card has no code of it. */
-export const cardName = (l: L, code: string | undefined) => {
-  if (code?.startsWith('card:JK')) return l.freeTableJoker
-  const card = code === undefined ? undefined : parseCardCode(code)
+export const cardName = (l: L, code = '') => {
+  if (code.startsWith('card:JK')) return l.freeTableJoker
+  // a picture has no name: its place on the sheet tells it from the others
+  const [, cell] = /^(?:piece|asset):.+[#/](\d+)$/.exec(code) ?? []
+  if (cell) return `${l.builderPieceKindName('card')} ${Number(cell) + 1}`
+  const card = parseCardCode(code)
   return card
     ? l.freeTableCard({ rank: l.gameCardRankName(card.rank), suit: l.freeTableSuit(card.suit) })
     : l.gameFaceDownCard

@@ -29,7 +29,7 @@ export const TokenDisc = ({ token, size = token.size, picture, dimmed }: TokenDi
         ...(picture ? { background: 'black' } : { background: color, color: textOn(color) }),
       }}
     >
-      {picture ? <SheetPicture picture={picture} /> : token.label}
+      {picture ? <SheetPicture picture={picture} /> : token.label.slice(0, 2)}
     </span>
   )
 }
