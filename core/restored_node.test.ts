@@ -100,6 +100,34 @@ test('what devices decided holds after their home node came back from a backup, 
   await far.end()
 })
 
+test('devices that two others added without knowing of each other, since their home node forgot the first, are all there', async () => {
+  const far = await node.other()
+  const [anna, dora] = [await Person.create('Anna', node), await Person.create('Dora', far)]
+  const room = await Room.create(dora)
+  await room.bring(dora, anna)
+  const laptop = await anna.onNewDevice()
+  await expect.poll(() => anna.ask(core.devices)).toHaveLength(2)
+  await anna.ask(core.confirmRecoveryWords)
+  await node.backUp()
+  laptop.close()
+  const phone = await anna.onNewDevice()
+  await expect.poll(() => room.texts(phone).catch(() => undefined)).toEqual([])
+  for (const device of [anna, phone]) device.close()
+  await node.restore()
+  await laptop.open()
+  const tablet = await laptop.onNewDevice()
+  for (const device of [anna, phone]) await device.open()
+  for (const device of [anna, laptop, phone, tablet]) {
+    await expect.poll(() => device.ask(core.devices)).toHaveLength(4)
+    await room.say(device, 'one of four')
+  }
+  await expect.poll(() => room.texts(dora)).toEqual(Array(4).fill('one of four'))
+  await anna.ask(core.setDisplayName, { name: 'Annette' })
+  const shown = async () => (await room.lines(dora)).map(({ authorName }) => authorName)
+  await expect.poll(shown).toEqual(Array(4).fill('Annette'))
+  await far.end()
+})
+
 test('a community that has moved away isn’t back at its old node when that is restored, for nobody', async () => {
   const far = await node.other()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')

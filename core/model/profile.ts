@@ -111,10 +111,10 @@ export const openProfile = async (signed: SignedProfile) => {
  * back or left out.
  */
 export const goesOn = (before: Profile, after: Profile) =>
-  before.devices.every((device, i) => {
-    const now = after.devices[i]
+  before.devices.every((device) => {
+    const now = after.devices.find(({ id }) => id === device.id)
     return (
-      now?.id === device.id &&
+      now !== undefined &&
       sameBytes(now.signKey, device.signKey) &&
       sameBytes(now.sealKey, device.sealKey) &&
       (device.removedAt === undefined || now.removedAt !== undefined)

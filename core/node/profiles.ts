@@ -5,7 +5,6 @@ import { firstSeen, membership, profile, wordsSecret } from '../model/rows'
 import { bringProfile } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 import { dayMs } from './rates'
-import { demand } from './rules'
 import { openProfile } from './signatures'
 
 /** Every member of all its communities gets each. */
@@ -22,17 +21,15 @@ export class Profiles {
   /** The newest of somebody whom a page speaks of. Of accounts that nobody signs in to nothing is kept. */
   open(brought: SignedProfile) {
     const { id, known: offered } = openProfile(brought)
-    const known = this.node.accounts.find(id)
-    const isNext = known && goesOn(known.profile, offered.profile)
-    return { id, known: isNext ? this.take(id, offered) : (known ?? offered) }
+    return { id, known: this.node.accounts.find(id) ? this.take(id, offered) : offered }
   }
 
-  /** Of two with the same number the first one stands. */
+  /** Of two with the same number the first one stands, and of two that part: their person's page makes one of them. */
   take(id: string, offered: KnownProfile) {
     const { accounts, rows, rates } = this.node
     const known = accounts.find(id)
-    if (known && known.profile.number >= offered.profile.number) return known
-    demand(!known || goesOn(known.profile, offered.profile), 'no account document')
+    const isNext = !known || (known.profile.number < offered.profile.number && goesOn(known.profile, offered.profile))
+    if (!isNext) return known
     rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
     if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })
     accounts.put(id, offered)

@@ -6,11 +6,19 @@ import { isImpostor } from '../../src/platform/host_operations'
 import { deletionOf, deletionPurpose } from '../model/deletion'
 import { field, growing } from '../model/growing'
 import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
-import { accountIdOf, activeDevices, openProfile, type Profile, SignedProfile, signProfile } from '../model/profile'
+import {
+  accountIdOf,
+  activeDevices,
+  goesOn,
+  openProfile,
+  type Profile,
+  SignedProfile,
+  signProfile,
+} from '../model/profile'
 import type { Device } from '../model/sealing'
 import { findProfile, findWordsSecret, keepWordsSecret, wordsLost } from '../protocol/node_operations'
 import { Connections, openLink } from './connections'
-import { type NewDevice, newDevice, withDevice } from './own_device'
+import { type NewDevice, newDevice, united, withDevice } from './own_device'
 import { accountSigner, entropyLength, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
 import { put, type Store } from './store'
 
@@ -55,28 +63,28 @@ const askNode = async (address: string, entropy: Bytes) => {
 /** One that is away or gone keeps nobody from their account. */
 const askIfThere = (address: string, entropy: Bytes) => askNode(address, entropy).catch(() => undefined)
 
-/** The newest of what is said of an account; nothing where nobody knows it. */
-const newestOf = async (accountId: string, ...said: readonly (SignedProfile | undefined)[]) => {
-  let newest: Profile | undefined
+/** What is said of an account, together; nothing where nobody knows it. */
+const unitedOf = async (accountId: string, ...said: readonly (SignedProfile | undefined)[]) => {
+  let all: Profile | undefined
   for (const signed of said) {
     const { id, profile } = signed ? await openProfile(signed) : {}
-    if (id === accountId && profile && profile.number > (newest?.number ?? -1)) newest = profile
+    if (id === accountId && profile) all = all ? united(all, profile) : profile
   }
-  return newest
+  return all
 }
 
 /** What an account is now, by the named node, its home node, and whoever else has told. */
 const findAccount = async (named: string, entropy: Bytes, told?: SignedProfile) => {
   const accountId = await idOf(entropy)
   const there = await askNode(named, entropy)
-  const known = await newestOf(accountId, there, told)
+  const known = await unitedOf(accountId, there, told)
   if (!known) {
     throw new CoreError(`No account with these words on ${named}. Check the words, and that this is your home node.`)
   }
   const { homeServer } = known
   const atHome = homeServer === named ? there : await askIfThere(homeServer, entropy)
-  // only of the newest list do nodes take a next one
-  return { profile: (await newestOf(accountId, there, told, atHome)) ?? known, isHomeThere: atHome !== undefined }
+  // nodes take a list that goes on from theirs
+  return { profile: (await unitedOf(accountId, there, told, atHome)) ?? known, isHomeThere: atHome !== undefined }
 }
 
 /**
@@ -259,7 +267,11 @@ export class Account {
 
   /** Another device took this one off the account. */
   get isRemoved() {
-    return this.profile.devices.some(({ id, removedAt }) => id === this.stored.deviceId && removedAt !== undefined)
+    return this.#isRemovedBy(this.profile)
+  }
+
+  #isRemovedBy({ devices }: Profile) {
+    return devices.some(({ id, removedAt }) => id === this.stored.deviceId && removedAt !== undefined)
   }
 
   get devices() {
@@ -286,7 +298,10 @@ export class Account {
     const { entropy } = this.stored
     if (entropy.length === entropyLength) return joined(entropy)
     const secret = await this.connections.ask(this.#secretAt, findWordsSecret, {})
-    return unseal(joined(secret), entropy, wordsPurpose)
+    return unseal(joined(secret), entropy, wordsPurpose).catch(() => {
+      // a node that came back from a backup may have an earlier one
+      throw new CoreError(wordsLost)
+    })
   }
 
   get #secretAt() {
@@ -381,7 +396,8 @@ export class Account {
     const owner = await accountSigner(await this.entropy())
     let signed: SignedProfile
     do {
-      const profile = { ...change(this.profile), number: this.profile.number + 1 }
+      const changed = change(this.profile)
+      const profile = { ...changed, number: changed.number + 1 }
       signed = await signProfile(owner, profile)
       // where another device was quicker, the answer is what it has changed
       await this.connections.renew(homeServer, signed)
@@ -390,10 +406,19 @@ export class Account {
     await this.connections.renewAll()
   }
 
-  /** What a node tells, or another device changed; only a newer one counts. */
+  /** What a node tells, or another device changed; only a newer one counts, unless they part. */
   async takeProfile(signed: SignedProfile) {
     const { id, profile } = await openProfile(signed)
-    if (id !== this.stored.id || profile.number <= this.profile.number) return
+    if (id !== this.stored.id) return
+    const isNewer = profile.number > this.profile.number
+    const [before, after] = isNewer ? [this.profile, profile] : [profile, this.profile]
+    const havePartedWays = !goesOn(before, after)
+    if (havePartedWays && !this.#isRemovedBy(profile)) {
+      // it needs the connection that may be beginning with this
+      this.#sign((mine) => united(mine, profile)).catch(() => {})
+      return
+    }
+    if (!isNewer && !havePartedWays) return
     this.profile = profile
     // a removed device keeps nothing of the recovery words, sealed or not
     await this.#save({ profile: signed, ...(this.isRemoved && { entropy: new Uint8Array() }) })

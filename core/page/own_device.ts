@@ -24,6 +24,21 @@ export const newDevice = async (): Promise<NewDevice> => {
   return { listed, signSecret, sealSecret }
 }
 
+/**
+ * What two profiles of one account say together. They part where its home node came back from a backup and devices that didn't
+ * know of each other's changes each added one: all are there, and whatever either removed is removed.
+ */
+export const united = (one: Profile, other: Profile): Profile => {
+  const [older, newer] = one.number < other.number ? [one, other] : [other, one]
+  const before = new Map(older.devices.map((device) => [device.id, device]))
+  const devices = newer.devices.map((device) => {
+    const removedAt = device.removedAt ?? before.get(device.id)?.removedAt
+    before.delete(device.id)
+    return { ...device, removedAt }
+  })
+  return [...before.values()].reduce(withDevice, { ...newer, devices })
+}
+
 /** Lists a device with the others; whoever removes one by its name removes no other. */
 export const withDevice = (profile: Profile, device: Device): Profile => {
   const taken = new Set(activeDevices(profile).map(({ name }) => name))
