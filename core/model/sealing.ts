@@ -308,18 +308,25 @@ export class Sealing {
       const secret = await this.#secret(community, present.id)
       if (secret) return { id: present.id, secret, newKey: undefined }
     }
+    // all at once: one by one a hundred would take a hundred ways to where signatures are checked
+    const looked = await Promise.all(
+      groupsOf(readers).map(async (group) => {
+        const groupName = await nameOf(group, groupText)
+        const known = groups.find(({ key }) => key.readers === groupName)
+        const isSound = known && !refused.has(known.id) && (await this.#isSound(community, readers, known))
+        return { group, groupName, known, isSound }
+      }),
+    )
     const holders: Holder[] = []
-    for (const group of groupsOf(readers)) {
-      const groupName = await nameOf(group, groupText)
-      const known = groups.find(({ key }) => key.readers === groupName)
-      if (known && !refused.has(known.id) && (await this.#isSound(community, readers, known))) {
+    for (const { group, groupName, known, isSound } of looked) {
+      if (known && isSound) {
         holders.push({ id: known.id, sealKey: known.key.publicKey })
-      } else {
-        // where somebody else was faster, the node refuses what is sealed to this one
-        const { id, newKey } = await this.#make(community.id, groupName, known?.id ?? '', group.map(deviceHolder), true)
-        await this.office.offer(community.id, channelId, newKey)
-        holders.push({ id, sealKey: newKey.publicKey })
+        continue
       }
+      // where somebody else was faster, the node refuses what is sealed to this one
+      const { id, newKey } = await this.#make(community.id, groupName, known?.id ?? '', group.map(deviceHolder), true)
+      await this.office.offer(community.id, channelId, newKey)
+      holders.push({ id, sealKey: newKey.publicKey })
     }
     return this.#make(community.id, name, present?.id ?? '', holders)
   }

@@ -8,7 +8,7 @@ import { CoreError, isRefusal, messageOf, type Refusal } from '../../src/core_br
 import { bool, encode, list, optional, text, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import { filesIn } from '../model/attached'
-import { type Community, peopleReading, theTwo } from '../model/community'
+import { type Community, isAmongFew, peopleReading, theTwo } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { Content, invited, message, mostNewcomers, textContent } from '../model/rows'
@@ -92,8 +92,12 @@ export class Outbox {
     const readers = this.#readersOf(entry)
     const queuedAt = Math.max(Date.now(), newest + 1)
     const queued = { ...entry, queuedAt, error: undefined, failed: false, readers, asksAuthor: false, refusedAt: 0 }
+    const { node, community } = this.session.community(entry.communityId)
+    const goesNow = node.sync.isCurrent && !isAmongFew(community, entry.channelId)
     try {
-      await this.#keep(queued, this.session.files.stored(filesIn(entry.content)))
+      // thousands may read there, and whoever comes in this moment is only named
+      const kept = goesNow ? { ...queued, readers: [] } : queued
+      await this.#keep(queued, this.session.files.stored(filesIn(entry.content)), kept)
     } catch (error) {
       this.#queued.delete(entry.localId)
       this.session.files.forgotten(filesIn(entry.content))
@@ -293,8 +297,8 @@ export class Outbox {
     return `Not sent yet: since you wrote this, others can read here too (${names}). Send it again if they may read it.`
   }
 
-  async #keep(entry: Queued, files: readonly StoredChange[] = []) {
+  async #keep(entry: Queued, files: readonly StoredChange[] = [], kept = entry) {
     this.#queued.set(entry.localId, entry)
-    await this.session.store.write([put(keyOf(entry), Queued, entry), ...files])
+    await this.session.store.write([put(keyOf(entry), Queued, kept), ...files])
   }
 }

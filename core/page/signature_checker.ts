@@ -7,7 +7,7 @@ import type { SignatureQuestion } from '../model/keys'
 import { Questions } from './signature_questions'
 
 const workerCount = 2
-const mostTogether = 250
+const mostTogether = 75
 
 interface Asked extends SignatureQuestion {
   readonly answer: (isSigned: boolean) => void
