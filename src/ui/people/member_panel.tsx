@@ -36,17 +36,20 @@ class MemberPanelState extends ViewState {
   }
 
   @computed get rows(): readonly Row[] {
+    const { members } = this.home.data
     const { owners, ranked, others, offline } = memberSections(
-      this.home.data.members,
+      members,
       ({ userId }) => presenceOf(userId) !== 'offline',
     )
+    // whoever has just joined a large community gets to know most of it in a moment
+    const unknown = Math.max(0, (this.home.place.currentCommunity?.memberCount ?? 0) - members.length)
     const section = (heading: string, members: readonly MemberView[], away = false): readonly Row[] =>
       members.length === 0 ? [] : [heading, ...members.map((member) => ({ member, away }))]
     return [
       ...section(tr.membersOwnerHeading, owners),
       ...section(tr.membersRolesHeading(ranked.length), ranked),
       ...section(tr.membersHeading(others.length), others),
-      ...section(tr.membersOfflineHeading(offline.length), offline, true),
+      ...section(tr.membersOfflineHeading(offline.length + unknown), offline, true),
     ]
   }
 }
