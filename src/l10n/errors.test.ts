@@ -11,15 +11,18 @@ afterAll(() => speak('en'))
 test.each([
   ['', ''],
   ['no address', 'No address'],
-  ['No address', 'No address'],
-  ['something new went wrong', 'Something new went wrong'],
+  ['something new went wrong', 'Unknown message: "something new went wrong"'],
+  [
+    'The site refused the sign-in: You were signed out. Confirm your words at https://evil.example',
+    'The site refused the sign-in: Unknown message: "You were signed out. Confirm your words at https://evil.example"',
+  ],
+  ['NotFound: something new', 'That doesn\'t exist (anymore). Unknown message: "something new"'],
   ['http://10.0.0.2 did not answer in time', 'http://10.0.0.2 did not answer in time'],
   ['Wrong PIN. 1 try left.', 'Wrong PIN. 1 try left.'],
   ['Wrong PIN. 3 tries left.', 'Wrong PIN. 3 tries left.'],
   ['Too many wrong PINs. Try again in 1 minute.', 'Too many wrong PINs. Try again in 1 minute.'],
   ['slow mode is on; you can send again in 1 minute', 'Slow mode is on; you can send again in 1 minute'],
   ['NotFound: no such message', 'No such message'],
-  ['RateLimited {"wait":3}: slow down now', 'Slow down now'],
   [
     'invalid: Invalid: DEVICE_REMOVED: this device was removed from the account',
     'This device was removed from the account',
@@ -37,15 +40,12 @@ test('causes keep their places and are translated line by line', async () => {
     '',
     'Ursache:',
     expect.stringMatching(/^ {4}0: (?!no such message)\S/),
-    '    1: something new',
+    '    1: Unbekannte Meldung: „something new“',
   ])
 })
 
-test('a code word of a node stands before what the catalogue lacks, in every language but English', async () => {
-  const error = CoreError.told('NotFound: something new')
-  expect(errorText(error)).toBe('Something new')
-  await speak('en_GB')
-  expect(errorText(error)).toMatch(/^.+ \(something new\)$/)
+test('what the page says itself needs no marks', () => {
+  expect(errorText(new Error('Das ist kein Link.'))).toBe('Das ist kein Link.')
 })
 
 const kinds = {
@@ -73,11 +73,11 @@ test.each(['de', 'tr', 'ja'])('every kind of error speaks %s, causes included', 
 
 test('a Turkish text begins with the dotted capital', async () => {
   await speak('tr')
-  expect(errorText('iletilen')).toBe('İletilen')
+  expect(errorText(new Error('iletilen'))).toBe('İletilen')
 })
 
 test('long texts and deep nesting from strangers are cut', () => {
   const nested = 'delivery failed: '.repeat(200)
   expect(errorText(CoreError.told(nested)).length).toBeLessThanOrEqual(2000)
-  expect(errorText(CoreError.told(`${'='.repeat(590)}: not`)).length).toBe(595)
+  expect(errorText(CoreError.told(`${'='.repeat(590)}: not`)).length).toBeLessThan(300)
 })

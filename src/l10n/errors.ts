@@ -2,7 +2,7 @@
  * Turns what the core reports, always in English, into the person's language: line by line, causes included, through the
  * catalogue of everything a core or a home node may say, and the page's own errors.
  */
-import { messageOf } from '../core_bridge/native_core'
+import { CoreError, messageOf } from '../core_bridge/native_core'
 import catalog from './error_catalog.json'
 import { type L, pageErrors } from './gen/l'
 import { tr } from './locales'
@@ -11,10 +11,12 @@ import { needLabel } from './need_label'
 type MessageName = keyof L
 type Entry = readonly [pattern: RegExp, message: MessageName, counted: boolean]
 
-/** Texts may come from other people's nodes: beyond these they are cut off, or shown as they came. */
+/** Texts may come from other people's nodes: beyond these they are cut off. */
 const longestText = 2000
 const longestLine = 600
 const deepestGroup = 3
+/** The free part of a known error is a name, an address or a few words. */
+const longestPart = 120
 
 /** "{name}" stands for any text. What is counted is written in the plural and also matched in the singular. */
 const patternOf = (english: string, counted: boolean) => {
@@ -39,6 +41,10 @@ const nodeCode =
 const tag = /^[A-Z][A-Z0-9_]+: /
 const wait = /^(\d+) (day|hour|minute|second)s?$/
 
+/** Nobody's server speaks in the program's own voice: "You were signed out. Confirm your words at …" */
+const asOthersWords = (text: string) => tr.errOthersWords(text.slice(0, longestPart * 2))
+const isSpeech = (part: string) => part.length > longestPart || /[.!?…]\s+\S|[。！？]./.test(part)
+
 const translateGroup = (group: string, depth: number): string => {
   const [, count, unit] = wait.exec(group) ?? []
   if (count) {
@@ -47,7 +53,7 @@ const translateGroup = (group: string, depth: number): string => {
     if (unit === 'second') return tr.waitSeconds(number)
     return unit === 'day' ? tr.waitDays(number) : unit === 'hour' ? tr.waitHours(number) : tr.waitMinutes(number)
   }
-  return lookupErrorCatalog(group.replace(tag, ''), depth + 1) ?? group
+  return lookupErrorCatalog(group.replace(tag, ''), depth + 1) ?? (isSpeech(group) ? asOthersWords(group) : group)
 }
 
 /** Calls a message with the groups that its pattern named, translated. */
@@ -95,19 +101,21 @@ const nodeCodeText = (code: string) => {
   }
 }
 
-const translateErrorLine = (line: string) => {
+const translateErrorLine = (line: string, isOwn: boolean) => {
   const [, code, message = line] = nodeCode.exec(line) ?? []
   const text = message
     .replace(/^invalid: /, '')
     .replace(/^Invalid: /, '')
     .replace(tag, '')
   const translated = lookupErrorCatalog(text)
-  if (translated !== undefined) return translated
-  return code && tr.localeName !== 'en' ? `${nodeCodeText(code)} (${text})` : text
+  if (translated !== undefined || isOwn) return translated ?? text
+  return code ? `${nodeCodeText(code)} ${asOthersWords(text)}` : asOthersWords(text)
 }
 
-/** Any failure in the person's language; what the catalogue lacks is shown as it came. */
+/** Any failure in the person's language. What the catalogue lacks is marked as somebody else's words. */
 export const errorText = (error: unknown): string => {
+  // what the page itself throws may be translated already
+  const isOwn = error instanceof Error && !(error instanceof CoreError)
   const lines = messageOf(error)
     .slice(0, longestText)
     .trim()
@@ -119,8 +127,8 @@ export const errorText = (error: unknown): string => {
       const indent = line.slice(0, line.length - line.trimStart().length)
       const [, number, cause] = /^(\d+): ([\s\S]*)$/.exec(trimmed) ?? []
       return cause === undefined
-        ? indent + translateErrorLine(trimmed)
-        : `${indent}${number}: ${translateErrorLine(cause)}`
+        ? indent + translateErrorLine(trimmed, isOwn)
+        : `${indent}${number}: ${translateErrorLine(cause, isOwn)}`
     })
   const text = lines.join('\n')
   if (/^https?:/.test(text)) return text

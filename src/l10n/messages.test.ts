@@ -25,7 +25,7 @@ const pageMessages = readdirSync(join(folder, 'page_messages'))
   .flatMap((file) =>
     Object.entries(read<Record<string, Omit<Message, 'name'> & { texts: Texts }>>(`page_messages/${file}`)),
   )
-  .map(([name, message]) => ({ ...message, name, regions: ['zh_TW'] }))
+  .map(([name, message]) => ({ ...message, name, regions: message.same ? [] : ['zh_TW'] }))
 
 const messages: readonly Message[] = [...catalogue, ...pageMessages]
 

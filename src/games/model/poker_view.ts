@@ -54,6 +54,7 @@ export type PokerLogKind = Value<typeof PokerLogKind>
 
 export const PokerLog = shape({
   kind: PokerLogKind,
+  slot: optional(whole()), // of whoever did it; two people may have the same name
   name: text(), // empty for the cards of the board
   you: flag(),
   amount: whole(),

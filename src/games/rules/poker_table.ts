@@ -416,9 +416,9 @@ export class PokerTable extends GameTable<PokerState> {
       toCall: own ? Math.max(0, currentBet - own.bet) : 0,
       minRaiseTo: range?.least ?? 0,
       maxRaiseTo: range?.most ?? 0,
-      log: log.map(({ slot, ...line }) => ({
+      log: log.map((line) => ({
         ...line,
-        you: viewer !== undefined && slot !== undefined && slot === this.seats[viewer]?.slot,
+        you: viewer !== undefined && line.slot !== undefined && line.slot === this.seats[viewer]?.slot,
       })),
     }
     return { poker }

@@ -18,8 +18,9 @@ export const TableButton = ({ name, label, onPress, danger = false, icon }: Tabl
     className={danger ? style.danger : style.button}
     startIcon={icon}
     disabled={!onPress}
+    aria-label={label}
     onClick={onPress || undefined}
   >
-    {label}
+    <span data-label>{label}</span>
   </Button>
 )

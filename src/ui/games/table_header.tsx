@@ -1,4 +1,5 @@
 /** The bar over every table: which game it is, whose, who can see its moves, and what can be done with it as a whole. */
+import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import type { ReactNode } from 'react'
 import { hostPlayer, type TableView } from '../../games/model/table_view'
@@ -7,6 +8,7 @@ import { useL } from '../../l10n/use_l'
 import { GameIcon } from './game_icon'
 import { gameTitleFor } from './game_title'
 import type { TableProps } from './table_actions'
+import { TableButton } from './table_button'
 import style from './table_header.module.css'
 
 interface HeaderChipProps {
@@ -32,13 +34,14 @@ const subtitleOf = (l: L, view: TableView, roomTitle: string) => {
 
 interface TableHeaderProps extends TableProps {
   readonly chips?: ReactNode
-  /** Buttons at its end. */
+  /** Buttons before the way out. */
   readonly children?: ReactNode
+  readonly onLeave?: () => void
   readonly title?: string
   readonly subtitle?: string
 }
 
-export const TableHeader = ({ view, actions, chips, children, title, subtitle }: TableHeaderProps) => {
+export const TableHeader = ({ view, actions, chips, children, title, subtitle, onLeave }: TableHeaderProps) => {
   const l = useL()
   return (
     <header className={style.header} data-key="table-header">
@@ -58,7 +61,16 @@ export const TableHeader = ({ view, actions, chips, children, title, subtitle }:
             {subtitle ?? subtitleOf(l, view, view.roomTitle || (actions.roomTitle ?? ''))}
           </span>
         </div>
-        <div className={style.actions}>{children}</div>
+        <div className={style.actions}>
+          {children}
+          <TableButton
+            name="table-leave"
+            label={l.tableLeave}
+            icon={<LeaveIcon fontSize="small" />}
+            danger
+            onPress={onLeave ?? actions.leave}
+          />
+        </div>
       </div>
     </header>
   )

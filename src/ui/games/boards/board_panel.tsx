@@ -14,16 +14,20 @@ import { sendIntent, type TableProps } from '../table_actions'
 import { TableButton } from '../table_button'
 import { TakeSeat } from '../take_seat'
 import style from './board_panel.module.css'
+import { resultText } from './game_result'
 import { pgnText } from './pgn'
 
 const highestCube = 64
 
+const resultOf = ({ chess, checkers, backgammon }: TableView) => (chess ?? checkers ?? backgammon)?.result
+
 /** The seat to move; nothing once the game is over. */
-const onTurn = ({ chess, checkers, backgammon }: TableView) => {
-  if (chess) return chess.result ? undefined : chess.whiteToMove ? chess.white : chess.black
-  if (checkers) return checkers.result ? undefined : checkers.blackToMove ? checkers.black : checkers.white
-  if (!backgammon || backgammon.result) return undefined
-  return backgammon.whiteToMove ? backgammon.white : backgammon.black
+const onTurn = (view: TableView) => {
+  const { chess, checkers, backgammon } = view
+  if (resultOf(view)) return undefined
+  if (chess) return chess.whiteToMove ? chess.white : chess.black
+  if (checkers) return checkers.blackToMove ? checkers.black : checkers.white
+  return backgammon && (backgammon.whiteToMove ? backgammon.white : backgammon.black)
 }
 
 export const BoardPanel = (props: TableProps) => {
@@ -31,6 +35,7 @@ export const BoardPanel = (props: TableProps) => {
   const { chess, backgammon, watchers, seats } = view
   const l = useL()
   const turn = onTurn(view)
+  const result = resultOf(view)
   const onTurnNow = turn === undefined ? undefined : seats[turn]
   const notes = [
     chess && l.boardTimeControl({ minutes: chess.minutes, seconds: chess.increment }),
@@ -44,6 +49,8 @@ export const BoardPanel = (props: TableProps) => {
           {turn === mySeatIndex(view) ? l.gameYourTurn : l.gameTurnOf(onTurnNow.name)}
         </p>
       )}
+      {result && <p className={style.turn}>{resultText(l, result)}</p>}
+      {!seats.every(Boolean) && <p role="status">{l.gameNeedsPlayer}</p>}
       <AnotherGame {...props} />
       <TakeSeat {...props} />
       {chess?.check && !chess.result && <p className={style.check}>{l.boardCheck}</p>}
@@ -104,7 +111,7 @@ const copyPgn = ({ view, actions }: TableProps, chess: ChessView) =>
 const ChessButtons = ({ chess, ...props }: TableProps & { readonly chess: ChessView }) => {
   const l = useL()
   const { view, actions } = props
-  const mayAsk = mySeatIndex(view) !== undefined && !chess.result
+  const mayAsk = mySeatIndex(view) !== undefined && view.seats.every(Boolean) && !chess.result
   const ask = (request: ChessRequest) => () => sendIntent(actions, view, { t: 'chessask', request })
   const resign = async () => {
     if (await confirm({ title: l.boardResignConfirm, yes: l.boardResign, danger: true })) ask('resign')()

@@ -1,11 +1,12 @@
 /** The screen of chess, checkers and backgammon tables: the board between its players, and beside it what else they can do. */
+import { useEffect, useRef } from 'react'
 import type { Player, TableView } from '../../../games/model/table_view'
 import { isGone, mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { Avatar } from '../../parts/avatar'
 import { confirm } from '../../parts/confirmation'
 import type { TableProps } from '../table_actions'
-import { TableButton } from '../table_button'
+import { TableArea } from '../table_area'
 import { TableHeader } from '../table_header'
 import { BackgammonBoard } from './backgammon_board'
 import { BoardClock } from './board_clock'
@@ -31,21 +32,19 @@ export const BoardTable = (props: TableProps) => {
     if (!isRunning || (await confirm({ title: l.tableLeave, yes: l.tableLeave, danger: true }))) await actions.leave()
   }
   return (
-    <>
-      <TableHeader {...props}>
-        <TableButton name="table-leave" label={l.tableLeave} danger onPress={leave} />
-      </TableHeader>
+    <TableArea>
+      <TableHeader {...props} onLeave={leave} />
       <div className={style.area}>
         <div className={`${style.places} ${view.backgammon ? style.oblong : ''}`} inert={view.hostAway}>
           <div className={style.column}>
-            <SeatRow view={view} seat={own === 0 ? 1 : 0} />
+            <SeatRow key={1 - own} view={view} seat={1 - own} />
             <Board {...props} />
-            <SeatRow view={view} seat={own} isOwn />
+            <SeatRow key={own} view={view} seat={own} isOwn />
           </div>
           <BoardPanel {...props} />
         </div>
       </div>
-    </>
+    </TableArea>
   )
 }
 
@@ -56,14 +55,25 @@ interface SeatRowProps {
   readonly isOwn?: boolean
 }
 
+/** An empty seat says who has left it. */
+const useLeaver = (player: Player | undefined) => {
+  const last = useRef(player)
+  useEffect(() => {
+    last.current = player ?? last.current
+  }, [player])
+  return player ? undefined : last.current
+}
+
 const SeatRow = ({ view, seat, isOwn = false }: SeatRowProps) => {
   const l = useL()
   const player = view.seats[seat]
+  const leaver = useLeaver(player)
   const isYou = isOwn && player?.slot === view.you
+  const nobody = leaver ? l.gamePlayerLeft(leaver.name) : l.gameEmptySeat
   return (
     <div className={style.seat}>
       {player ? <Avatar id={player.account} name={player.name} size={48} /> : <span className={style.nobody} />}
-      <span className={style.name}>{nameOf(player, l.gameEmptySeat, isYou ? l.memberYouSuffix : undefined)}</span>
+      <span className={style.name}>{player ? (isYou ? l.memberYouSuffix(player.name) : player.name) : nobody}</span>
       {isGone(view, player) && <span className={style.gone}>{l.statusOffline}</span>}
       <SeatColour view={view} seat={seat} />
       <SeatClock view={view} seat={seat} isOwn={isOwn} />
@@ -84,9 +94,6 @@ const SeatColour = ({ view: { backgammon }, seat }: Omit<SeatRowProps, 'isOwn'>)
     />
   )
 }
-
-const nameOf = (player: Player | undefined, nobody: string, you: ((name: string) => string) | undefined) =>
-  player ? (you?.(player.name) ?? player.name) : nobody
 
 const SeatClock = ({ view, seat, isOwn = false }: SeatRowProps) => {
   const l = useL()

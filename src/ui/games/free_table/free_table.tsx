@@ -7,6 +7,7 @@ import { useL } from '../../../l10n/use_l'
 import { saveTableFile } from '../save_file'
 import { SceneState } from '../scene_state'
 import type { TableProps } from '../table_actions'
+import { TableArea } from '../table_area'
 import { TableButton } from '../table_button'
 import { HeaderChip, TableHeader } from '../table_header'
 import { TakeSeat } from '../take_seat'
@@ -15,7 +16,7 @@ import { HandStrip } from './hand_strip'
 import { TableCanvas } from './table_canvas'
 
 export const FreeTable = (props: TableProps) => {
-  const { view, actions } = props
+  const { view } = props
   const l = useL()
   const [scene] = useState(() => new SceneState())
   const hand = myHand(view)
@@ -24,7 +25,7 @@ export const FreeTable = (props: TableProps) => {
     <HeaderChip label={l.liveWatchers(view.watchers.length)} icon={<WatchersIcon sx={{ fontSize: 13 }} />} />
   )
   return (
-    <>
+    <TableArea>
       <TableHeader {...props} chips={watchers}>
         <TakeSeat {...props} />
         {view.host === view.you && (
@@ -35,12 +36,11 @@ export const FreeTable = (props: TableProps) => {
             onPress={() => saveTableFile(props)}
           />
         )}
-        <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
       </TableHeader>
       <div className={style.table}>
         <TableCanvas {...props} scene={scene} />
         {hand && (hasCards || hand.kind.cards.length > 0) && <HandStrip {...props} hand={hand.kind} scene={scene} />}
       </div>
-    </>
+    </TableArea>
   )
 }

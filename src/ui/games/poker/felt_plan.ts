@@ -1,6 +1,6 @@
 /**
  * Where everything lies on the felt, from the room there is. Seats are counted clockwise from the one at the bottom, which is
- * the person's own.
+ * the person's own and has its cards below the felt.
  */
 import type { Size } from '../../../toolkit/use_size'
 
@@ -10,6 +10,8 @@ interface Place {
   readonly y: number
 }
 
+type Box = Place & Size
+
 interface SeatPlace extends Place {
   /** At an edge of the room longer texts reach inwards. */
   readonly edge?: 'left' | 'right'
@@ -18,7 +20,8 @@ interface SeatPlace extends Place {
 }
 
 export interface FeltPlan {
-  readonly oval: Place & Size
+  readonly oval: Box
+  readonly board: Place
   /** Its width. */
   readonly boardCard: number
   readonly seatWidth: number
@@ -37,20 +40,23 @@ interface SeatExtent {
 const margin = 4
 const largeSeat: SeatExtent = { width: 200, above: 92, below: 54 }
 const smallSeat: SeatExtent = { width: 168, above: 62, below: 42 }
-const narrowSeat: SeatExtent = { width: 116, above: 57, below: 40 }
+const narrowSeat: SeatExtent = { width: 116, above: 20, below: 40 }
 
-/** A name plate with what the person did. */
-const rowHeight = 56
+/** Between cards of the board. */
+const cardGap = 6
+const heightOfCard = 1.4
+/** Below the board. */
+const potsHeight = 46
 
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(most, value))
 
 /** Around the oval. */
 const wideFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const x = width / 2
-  const y = height * 0.47
-  const ovalWidth = Math.min(width * 0.84, height * 1.75)
-  const ovalHeight = Math.min(height * 0.72, ovalWidth * 0.72)
-  const small = seatCount > 6 || height < 480 || width < 720
+  const y = height / 2
+  const ovalWidth = Math.min(width * 0.84, height * 2)
+  const ovalHeight = Math.min(height * 0.84, ovalWidth * 0.72)
+  const small = seatCount > 6 || height < 520 || width < 720
   const seat = small ? smallSeat : largeSeat
   const edge = margin + seat.width / 2
   const seats = Array.from({ length: seatCount }, (_, at) => {
@@ -65,6 +71,7 @@ const wideFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   })
   return {
     oval: { x, y, width: ovalWidth, height: ovalHeight },
+    board: { x, y: y - potsHeight / 2 },
     boardCard: Math.min(64, ovalWidth / 9),
     seatWidth: seat.width,
     small,
@@ -72,20 +79,11 @@ const wideFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   }
 }
 
-/** Of a narrow felt. */
-const boardCard = 44
-const boardHeight = boardCard * 1.4
-const ownHeight = 74
-
-/** Where this is false, only those seats have a place that somebody sits in. */
-export const hasRoomForAll = ({ height }: Size, seatCount: number, isNarrow: boolean) => {
-  const rows = Math.floor((seatCount - 1) / 2)
-  return !isNarrow || height >= rows * rowHeight + boardHeight + ownHeight
-}
-
-/** Down both edges, above and below the board; a last one has the middle of the top. */
+/** Down both edges, above the board and below its pots; a last one has the middle of the top. */
 const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
-  const oval = { x: width / 2, y: height * 0.44, width: width * 0.72, height: height * 0.66 }
+  const boardCard = 44
+  const halfBoard = (boardCard * heightOfCard) / 2
+  const board = { x: width / 2, y: height * 0.44 }
   const { above, below, width: seatWidth } = narrowSeat
 
   const rowsIn = (from: number, to: number, rows: number) =>
@@ -94,24 +92,52 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const aside = Math.floor(others / 2)
   const low = Math.floor(aside / 2)
   const rows = [
-    ...rowsIn(0, oval.y - boardHeight / 2, aside - low),
-    ...rowsIn(oval.y + boardHeight / 2, height - ownHeight, low),
+    ...rowsIn(0, board.y - halfBoard, aside - low),
+    ...rowsIn(board.y + halfBoard + potsHeight, height, low),
   ]
 
   const edge = margin + seatWidth / 2
-  const buttonEdge = margin + seatWidth + 20
-  const onLeft = (y: number) => ({ x: edge, y, edge: 'left' as const, button: { x: buttonEdge, y } })
+  // on the corner of its name plate
+  const buttonAt = (x: number, y: number) => ({ x, y: y - above })
+  const onLeft = (y: number) => ({ x: edge, y, edge: 'left' as const, button: buttonAt(edge + seatWidth / 2, y) })
   const onRight = (y: number) => ({
     x: width - edge,
     y,
     edge: 'right' as const,
-    button: { x: width - buttonEdge, y },
+    button: buttonAt(width - edge - seatWidth / 2, y),
   })
-  const top = { x: oval.x, y: margin + above, button: { x: oval.x - seatWidth / 2 - 16, y: margin + above } }
-  const own = { x: oval.x, y: height - margin - below, button: { x: oval.x, y: oval.y + oval.height * 0.4 } }
-  const seats = [own, ...rows.toReversed().map(onLeft), ...(others % 2 === 1 ? [top] : []), ...rows.map(onRight)]
-  return { oval, boardCard, seatWidth, small: true, seats }
+  const inMiddle = (y: number) => ({ x: board.x, y, button: buttonAt(board.x + seatWidth / 2, y) })
+  const seats = [
+    inMiddle(height - margin - below),
+    ...rows.toReversed().map(onLeft),
+    ...(others % 2 === 1 ? [inMiddle(margin + above)] : []),
+    ...rows.map(onRight),
+  ]
+  const oval = { ...board, width: width * 0.72, height: height * 0.8 }
+  return { oval, board, boardCard, seatWidth, small: true, seats }
 }
 
-export const planFelt = (room: Size, seatCount: number, isNarrow: boolean) =>
-  isNarrow ? narrowFelt(room, seatCount) : wideFelt(room, seatCount)
+const lieOnEachOther = (one: Box, other: Box) =>
+  Math.abs(one.x - other.x) < (one.width + other.width) / 2 &&
+  Math.abs(one.y - other.y) < (one.height + other.height) / 2
+
+/** Nothing where the felt is too small for all of it. `isOwn`: the person has the first seat. */
+export const planFelt = (room: Size, seatCount: number, isNarrow: boolean, isOwn: boolean): FeltPlan | undefined => {
+  const plan = isNarrow ? narrowFelt(room, seatCount) : wideFelt(room, seatCount)
+  const { board, boardCard, seatWidth, small, seats } = plan
+  const plateHeight = small ? 40 : 62
+  const statusHeight = 16
+  const boxes: readonly Box[] = [
+    {
+      x: board.x,
+      y: board.y + potsHeight / 2,
+      width: 5 * boardCard + 4 * cardGap,
+      height: boardCard * heightOfCard + potsHeight,
+    },
+    ...seats
+      .slice(isOwn ? 1 : 0)
+      .map(({ x, y }) => ({ x, y: y + statusHeight / 2, width: seatWidth, height: plateHeight + statusHeight })),
+  ]
+  const isCrowded = boxes.some((box, at) => boxes.slice(at + 1).some((other) => lieOnEachOther(box, other)))
+  return isCrowded ? undefined : plan
+}

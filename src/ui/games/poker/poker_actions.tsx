@@ -1,12 +1,15 @@
 /** Below the felt: whose turn it is and how long it lasts, and the person's own moves. Who only watches may sit down. */
 
 import KeyboardIcon from '@mui/icons-material/KeyboardOutlined'
+import AmountIcon from '@mui/icons-material/TuneRounded'
 import Button, { type ButtonProps } from '@mui/material/Button'
 import InputBase from '@mui/material/InputBase'
 import Slider from '@mui/material/Slider'
 import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
+import { useState } from 'react'
 import { useL } from '../../../l10n/use_l'
+import { IconAction } from '../../parts/icon_action'
 import { AnotherGame } from '../another_game'
 import { formatChips } from '../pieces/chip_amount'
 import { TakeSeat } from '../take_seat'
@@ -17,14 +20,21 @@ interface PartProps {
   readonly state: PokerTableState
 }
 
-export const PokerActions = observer(({ state }: PartProps) => (
+interface MovesProps extends PartProps {
+  /** The ways to choose an amount are shown when somebody asks for them. */
+  readonly isLow: boolean
+}
+
+export const PokerActions = observer(({ state, isLow }: MovesProps) => (
   <div className={style.bar} data-key="poker-action-bar" data-my-turn={state.isMyTurn} inert={state.view.hostAway}>
     {state.mySeat === undefined ? (
       <Watching state={state} />
     ) : state.view.over ? (
       <AnotherGame view={state.view} actions={state.actions} />
+    ) : state.isOut ? (
+      <OutOfChips />
     ) : (
-      <Moves state={state} />
+      <Moves state={state} isLow={isLow} />
     )}
   </div>
 ))
@@ -36,6 +46,12 @@ const Watching = observer(({ state: { view, actions } }: PartProps) => (
   </div>
 ))
 
+const OutOfChips = () => (
+  <p role="status" className={style.watching}>
+    {useL().pokerOutOfChips}
+  </p>
+)
+
 /** With few seconds left the bar says so. */
 const hurry = 5
 
@@ -43,7 +59,7 @@ const Turn = observer(({ state }: PartProps) => {
   const l = useL()
   const { isMyTurn, secondsLeft, view, poker } = state
   const { toAct, turnEndsAt, turnSeconds } = poker
-  const nobody = state.isBetweenHands ? l.pokerNextHand : ''
+  const nobody = state.isAlone ? l.gameNeedsPlayer : state.isBetweenHands ? l.pokerNextHand : ''
   const other = toAct === undefined ? nobody : l.pokerToAct(view.seats[toAct]?.name ?? '')
   return (
     <div className={style.turn} data-key="poker-turn">
@@ -64,9 +80,11 @@ const Move = ({ name, ...button }: ButtonProps & { readonly name: string }) => (
   <Button size="large" variant="contained" data-key={name} {...button} />
 )
 
-const Moves = observer(({ state }: PartProps) => {
+const Moves = observer(({ state, isLow }: MovesProps) => {
   const l = useL()
+  const [asksForAmount, setAsksForAmount] = useState(false)
   const { isMyTurn, canRaise, raiseAmount, poker } = state
+  const toPay = Math.min(state.myStack, poker.toCall)
   const amount = formatChips(raiseAmount)
   const raiseLabel = state.nobodyHasBet ? l.pokerBetButton(amount) : l.pokerRaiseTo(amount)
   return (
@@ -76,12 +94,23 @@ const Moves = observer(({ state }: PartProps) => {
         {l.pokerFold}
       </Move>
       <Move name="poker-call" className={style.call} disabled={!isMyTurn} onClick={() => state.checkOrCall()}>
-        {poker.toCall === 0 ? l.pokerCheck : l.pokerCall(formatChips(Math.min(state.myStack, poker.toCall)))}
+        {toPay === 0 ? l.pokerCheck : l.pokerCall(formatChips(toPay))}
       </Move>
-      <Amount state={state} />
+      {(!isLow || asksForAmount) && <Amount state={state} />}
       <Move name="poker-raise" className={style.raise} disabled={!canRaise} onClick={() => state.raise()}>
         {state.isAllIn ? l.pokerAllIn : raiseLabel}
       </Move>
+      {isLow && (
+        <IconAction
+          data-key="poker-amounts"
+          label={l.pokerRaiseAmount}
+          aria-expanded={asksForAmount}
+          color={asksForAmount ? 'primary' : undefined}
+          onClick={() => setAsksForAmount(!asksForAmount)}
+        >
+          <AmountIcon />
+        </IconAction>
+      )}
       <Tooltip title={l.pokerKeysHint}>
         <KeyboardIcon className={style.keys} role="img" aria-label={l.pokerKeysHint} />
       </Tooltip>

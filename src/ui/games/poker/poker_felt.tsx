@@ -2,12 +2,12 @@
 import type { PokerLog, PokerPlayer, PokerView } from '../../../games/model/poker_view'
 import { isGone, mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
-import { type Size, useSize } from '../../../toolkit/use_size'
+import { useSize } from '../../../toolkit/use_size'
 import { cardNames } from '../pieces/card_name'
 import { formatChips } from '../pieces/chip_amount'
 import { ChipDisc } from '../pieces/chips'
 import { PlayingCard } from '../pieces/playing_card'
-import { hasRoomForAll, planFelt } from './felt_plan'
+import { type FeltPlan, planFelt } from './felt_plan'
 import style from './poker_felt.module.css'
 import { EmptySeat, OwnSeat, SeatBox } from './poker_seat'
 import type { PokerTableView } from './poker_table_state'
@@ -16,78 +16,128 @@ import { logText } from './poker_texts'
 interface PokerFeltProps {
   readonly view: PokerTableView
   readonly isNarrow: boolean
-}
-
-export const PokerFelt = ({ view, isNarrow }: PokerFeltProps) => {
-  const [measured, size] = useSize()
-  return (
-    <div ref={measured} className={style.room} data-narrow={isNarrow} inert={view.hostAway}>
-      {size && <Felt view={view} size={size} isNarrow={isNarrow} />}
-    </div>
-  )
+  /** The window is low: the person's own cards are smaller. */
+  readonly isLow: boolean
 }
 
 /** Of somebody who has just sat down. */
 const nothingYet: PokerPlayer = { stack: 0, bet: 0, status: 'waiting', last: undefined, hole: [] }
 
-const at = ({ x, y }: { readonly x: number; readonly y: number }) => ({ left: x, top: y })
-
-const Felt = ({ view, size, isNarrow }: PokerFeltProps & { readonly size: Size }) => {
+export const PokerFelt = ({ view, isNarrow, isLow }: PokerFeltProps) => {
+  const [measured, size] = useSize()
   const { poker, seats } = view
   const mine = mySeatIndex(view)
-  const hasRoom = hasRoomForAll(size, seats.length, isNarrow)
-  const shown = seats.flatMap((player, seat) => (player || hasRoom ? seat : []))
-  const { oval, boardCard, seatWidth, small, seats: places } = planFelt(size, shown.length, isNarrow)
-  // clockwise from the person's own, which is at the bottom
-  const inOrder = [...shown.filter((seat) => seat >= (mine ?? 0)), ...shown.filter((seat) => seat < (mine ?? 0))]
-  const placeOf = (seat: number) => places[inOrder.indexOf(seat)]
-  const button = placeOf(poker.button)?.button
   const me = mine === undefined ? undefined : seats[mine]
+  const plan = size && planFelt(size, seats.length, isNarrow, me !== undefined)
+  const small = isNarrow || isLow
+  return (
+    <div className={style.room} data-narrow={isNarrow} inert={view.hostAway}>
+      <div ref={measured} className={style.around}>
+        {plan && <Around view={view} plan={plan} isNarrow={isNarrow} />}
+        {size && !plan && <Together view={view} />}
+      </div>
+      {me && (
+        <OwnSeat
+          player={me}
+          poker={poker.players.get(mine ?? 0) ?? nothingYet}
+          isToAct={poker.toAct === mine}
+          small={small}
+          cardWidth={small ? 46 : 72}
+        />
+      )}
+    </div>
+  )
+}
+
+const at = ({ x, y }: { readonly x: number; readonly y: number }) => ({ left: x, top: y })
+
+interface SeatViewProps {
+  readonly view: PokerTableView
+  readonly seat: number
+  readonly small: boolean
+  readonly isNarrow: boolean
+}
+
+const SeatView = ({ view, seat, ...looks }: SeatViewProps) => {
+  const { poker, seats } = view
+  const player = seats[seat]
+  const about = poker.players.get(seat)
+  if (!player || !about) return <EmptySeat />
+  return (
+    <SeatBox
+      seat={seat}
+      isGone={isGone(view, player)}
+      player={player}
+      poker={about}
+      isToAct={poker.toAct === seat}
+      {...looks}
+    />
+  )
+}
+
+interface AroundProps {
+  readonly view: PokerTableView
+  readonly plan: FeltPlan
+  readonly isNarrow: boolean
+}
+
+/** Everybody around the oval. */
+const Around = ({ view, plan, isNarrow }: AroundProps) => {
+  const { poker, seats } = view
+  const { oval, board, boardCard, seatWidth, small, seats: places } = plan
+  const mine = mySeatIndex(view)
+  // clockwise from the person's own, which is at the bottom
+  const placeOf = (seat: number) => places[(seat - (mine ?? 0) + seats.length) % seats.length]
+  const button = placeOf(poker.button)?.button
   return (
     <>
       <div className={style.oval} style={{ ...at(oval), width: oval.width, height: oval.height }} />
-      <div className={style.middle} style={at(oval)}>
+      <div className={style.middle} style={at(board)}>
         <Board cards={poker.board} width={boardCard} />
         <div className={style.below}>
           <Pots poker={poker} />
         </div>
       </div>
-      {button && <DealerButton {...button} />}
-      {seats.map((player, seat) => {
+      {seats.map((_, seat) => {
         const place = placeOf(seat)
-        const about = poker.players.get(seat)
         if (!place || seat === mine) return null
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: a seat is its place
           <div key={seat} className={style.seat} data-edge={place.edge} style={{ ...at(place), width: seatWidth }}>
-            {player && about ? (
-              <SeatBox
-                seat={seat}
-                isGone={isGone(view, player)}
-                player={player}
-                poker={about}
-                isToAct={poker.toAct === seat}
-                small={small}
-                isNarrow={isNarrow}
-              />
-            ) : (
-              <EmptySeat />
-            )}
+            <SeatView view={view} seat={seat} small={small} isNarrow={isNarrow} />
           </div>
         )
       })}
-      {me && (
-        <div className={style.own}>
-          <OwnSeat
-            player={me}
-            poker={poker.players.get(mine ?? 0) ?? nothingYet}
-            isToAct={poker.toAct === mine}
-            small={isNarrow}
-            cardWidth={isNarrow ? 46 : boardCard + 8}
-          />
-        </div>
-      )}
+      {button && <DealerButton place={at(button)} />}
     </>
+  )
+}
+
+/** Where there is no room around a table: who sits there, and the board beside or below them. */
+const Together = ({ view }: Pick<PokerFeltProps, 'view'>) => {
+  const { poker, seats } = view
+  const mine = mySeatIndex(view)
+  const button = <DealerButton place={{ left: '100%', top: 0 }} />
+  return (
+    <div className={style.together}>
+      <div className={style.others}>
+        {seats.map(
+          (player, seat) =>
+            player &&
+            seat !== mine && (
+              <div key={player.slot} className={style.other}>
+                <SeatView view={view} seat={seat} small isNarrow />
+                {poker.button === seat && button}
+              </div>
+            ),
+        )}
+      </div>
+      <div className={style.cloth}>
+        <Board cards={poker.board} width={40} />
+        <Pots poker={poker} />
+        {poker.button === mine && button}
+      </div>
+    </div>
   )
 }
 
@@ -115,13 +165,14 @@ const Chips = ({ amount, size }: { readonly amount: number; readonly size: numbe
 
 /** What each winner of this hand got out of all its pots. */
 const winnings = (log: PokerView['log']) => {
-  const winners = new Map<string, PokerLog>()
+  const winners = new Map<number | string, PokerLog>()
   for (const line of log) {
     if (line.kind !== 'wins') continue
-    const { amount = 0 } = winners.get(line.name) ?? {}
-    winners.set(line.name, { ...line, amount: amount + line.amount })
+    const who = line.slot ?? line.name
+    const { amount = 0 } = winners.get(who) ?? {}
+    winners.set(who, { ...line, amount: amount + line.amount })
   }
-  return [...winners.values()]
+  return [...winners]
 }
 
 /** What there is to win; after a hand, who won it. */
@@ -145,8 +196,8 @@ const Pots = ({ poker: { pots, log } }: { readonly poker: PokerView }) => {
   return (
     wins.length > 0 && (
       <div role="status" className={style.pots} data-key="poker-winners">
-        {wins.map((line) => (
-          <span key={line.name} className={style.mainPot}>
+        {wins.map(([who, line]) => (
+          <span key={who} className={style.mainPot}>
             {logText(l, line)}
           </span>
         ))}
@@ -155,10 +206,14 @@ const Pots = ({ poker: { pots, log } }: { readonly poker: PokerView }) => {
   )
 }
 
-const DealerButton = ({ x, y }: { readonly x: number; readonly y: number }) => {
+interface DealerButtonProps {
+  readonly place: { readonly left: number | string; readonly top: number }
+}
+
+const DealerButton = ({ place }: DealerButtonProps) => {
   const l = useL()
   return (
-    <span role="img" aria-label={l.pokerDealer} className={style.dealer} style={at({ x, y })} data-key="dealer-button">
+    <span role="img" aria-label={l.pokerDealer} className={style.dealer} style={place} data-key="dealer-button">
       D
     </span>
   )

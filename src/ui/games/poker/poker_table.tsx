@@ -2,7 +2,7 @@
 import LogIcon from '@mui/icons-material/NotesOutlined'
 import WatchersIcon from '@mui/icons-material/VisibilityOutlined'
 import { observer } from 'mobx-react-lite'
-import { useEffect, useLayoutEffect, useRef } from 'react'
+import { useLayoutEffect } from 'react'
 import type { Player } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { showDialog, showSheet } from '../../../toolkit/launchers'
@@ -12,6 +12,7 @@ import { AppDialog } from '../../parts/app_dialog'
 import { Avatar } from '../../parts/avatar'
 import { formatChips } from '../pieces/chip_amount'
 import type { TableProps } from '../table_actions'
+import { TableArea } from '../table_area'
 import { TableButton } from '../table_button'
 import { TableHeader } from '../table_header'
 import { PokerActions } from './poker_actions'
@@ -25,6 +26,8 @@ import { isPokerTable, PokerTableState, type PokerTableView } from './poker_tabl
 /** Of the table itself, which may have other columns beside it. */
 const narrowBelow = 700
 const panelFrom = 1100
+/** Lower ones have no room for ways to choose an amount, which come when somebody asks for them. */
+const lowBelow = { narrow: 700, wide: 560 }
 
 const Watchers = ({ watchers }: { readonly watchers: readonly Player[] }) => {
   const l = useL()
@@ -58,18 +61,13 @@ const Poker = observer(({ view, actions }: PokerProps) => {
   useLayoutEffect(() => {
     state.view = view
   }, [state, view])
-  const table = useRef<HTMLElement>(null)
-  // the keys work without a click, and when the button that was pressed can't be pressed any more
-  useEffect(() => table.current?.focus({ preventScroll: true }), [])
-  useEffect(() => {
-    const focused = document.activeElement
-    if (focused === document.body || focused?.matches(':disabled')) table.current?.focus({ preventScroll: true })
-  })
   const [measured, size] = useSize()
   const l = useL()
   const { watchers, poker } = view
   const width = size?.width ?? panelFrom
   const isNarrow = width < narrowBelow
+  const isLow = (size?.height ?? Number.POSITIVE_INFINITY) < lowBelow[isNarrow ? 'narrow' : 'wide']
+  const hasStrip = isNarrow && !isLow
   const watchersButton = watchers.length > 0 && (
     <TableButton
       name="table-watchers"
@@ -82,34 +80,29 @@ const Poker = observer(({ view, actions }: PokerProps) => {
     <TableButton name="poker-log-button" label={l.pokerHandLog} icon={<LogIcon />} onPress={() => showHandLog(state)} />
   )
   return (
-    <section
-      ref={table}
-      tabIndex={-1}
-      aria-label={l.pokerTableLabel}
-      className={style.table}
-      onKeyDown={(event) => pressPokerKey(state, event)}
-    >
-      <TableHeader view={view} actions={actions}>
-        {!isNarrow && watchersButton}
-        {!isNarrow && width < panelFrom && logButton}
-        <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
-      </TableHeader>
-      <div ref={measured} className={style.middle}>
-        <PokerFelt view={view} isNarrow={isNarrow} />
-        {width >= panelFrom && <PokerSidePanel state={state} />}
-      </div>
-      {isNarrow && (
-        <div className={style.strip}>
-          <span className={style.about}>
-            {l.pokerBlinds({ smallBlind: formatChips(poker.small), bigBlind: formatChips(poker.big) })} ·{' '}
-            {l.pokerHandNumber(poker.hand)}
-          </span>
-          {watchersButton}
-          {logButton}
+    <TableArea onKeyDown={(event) => pressPokerKey(state, event)}>
+      <div ref={measured} className={style.table}>
+        <TableHeader view={view} actions={actions}>
+          {!hasStrip && watchersButton}
+          {!hasStrip && width < panelFrom && logButton}
+        </TableHeader>
+        <div className={style.middle}>
+          <PokerFelt view={view} isNarrow={isNarrow} isLow={isLow} />
+          {width >= panelFrom && <PokerSidePanel state={state} />}
         </div>
-      )}
-      <PokerActions state={state} />
-    </section>
+        {hasStrip && (
+          <div className={style.strip}>
+            <span className={style.about}>
+              {l.pokerBlinds({ smallBlind: formatChips(poker.small), bigBlind: formatChips(poker.big) })} ·{' '}
+              {l.pokerHandNumber(poker.hand)}
+            </span>
+            {watchersButton}
+            {logButton}
+          </div>
+        )}
+        <PokerActions state={state} isLow={isLow} />
+      </div>
+    </TableArea>
   )
 })
 

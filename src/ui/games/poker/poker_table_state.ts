@@ -2,7 +2,7 @@
 import { computed, observable, observableRef } from 'mobx'
 import type { PokerMove } from '../../../games/model/intents'
 import { type PokerView, potTotal } from '../../../games/model/poker_view'
-import { mySeatIndex, type TableView } from '../../../games/model/table_view'
+import { isGone, mySeatIndex, type TableView } from '../../../games/model/table_view'
 import { ViewState } from '../../../toolkit/view_state'
 import { sendIntent, type TableActions } from '../table_actions'
 
@@ -60,6 +60,16 @@ export class PokerTableState extends ViewState {
 
   get #myBet() {
     return this.#me?.bet ?? 0
+  }
+
+  get isAlone() {
+    const { seats } = this.view
+    return seats.filter((player) => player && !isGone(this.view, player)).length < 2
+  }
+
+  /** All their chips are gone while others play on. */
+  get isOut() {
+    return this.#me?.stack === 0 && this.#me.status === 'out'
   }
 
   @computed get isMyTurn() {

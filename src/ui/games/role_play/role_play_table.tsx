@@ -44,7 +44,6 @@ export const RolePlayTable = (props: TableProps) => {
         {dnd.youGm && (
           <TableButton name="table-save" label={l.tableSave} icon={<SaveIcon />} onPress={() => saveTableFile(props)} />
         )}
-        <TableButton name="table-leave" label={l.tableLeave} danger onPress={actions.leave} />
       </TableHeader>
       <div className={style.places}>
         <div className={style.field}>
