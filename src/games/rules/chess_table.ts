@@ -53,6 +53,10 @@ export class ChessTable extends BoardGame<ChessState> {
   protected readonly newGame = newGame
   protected state = newGame
 
+  protected override isWhole({ positions, san }: ChessState) {
+    return positions.length === san.length + 1
+  }
+
   /** Whoever offers a draw takes nobody's move away. */
   protected override get situation() {
     return this.state.positions

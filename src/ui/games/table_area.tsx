@@ -11,8 +11,9 @@ export const TableArea = (section: ComponentProps<'section'>) => {
   const area = useRef<HTMLElement>(null)
   useEffect(() => area.current?.focus({ preventScroll: true }), [])
   useEffect(() => {
-    const focused = document.activeElement
-    if (focused === document.body || focused?.matches(':disabled')) area.current?.focus({ preventScroll: true })
+    // tables have windows of their own, too
+    const { activeElement: focused, body } = area.current?.ownerDocument ?? document
+    if (focused === body || focused?.matches(':disabled')) area.current?.focus({ preventScroll: true })
   })
   return <section ref={area} tabIndex={-1} aria-label={l.pokerTableLabel} className={style.area} {...section} />
 }

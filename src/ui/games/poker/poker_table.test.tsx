@@ -102,5 +102,5 @@ test('whoever has won all chips has won them in one sum, and no other hand is an
   const view = decodeTableView(room, JSON.stringify(table), '')
   draw(<PokerTable view={view} actions={{ controller: games, leave: async () => {}, say() {} }} />)
   await expect.element(key('poker-winners')).toHaveTextContent(/^Ann wins 4\D?000$/)
-  await expect.element(key('poker-turn')).toHaveTextContent(/^$/)
+  await expect.element(key('poker-action-bar')).toHaveTextContent(/^You're out of chips\.$/)
 })
