@@ -26,6 +26,8 @@ export const CallButton = observer(({ home, community }: ChannelContext) => {
   }, [calls, community])
   if (kind === 'community' || channelId === undefined) return null
   if (voice.inVoiceChannel({ communityId, channelId })) {
+    // the strip above everything has the way out
+    if (!home.panels.channelsShown) return null
     return (
       <IconAction data-key="leave-call" label={l.callHangUp} color="error" onClick={() => voice.leaveVoice()}>
         <HangUpIcon />
