@@ -1,37 +1,43 @@
-/** What somebody's window plays. */
+/** What comes out of somebody's speakers, as the tones in it. They were started with VELWYN_LOG=calls. */
+import type * as core from '../src/core_bridge/core'
 import type { Person } from './people'
 
-/** From now on the answer tells the strongest tone of each sound that the page takes in, in hundreds of hertz; 0 is silence. */
+declare const velwyn: { readonly core: typeof core }
+
+/** From now on the answer tells the tones that the person hears, in hundreds of hertz; before they first hear anything. */
 export const listenIn = async ({ page }: Person) => {
   await page.evaluate(() => {
+    // the program's own short sounds have tones too
+    velwyn.core.setSoundCues({ cues: [], volume: 0 })
+    const size = 4096
     const analysers: AnalyserNode[] = []
-    const listenTo = <T extends AudioNode>(source: T) => {
-      const analyser = new AnalyserNode(source.context, { fftSize: 4096, smoothingTimeConstant: 0 })
-      source.connect(analyser)
-      analysers.push(analyser)
-      return source
+    const { connect } = AudioNode.prototype
+    AudioNode.prototype.connect = function (this: AudioNode, ...way: unknown[]) {
+      if (way[0] instanceof AudioDestinationNode) {
+        const analyser = new AnalyserNode(this.context, { fftSize: size, smoothingTimeConstant: 0 })
+        Reflect.apply(connect, this, [analyser])
+        analysers.push(analyser)
+      }
+      return Reflect.apply(connect, this, way)
+    } as typeof connect
+    const tonesAt = (analyser: AnalyserNode) => {
+      const strengths = new Float32Array(analyser.frequencyBinCount)
+      analyser.getFloatFrequencyData(strengths)
+      const strengthOf = (hertz: number) => {
+        const at = Math.round((hertz * size) / analyser.context.sampleRate)
+        return Math.max(...strengths.subarray(at - 1, at + 2))
+      }
+      const tones = Array.from({ length: 40 }, (_, i) => (i + 3) * 100)
+      // what is much weaker than the rest comes of the encoding
+      const weakest = Math.max(-70, Math.max(...strengths) - 25)
+      return tones.filter((hertz) => strengthOf(hertz) > weakest)
     }
-    const hear = AudioContext.prototype.createMediaStreamSource
-    AudioContext.prototype.createMediaStreamSource = function (stream) {
-      return listenTo(hear.call(this, stream))
-    }
-    const play = AudioBufferSourceNode.prototype.start
-    AudioBufferSourceNode.prototype.start = function () {
-      play.call(listenTo(this))
-    }
-    const heard = () =>
-      analysers.map((analyser) => {
-        const strengths = new Float32Array(analyser.frequencyBinCount)
-        analyser.getFloatFrequencyData(strengths)
-        const strongest = strengths.indexOf(Math.max(...strengths))
-        return (strengths[strongest] ?? -100) > -70 ? Math.round((strongest * 48_000) / 4096 / 100) * 100 : 0
-      })
-    Object.assign(globalThis, { heard })
+    Object.assign(globalThis, { heard: () => analysers.flatMap(tonesAt) })
   })
   return () => page.evaluate(() => (globalThis as unknown as { heard(): number[] }).heard())
 }
 
-/** Gives somebody a tone instead of a microphone, and answers which tones of others they hear now. */
+/** Gives somebody a tone instead of a microphone, and answers which tones they hear now. */
 export const tuneIn = async (person: Person, hertz: number) => {
   await person.page.evaluate((hertz) => {
     const own = new AudioContext({ sampleRate: 48_000 })

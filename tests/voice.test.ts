@@ -62,6 +62,13 @@ beforeAll(async () => {
   })
 })
 
+/** Their microphone is in the sound of the picture. */
+const goLive = ({ page }: Person, audio: core.StreamSound) =>
+  page.evaluate((audio) => {
+    const quality = { fps: 5, height: 720, encoder: '' }
+    return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: true, ...quality })
+  }, audio)
+
 /** Two seconds of 3000 Hz. */
 const soundFile = () => {
   const length = 32_000
@@ -136,6 +143,39 @@ test('one person’s tone and sounds reach the other, also after a dead line, un
   await expect.poll(rooms, { timeout: 5000 }).toEqual([])
 })
 
+test('whoever watches a screen hears its owner once, as loud as they want them, and only if they may talk', async () => {
+  heard.bob = await tuneIn(bob, 1500)
+  const lounge = await ada.createVoiceChannel()
+  for (const person of [ada, bob]) await person.key(`join-voice-${lounge}`).click()
+  await expect.poll(heard.bob).toEqual([600])
+  const show = async (from: Person, to: Person, audio: core.StreamSound) => {
+    await goLive(from, audio)
+    await to.page.getByText('LIVE').first().click()
+    await to.key('stream-texture').waitFor({ timeout: 60_000 })
+  }
+  // whom a moderator has muted
+  await show(bob, ada, 'desktop')
+  expect(await heard.ada()).toEqual([])
+  await bob.key('stream-stop').click()
+  await ada.key('stream-stage').waitFor({ state: 'detached' })
+
+  await show(ada, bob, 'off')
+  await expect.poll(heard.bob).toEqual([600])
+  const adaIs = (volume: number) =>
+    bob.page.evaluate(async (volume) => {
+      const { people } = await velwyn.core.voiceStatus()
+      const userId = people.find(({ isSelf }) => !isSelf)?.userId ?? ''
+      await velwyn.core.setUserVolume({ userId, volume })
+    }, volume)
+  await adaIs(0)
+  await expect.poll(heard.bob).toEqual([])
+  await adaIs(1)
+  await expect.poll(heard.bob).toEqual([600])
+  await bob.key('phone-stop-watching').click()
+  await expect.poll(heard.bob).toEqual([600])
+  for (const person of [ada, bob]) await person.key('voice-leave').click()
+})
+
 test('a voice message is recorded here and played there', async () => {
   const channelId = await ada.page.evaluate(async (communityId) => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
@@ -166,7 +206,6 @@ test('a voice message is recorded here and played there', async () => {
 })
 
 test('people hear each other again when the node was started anew, and where their community has moved', async () => {
-  heard.bob = await tuneIn(bob, 1500)
   const channelId = await ada.createVoiceChannel()
   for (const person of [ada, bob]) await person.key(`join-voice-${channelId}`).click()
   // the moderator's word still holds
@@ -188,7 +227,13 @@ test('people hear each other again when the node was started anew, and where the
 
   const far = await TestNode.start()
   const move = { communityId, serverAddress: far.address }
-  await ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move)
+  await goLive(bob, 'off')
+  await bob.key('stream-live-strip').waitFor()
+  await Promise.all([
+    ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move),
+    // nobody believes that they are still seen
+    bob.page.getByText('The stream connection was lost.').waitFor({ timeout: 60_000 }),
+  ])
   await expect.poll(heard.bob).not.toContain(600)
   await bothHear()
   for (const person of [ada, bob]) {

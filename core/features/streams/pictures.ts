@@ -37,6 +37,7 @@ const mostUnsent = 16 * 1024 ** 2
 const betweenAsksMs = 2000
 /** A node that was started anew is told again within this time. */
 const toldAgainMs = 8000
+const lost = 'The stream connection was lost.'
 
 /** Somebody else's camera or screen. */
 class Watching extends Owner {
@@ -88,6 +89,9 @@ export class Pictures extends Owner {
       for (const one of [...this.#filming.values(), ...this.#watching.values()]) one.dispose()
     })
     stay.onSilent = () => this.#link.renew()
+    stay.onCut = () => {
+      for (const filming of [...this.#filming.values()]) filming.onEnded(lost)
+    }
     stay.onShown = (guest, stream, content) => this.#show(guest, stream, content)
     this.own(streamListOf(session).follow((scope) => scope === stay.scope && this.#follow()))
   }
@@ -269,7 +273,7 @@ export class Pictures extends Owner {
   }
 
   #whyEnded(isCamera: boolean) {
-    return this.#mayShare ? 'The stream connection was lost.' : mayNotShare(isCamera)
+    return this.#mayShare ? lost : mayNotShare(isCamera)
   }
 
   #forget(id: number) {

@@ -274,7 +274,7 @@ class VoiceState {
   /** The community has moved: the person talks on there as soon as their page has come after it. */
   async #comeAfter({ node, community, channel }: ChannelPlace, stay: Stay) {
     const { session } = this
-    stay.dispose()
+    stay.cut()
     for (const until = Date.now() + followingMs; Date.now() < until; ) {
       await new Promise<void>((resolve) => session.after(lookEveryMs, resolve))
       if (this.#present?.stay !== stay) return
@@ -292,7 +292,7 @@ class VoiceState {
 
   #end(ended: Ended, cue: 'moved' | 'connection') {
     if (!this.#present) return
-    this.#present.stay.dispose()
+    this.#present.stay.cut()
     this.#present.ended = ended
     equipmentOf(this.session).cues.play(cue)
   }
