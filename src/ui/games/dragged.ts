@@ -17,6 +17,21 @@ interface DragProps {
 
 const longPress = 500
 
+const keyStep = 10
+
+const arrows: Readonly<Record<string, Point>> = {
+  ArrowLeft: { x: -keyStep, y: 0 },
+  ArrowRight: { x: keyStep, y: 0 },
+  ArrowUp: { x: 0, y: -keyStep },
+  ArrowDown: { x: 0, y: keyStep },
+}
+
+/** Where an arrow key takes a thing; other keys take it nowhere. */
+export const movedByKey = (key: string, { x, y }: Point): Point | undefined => {
+  const step = arrows[key]
+  return step && { x: x + step.x, y: y + step.y }
+}
+
 interface Grip {
   readonly start: Point
   readonly offset: Point

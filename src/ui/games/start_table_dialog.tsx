@@ -107,7 +107,7 @@ interface TilesProps {
 }
 
 const Tiles = observer(({ games, state, own = false }: TilesProps) => (
-  <div className={style.tiles}>
+  <div className={own ? `${style.tiles} ${style.own}` : style.tiles}>
     {games.map((game) => (
       <GameTile
         key={game.id}

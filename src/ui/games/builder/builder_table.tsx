@@ -12,7 +12,7 @@ import { heightOf, type Kind, type Obj } from '../../../games/model/objects'
 import type { L } from '../../../l10n/gen/l'
 import { useL } from '../../../l10n/use_l'
 import { cssColor } from '../css_color'
-import { useDrag } from '../dragged'
+import { movedByKey, useDrag } from '../dragged'
 import { Felt } from '../felt'
 import { canvasObjectSize, ObjectFace } from '../pieces/object_face'
 import { TableButton } from '../table_button'
@@ -119,6 +119,12 @@ const BuilderObject = observer(({ state, doc, object }: BuilderObjectProps) => {
         zIndex: heightOf(object),
       }}
       onFocus={select}
+      onKeyDown={(event) => {
+        const to = movedByKey(event.key, object)
+        if (!to) return
+        event.preventDefault()
+        state.changeObject(id, to)
+      }}
       {...drag}
     >
       <span inert className={style.face}>

@@ -8,7 +8,7 @@ import { myHand } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { showMenu } from '../../../toolkit/menu'
 import type { Point } from '../../../toolkit/point'
-import { useDrag } from '../dragged'
+import { movedByKey, useDrag } from '../dragged'
 import { Felt, FeltTool } from '../felt'
 import { canvasObjectSize, ObjectFace, objectLabel } from '../pieces/object_face'
 import type { SceneState } from '../scene_state'
@@ -80,14 +80,6 @@ interface TableObjectProps {
 const moveInterval = 50
 /** So long a dropped thing waits for the table's answer. */
 const patience = 2000
-const keyStep = 10
-
-const arrows: Readonly<Record<string, Point>> = {
-  ArrowLeft: { x: -keyStep, y: 0 },
-  ArrowRight: { x: keyStep, y: 0 },
-  ArrowUp: { x: 0, y: -keyStep },
-  ArrowDown: { x: 0, y: keyStep },
-}
 
 const isMovable = (kind: Kind, locked: boolean) => !locked && kind.t !== 'board'
 
@@ -132,9 +124,9 @@ const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObject
     onMenu: openMenu,
   })
   const pressKey = (event: KeyboardEvent) => {
-    const step = arrows[event.key]
+    const to = movedByKey(event.key, object)
     if (event.target !== event.currentTarget) return
-    if (step && movable) send({ t: 'move', id, x: x + step.x, y: y + step.y, done: true })
+    if (to && movable) send({ t: 'move', id, ...to, done: true })
     else if (event.key === 'Enter' || event.key === ' ') openMenu(event.currentTarget)
     else return
     event.preventDefault()
