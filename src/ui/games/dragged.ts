@@ -1,5 +1,6 @@
 /** Dragging a thing on a table: it follows the pointer by itself, and whoever owns it hears of it. */
 import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useRef } from 'react'
+import { dismissLayers } from '../../toolkit/launchers'
 import { type Point, pointOf } from '../../toolkit/point'
 import { type SceneState, tremble } from './scene_state'
 
@@ -16,6 +17,8 @@ interface DragProps {
 }
 
 const longPress = 500
+/** A finger that holds still to open a menu slips this much. */
+const slip = 24
 
 const keyStep = 10
 
@@ -65,7 +68,8 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       const hold =
         onMenu &&
         setTimeout(() => {
-          letGo()
+          // it hears no more of a pointer that it didn't capture
+          if (!at) letGo()
           isHeld.current = true
           onMenu(start)
         }, longPress)
@@ -75,8 +79,12 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       const { current } = grip
       if (!current) return
       const { x, y } = pointOf(event)
-      if (!current.to && Math.hypot(x - current.start.x, y - current.start.y) < tremble) return
+      const way = Math.hypot(x - current.start.x, y - current.start.y)
+      if (!current.to && way < (isHeld.current ? slip : tremble)) return
       clearTimeout(current.hold)
+      // whoever held it for a while and then goes on wants no menu
+      if (isHeld.current) dismissLayers()
+      isHeld.current = false
       if (!at) {
         grip.current = undefined
         return
@@ -89,7 +97,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
     onPointerUp() {
       const current = letGo()
       if (current?.to) onDrop(current.to)
-      else if (current) onTap()
+      else if (current && !isHeld.current) onTap()
     },
     onPointerCancel() {
       const current = letGo()

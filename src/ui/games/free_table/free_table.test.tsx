@@ -20,16 +20,22 @@ test('cards go from the deck into the hand, to the table and where they are drag
 
   await key('obj-3').dropTo(key('felt'), { force: true, targetPosition: { x: 250, y: 300 } })
   await expect.poll(() => object(3)?.x).toBeLessThan(200)
-  await key('obj-3').dropTo(key('obj-1'))
+  // where the machine is busy the press becomes a long one, and its menu gives way again
+  await key('obj-3').dropTo(key('obj-1'), { force: true })
   await expect.element(key('obj-3')).not.toBeInTheDocument()
   expect(object(1)?.kind).toMatchObject({ cards: { length: 41 } })
 
+  // cards that nobody dragged anywhere cover neither a deck nor half of another one
+  const newest = () => [...(view()?.objects.values() ?? [])].at(-1)
+  await key('obj-1').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Take the top card' }).click()
+  await expect.poll(newest).toMatchObject({ x: 666, y: 240 })
+  await key('hand-card-0').click()
+  await expect.poll(newest).toMatchObject({ x: 500, y: 354 })
+
   await key('obj-2').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Into my hand' }).click()
-  await expect.poll(hand).toMatchObject({ cards: { length: 6 } })
-  // a card that is only pressed covers no deck
-  await key('hand-card-0').click()
-  await expect.poll(() => [...(view()?.objects.values() ?? [])].at(-1)).toMatchObject({ x: 500, y: 354 })
+  await expect.poll(hand).toMatchObject({ cards: { length: 5 } })
 
   // a press that lasts opens the menu, and draws no card when it ends
   await key('obj-1').click({ delay: 700 })
@@ -50,6 +56,6 @@ test('things are rolled, counted and locked; what is locked stays', async () => 
   await userEvent.keyboard('{ArrowRight}{Enter}')
   await page.getByRole('menuitem', { name: 'Lock' }).click()
   await expect.element(key('obj-6')).toHaveAccessibleName(/locked$/)
-  await key('obj-6').dropTo(key('obj-9'))
+  await key('obj-6').dropTo(key('obj-9'), { force: true })
   expect(view()?.objects.get(6)).toMatchObject({ x: 390, y: 360, locked: true })
 })

@@ -1,33 +1,22 @@
 /** The cards in the person's hand. A press or a drag plays one to the table. */
-import { type HandKind, isKind, type Obj } from '../../../games/model/objects'
+import type { HandKind } from '../../../games/model/objects'
 import { useL } from '../../../l10n/use_l'
 import type { Point } from '../../../toolkit/point'
 import { DragSource } from '../drag_source'
 import { cardName } from '../pieces/card_name'
-import { cardSize } from '../pieces/object_face'
 import { PlayingCard } from '../pieces/playing_card'
 import type { SceneState } from '../scene_state'
 import { sendIntent, type TableProps } from '../table_actions'
+import { clearPlace } from './clear_place'
 import style from './hand_strip.module.css'
-
-/** Between a deck and a card that was laid beside it. */
-const gap = 16
 
 interface HandStripProps extends TableProps {
   readonly hand: HandKind
   readonly scene: SceneState
 }
 
-/** Where a pressed card lands: in the middle, or below the decks that lie there. */
-const landing = (objects: Iterable<Obj>): Point => {
-  const decks = [...objects].filter((object) => isKind(object, 'deck')).sort((one, other) => one.y - other.y)
-  const place = { x: 500, y: 320 }
-  for (const { x, y } of decks) {
-    const covers = Math.abs(x - place.x) < cardSize.width + gap && Math.abs(y - place.y) < cardSize.height + gap
-    if (covers) place.y = y + cardSize.height + gap
-  }
-  return place
-}
+/** Where a pressed card lands if it can. */
+const landing = { x: 500, y: 320 }
 
 export const HandStrip = ({ view, actions, hand, scene }: HandStripProps) => {
   const l = useL()
@@ -52,7 +41,7 @@ export const HandStrip = ({ view, actions, hand, scene }: HandStripProps) => {
             scene={scene}
             carried={card(code, 70)}
             onPut={(at) => play(index, at)}
-            onPress={() => play(index, landing(view.objects.values()))}
+            onPress={() => play(index, clearPlace(view.objects.values(), landing, 'y'))}
           >
             {card(code, 64)}
           </DragSource>

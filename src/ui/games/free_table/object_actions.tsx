@@ -12,11 +12,16 @@ import type { GameIntent } from '../../../games/model/intents'
 import type { Obj } from '../../../games/model/objects'
 import { tr } from '../../../l10n/locales'
 import { type Action, actionsOf } from '../../../toolkit/actions'
+import { clearPlace, room } from './clear_place'
 
-/** How far beside its deck a card is laid. */
-const besideDeck = 86
+interface Table {
+  /** The person has a hand there. */
+  readonly hasHand: boolean
+  readonly objects: ReadonlyMap<number, Obj>
+  readonly send: (intent: GameIntent) => void
+}
 
-export const objectActions = (object: Obj, hasHand: boolean, send: (intent: GameIntent) => void) => {
+export const objectActions = (object: Obj, { hasHand, objects, send }: Table) => {
   const { id, x, y, rot, locked, kind } = object
   const action = (label: string, Icon: typeof FlipIcon, intent: GameIntent): Action => ({
     key: `obj-action-${label}`,
@@ -24,6 +29,7 @@ export const objectActions = (object: Obj, hasHand: boolean, send: (intent: Game
     icon: <Icon fontSize="small" />,
     run: () => send(intent),
   })
+  const besideDeck = () => clearPlace(objects.values(), { x: x + room.x, y }, 'x')
   const isCard = kind.t === 'card'
   const isDeck = kind.t === 'deck' && kind.cards.length > 0
   return actionsOf(
@@ -31,7 +37,7 @@ export const objectActions = (object: Obj, hasHand: boolean, send: (intent: Game
     isCard && hasHand && action(tr.freeTableIntoHand, HandIcon, { t: 'tohand', card: id }),
     isCard && action(tr.freeTableTurn, TurnIcon, { t: 'rotate', id, rot: rot + 90 }),
     isDeck && hasHand && action(tr.freeTableDraw, HandIcon, { t: 'draw', deck: id, n: 1 }),
-    isDeck && action(tr.freeTableTakeTop, TakeIcon, { t: 'take', deck: id, x: x + besideDeck, y, up: true }),
+    isDeck && action(tr.freeTableTakeTop, TakeIcon, { t: 'take', deck: id, ...besideDeck(), up: true }),
     isDeck && action(tr.freeTableShuffle, ShuffleIcon, { t: 'shuffle', deck: id }),
     isDeck && action(tr.freeTableDealOne, PeopleIcon, { t: 'deal', deck: id, n: 1 }),
     isDeck && action(tr.gameFlip, FlipIcon, { t: 'flip', id }),

@@ -30,6 +30,7 @@ export const TableCanvas = ({ view, actions, scene }: TableCanvasProps) => {
   latest.current = { view, actions }
   const table = useRef({
     send: (intent: GameIntent) => sendIntent(latest.current.actions, latest.current.view, intent),
+    objects: () => latest.current.view.objects,
     picture: (reference: string) => latest.current.actions.controller.picture(latest.current.view.key, reference),
   }).current
   const rollAll = () => {
@@ -72,6 +73,8 @@ interface TableObjectProps {
   readonly hasPicture: boolean
   readonly hasHand: boolean
   readonly scene: SceneState
+  /** All that lies there now. */
+  readonly objects: () => ReadonlyMap<number, Obj>
   readonly send: (intent: GameIntent) => void
   readonly picture: (reference: string) => GamePicture | undefined
 }
@@ -83,7 +86,7 @@ const patience = 2000
 
 const isMovable = (kind: Kind, locked: boolean) => !locked && kind.t !== 'board'
 
-const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObjectProps) => {
+const TableObject = memo(({ object, hasHand, scene, objects, send, picture }: TableObjectProps) => {
   const l = useL()
   const { id, x, y, rot, locked, kind } = object
   const element = useRef<HTMLDivElement>(null)
@@ -101,7 +104,7 @@ const TableObject = memo(({ object, hasHand, scene, send, picture }: TableObject
   useLayoutEffect(() => {
     if (!held.current) showAt({ x, y })
   })
-  const openMenu = (at: Point | Element) => showMenu(at, objectActions(object, hasHand, send))
+  const openMenu = (at: Point | Element) => showMenu(at, objectActions(object, { hasHand, objects: objects(), send }))
   const drag = useDrag({
     scene,
     at: movable ? { x, y } : undefined,
