@@ -153,3 +153,25 @@ test('a community that has moved away isn’t back at its old node when that is 
   }
   await far.end()
 })
+
+test('what somebody writes at a restored node from which their community had moved reaches the others', async () => {
+  const far = await node.other()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(ben, 'here')
+  await node.backUp()
+  ben.close()
+  await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
+  await room.say(anna, 'there')
+  anna.close()
+  await node.restore()
+  await ben.open()
+  const late = ['in between', 'and again']
+  for (const text of late) await room.say(ben, text)
+  await anna.open()
+  for (const person of [anna, ben]) {
+    await expect.poll(() => room.texts(person).catch(() => [])).toEqual(['here', 'there', ...late])
+  }
+  await far.end()
+})

@@ -1,6 +1,6 @@
 /**
- * Short random rounds: nodes are killed, restored and left by their community while people write, come and go. Afterwards
- * everybody sees the same and can write. VELWYN_SEED=… plays others, VELWYN_ROUNDS=… more; one that fails names its seed.
+ * Short random rounds: nodes are killed, restored and left by their community while people write, talk, come and go. Afterwards
+ * everybody sees the same, can write, and is in a talk where they think they are. VELWYN_SEED=… plays others, VELWYN_ROUNDS=… more; one that fails names its seed.
  */
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -10,7 +10,7 @@ import { Person, Room, TestNode } from '../tests/core_people'
 const firstSeed = Number(process.env.VELWYN_SEED ?? 93000)
 const rounds = Number(process.env.VELWYN_ROUNDS ?? (process.env.VELWYN_SEED ? 1 : 3))
 const mostEvents = 12
-const longestMs = 100_000
+const longestMs = 150_000
 const settled = { timeout: 40_000, interval: 200 }
 
 let nodes: readonly TestNode[]
@@ -50,6 +50,8 @@ const play = async (seed: number, happened: string[]) => {
   const channel = { communityId, name: 'news', encrypted: false, isPrivate: false, roleIds: [] }
   const news = new Room(communityId, await anna.ask(core.createChannel, channel))
   await anna.ask(core.setChannelKind, { ...news, kind: 'announcement' })
+  const voice = { communityId, name: 'lounge', isPrivate: false, roleIds: [] }
+  const lounge = { communityId, channelId: await anna.ask(core.createVoiceChannel, voice) }
   const echo = await Room.create(cleo, { name: 'Echo' })
   await cleo.ask(core.sync)
   const into = { targetCommunityId: echo.communityId, targetChannelId: echo.channelId }
@@ -87,6 +89,11 @@ const play = async (seed: number, happened: string[]) => {
         open.add(person)
       }
       return `${person.name} ${open.has(person) ? 'comes' : 'goes'}`
+    },
+    async () => {
+      const person = pick(people)
+      if (!open.has(person)) return ''
+      return `${person.name} talks ${await person.ask(core.voiceJoin, lounge).then(() => '', String)}`
     },
     async () => {
       const node = pick(nodes)
@@ -142,6 +149,17 @@ const play = async (seed: number, happened: string[]) => {
       return { missing, others: others1 }
     }, settled)
     .toEqual({ missing: [], others: ['the same', 'the same'] })
+  const talking = async () => {
+    const statuses = await Promise.all(people.map((person) => person.ask(core.voiceStatus)))
+    return people.flatMap(({ name }, i) => (statuses[i]?.inVoice ? name : []))
+  }
+  const seenTalking = async (person: Person) => {
+    const rooms = await person.ask(core.voiceRooms, { communityId })
+    return rooms.flatMap((room) => room.people.map(({ name }) => name)).sort()
+  }
+  await expect
+    .poll(async () => ({ talking: await talking(), seen: await Promise.all(people.map(seenTalking)) }), settled)
+    .toSatisfy(({ talking, seen }) => seen.every((names: string[]) => names.join() === talking.join()))
   await news.say(anna, 'announced')
   await expect.poll(() => echo.texts(cleo), settled).toContain('announced')
   for (const person of people) person.close()

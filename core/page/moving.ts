@@ -4,6 +4,7 @@ import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import type { Community } from '../model/community'
 import { randomId } from '../model/ids'
 import { enteredAt, founderOf, membership, profile } from '../model/rows'
+import type { Said } from '../model/said'
 import { noFile, readPiece } from '../protocol/file_operations'
 import {
   bringFile,
@@ -134,8 +135,30 @@ export class Following {
     await to.change(comeAfter, { communityId, marks: from.copy.decidedIn(communityId) })
     // nobody is without it in between
     await to.sync.caughtUp()
+    await this.#giveBack(from, to, communityId)
     await from.change(leaveBehind, { communityId })
     await session.sendWaiting()
+  }
+
+  /**
+   * A node that was restored from before a move takes messages until somebody comes who knows better. Whoever wrote them there
+   * writes them again where the community is; one that is there already stays as it is.
+   */
+  async #giveBack(from: NodeClient, to: NodeClient, communityId: string) {
+    const { me, outbox } = this.session
+    for (const [scope, written] of from.copy.channels) {
+      const channel = to.copy.channels.get(scope)
+      if (!channel || channel.community.id !== communityId) continue
+      const own = written.latest().filter(({ authorId, withdrawn }) => authorId === me && !withdrawn)
+      const isThere = async ({ id, born }: Said) => {
+        await to.copySingle(channel, [born])
+        return channel.get(id) !== undefined
+      }
+      let known = own.length
+      while (known > 0 && !(await isThere(own[known - 1] as Said))) known--
+      for (const { id: localId, content } of own.slice(known))
+        await outbox.add({ localId, communityId, channelId: channel.channelId, content })
+    }
   }
 
   /** Asks from node to node until one keeps the community. */

@@ -58,10 +58,11 @@ export class NodeClient {
   /** Changes something; ends when the copy has what changed. Asked for the same again after a failure, it is done once. */
   async change<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
     const bytes = questionOf(operation, args)
+    const arrived = this.#expect()
     const { reply, answer } = await this.#once(`${operation.number}:${bytes}`, (id) =>
       this.#patiently(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
-    await this.#arrived(answer)
+    await arrived(answer)
     return readAnswer(operation, reply)
   }
 
@@ -105,11 +106,12 @@ export class NodeClient {
       const made = typeof content === 'function' ? content(newcomers) : content
       const sealed = await this.copy.sealing.seal({ ...place, edition }, made, messageKey, refused)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
+      const arrived = this.#expect()
       const { taken, answer } = await this.#patiently(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )
       // either way the copy then has it: the message, or who else reads now
-      await this.#arrived(answer)
+      await arrived(answer)
       if (taken) return
       await this.#knowReaders(place)
       // another device may have changed it at the same moment: then nothing is wrong with the key
@@ -161,10 +163,11 @@ export class NodeClient {
     for (let at = 0; at < untold.length; at += toldAtOnce) {
       const decisions = untold.slice(at, at + toldAtOnce)
       const asked = questionOf(keepDecisions, { decisions })
+      const arrived = this.#expect()
       const { reply, answer } = await this.connections.passOn(this.copy.address, keepDecisions.number, asked)
       const refused = readAnswer(keepDecisions, reply)
       // not before the copy has them: what it was told earlier may still be on the way
-      this.#arrived(answer)
+      arrived(answer)
         .then(() => this.copy.takeTold(decisions, refused))
         .catch(() => {})
     }
@@ -217,6 +220,8 @@ export class NodeClient {
 
   /** What the copy didn't take while a community was another node's. */
   async bringMissed(communityId: string) {
+    // one that began before may not bring it
+    await this.#bringing?.catch(() => {})
     if (!this.copy.hasMissed(communityId)) return
     this.#bringing ??= this.sync.reconnect().finally(() => {
       this.#bringing = undefined
@@ -266,8 +271,9 @@ export class NodeClient {
   }
 
   /** What was done is done, also when the connection is lost before the copy has it. */
-  async #arrived(answer: number) {
-    await this.sync.reached(answer).catch(() => {})
+  #expect() {
+    const arrived = this.sync.expect()
+    return (answer: number) => arrived(answer).catch(() => {})
   }
 
   async #patiently<T>(ask: () => Promise<T>): Promise<T> {

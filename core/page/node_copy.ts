@@ -104,9 +104,9 @@ export class NodeCopy {
     }
   }
 
-  /** Whether everybody is known who is in a community. */
+  /** Whether everybody is known who is in a community. Of one that is another node's by now nobody more is told. */
   knowsAll({ id }: Community) {
-    return !this.#growing.has(id) && !this.#missed.has(id)
+    return !this.keeps(id) || !(this.#growing.has(id) || this.#missed.has(id))
   }
 
   memberCount(community: Community) {
@@ -283,7 +283,9 @@ export class NodeCopy {
     const newer: Arrived[] = []
     for (const scope of closed) {
       erased.push(...this.#forget(scope))
-      if (this.#growing.delete(scope)) stored.push(remove(this.#missedKey(scope)))
+      this.#growing.delete(scope)
+      this.#missed.delete(scope)
+      stored.push(remove(this.#missedKey(scope)))
       this.communities.delete(scope)
       communities.add(placeOf(scope).communityId)
     }

@@ -29,6 +29,8 @@ interface Waiting {
 export class Sync {
   /** How many answers of this connection the copy has taken. */
   #taken = 0
+  /** How many connections are over: on the next one answers are counted anew. */
+  #lost = 0
   #complete = false
   #waiting: Waiting[] = []
   #pause = firstPauseMs
@@ -52,6 +54,7 @@ export class Sync {
           if (this.#complete && !this.connections.ended) this.listener.lost()
           this.#complete = false
           this.#taken = 0
+          this.#lost++
           for (const { fail } of this.#waiting.splice(0)) fail(error)
         })
       await this.#following
@@ -89,18 +92,25 @@ export class Sync {
   /** Ends when the copy has everything up to now, what was wanted beyond it too; fails without the node. */
   async caughtUp(wanted: readonly Wanted[] = []) {
     this.#wake()
-    await this.reached(await this.connections.call(this.copy.address, hurry, { wanted }))
+    const taken = this.expect()
+    await taken(await this.connections.call(this.copy.address, hurry, { wanted }))
   }
 
   /** Ends when the copy has what is wanted, however much else is still to come. */
   async bring(wanted: readonly Wanted[]) {
     this.#wake()
-    await this.reached(await this.connections.call(this.copy.address, hurry, { wanted }), false)
+    const taken = this.expect(false)
+    await taken(await this.connections.call(this.copy.address, hurry, { wanted }))
   }
 
-  /** Ends when the copy has taken an answer; a whole one only when there is nothing more to come. */
-  reached(answer: number, whole = true) {
-    return this.#until(() => this.#taken >= answer && (this.#complete || !whole))
+  /**
+   * Called before something is asked. With the number that the node then names, the result ends when the copy has taken that
+   * answer; a whole one only when there is nothing more to come.
+   */
+  expect(whole = true) {
+    const lost = this.#lost
+    return (answer: number) =>
+      this.#until(() => (this.#taken >= answer || this.#lost > lost) && (this.#complete || !whole))
   }
 
   /** Ends when everybody is known who is in a community. */
