@@ -56,6 +56,10 @@ test('a game is made of pictures, tried, and its work survives a look elsewhere'
   await key('builder-add-pictures').click()
   await key('piece-p2').click()
   expect(unsaved.get('')?.objects.at(-1)?.kind).toMatchObject({ t: 'board', w: 480, h: 320 })
+  await page.getByRole('button', { name: 'Remove Map' }).click()
+  await key('confirm-yes').click()
+  await expect.element(key('bobj-2')).not.toBeInTheDocument()
+  expect(unsaved.get('')).toMatchObject({ pieces: [{ name: 'Spells' }], objects: [{ id: 1 }], assets: { length: 2 } })
 
   chooseFiles(new File(['no picture'], 'x.png'))
   await key('builder-add-pictures').click()

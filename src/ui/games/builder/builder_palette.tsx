@@ -66,17 +66,27 @@ const PieceTile = ({ state, doc, piece }: PaletteProps & { readonly piece: Build
   const { id, name, count, kind } = piece
   const caption = count < 2 ? name : l.builderPieceTimes({ name, count })
   return (
-    <DragSource
-      data-key={`piece-${id}`}
-      aria-label={joinedLabel(l, caption, kind)}
-      className={style.piece}
-      scene={state.scene}
-      carried={<PiecePreview doc={doc} piece={piece} size={64} />}
-      onPut={(at) => state.addPiece(piece, at)}
-      onPress={() => state.addPiece(piece)}
-    >
-      <PiecePreview doc={doc} piece={piece} />
-      <span className={style.caption}>{caption}</span>
-    </DragSource>
+    <div className={style.place}>
+      <DragSource
+        data-key={`piece-${id}`}
+        aria-label={joinedLabel(l, caption, kind)}
+        className={style.piece}
+        scene={state.scene}
+        carried={<PiecePreview doc={doc} piece={piece} size={64} />}
+        onPut={(at) => state.addPiece(piece, at)}
+        onPress={() => state.addPiece(piece)}
+      >
+        <PiecePreview doc={doc} piece={piece} />
+        <span className={style.caption}>{caption}</span>
+      </DragSource>
+      <IconAction
+        data-key={`piece-remove-${id}`}
+        label={l.removeEmojiItem(name)}
+        className={style.remove}
+        onClick={() => state.removePiece(piece)}
+      >
+        <CloseIcon />
+      </IconAction>
+    </div>
   )
 }

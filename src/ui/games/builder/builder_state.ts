@@ -9,6 +9,7 @@ import {
   findAsset,
   mostPlayers,
   type PieceKind,
+  pieceOf,
 } from '../../../games/model/documents'
 import type { RoomKey, TableKey } from '../../../games/model/games'
 import { type Kind, type Obj, tokenColor } from '../../../games/model/objects'
@@ -18,7 +19,7 @@ import { readPictureHeader } from '../../../platform/picture_header'
 import { attempt } from '../../../toolkit/attempt'
 import type { Point } from '../../../toolkit/point'
 import { ViewState } from '../../../toolkit/view_state'
-import { mayThrowAway } from '../../parts/confirmation'
+import { confirm, mayThrowAway } from '../../parts/confirmation'
 import { measurePicture } from '../../parts/sized_picture'
 import { occupied } from '../around'
 import { saveBytes } from '../save_file'
@@ -151,8 +152,7 @@ export class BuilderState extends ViewState {
   }
 
   changePiece(id: string, changes: Partial<BuilderPiece>) {
-    const pieces = this.doc?.pieces.map((piece) => (piece.id === id ? { ...piece, ...changes } : piece))
-    this.change({ pieces })
+    this.#setPieces(this.doc?.pieces.map((piece) => (piece.id === id ? { ...piece, ...changes } : piece)) ?? [])
   }
 
   changeObject(id: number, changes: Partial<Obj>) {
@@ -162,6 +162,21 @@ export class BuilderState extends ViewState {
 
   @computed get selected() {
     return this.doc?.objects.find(({ id }) => id === this.selectedId)
+  }
+
+  /** With everything on the table that shows it. */
+  async removePiece({ id, name }: BuilderPiece) {
+    const isSure = await confirm({ title: tr.removeEmojiItemQuestion(name), yes: tr.botRemoveAction, danger: true })
+    const { doc } = this
+    if (!doc || !isSure) return
+    this.change({ objects: doc.objects.filter(({ kind }) => pieceOf(doc, kind)?.id !== id) })
+    this.#setPieces(doc.pieces.filter((piece) => piece.id !== id))
+  }
+
+  /** Pictures that none of them has any more go too. */
+  #setPieces(pieces: readonly BuilderPiece[]) {
+    const used = new Set(pieces.flatMap(({ asset, back }) => [asset, back]))
+    this.change({ pieces, assets: this.doc?.assets.filter(({ id }) => used.has(id)) })
   }
 
   addPiece(piece: BuilderPiece, at = this.#freePlace()) {
