@@ -4,7 +4,7 @@ import { LineToNode } from './line_to_node'
 
 /** Sound that has waited a second to leave is too late. */
 const mostUnsent = 8 * 1024
-const firstPauseMs = 200
+const firstPauseMs = 20
 const longestPauseMs = 2000
 /** A dead line says nothing: by so many questions without any word from the node it is known. */
 const mostUnanswered = 2
