@@ -19,7 +19,7 @@ import type { Share } from './shares'
 /** A copy that lacks more begins anew. */
 const mostMissing = 10_000
 /** Bytes in one answer, more or less: a window takes them without standing still. */
-const mostAtOnce = 256 * 1024
+const mostAtOnce = 128 * 1024
 /** Older messages that a page gets for one question. */
 const mostOlder = 2000
 /** Unread messages with which a new copy of a channel begins. */
