@@ -1,16 +1,20 @@
 /**
- * `npm run bench`: runs every measurement in scripts/bench, or those named, each printing its figures as ratios. Each has a
- * process of its own: what breaks or hangs there costs nothing but its own lines.
+ * `npm run bench`: runs every measurement in scripts/bench, or those named, each printing its figures beside their goals. Each has
+ * a process of its own: what breaks or hangs there costs nothing but its own lines.
  */
 import { spawn } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { prepare, root } from './prepare.mjs'
 
-/** Nothing takes longer than that on a machine that has other work too. */
-const patienceMs = 5 * 60_000
+/** Then whoever waits is told for what, and at last it is left out. */
+const toldAfterMs = 30_000
+const patienceMs = 4 * 60_000
 
 const folder = join(root, 'scripts/bench')
+
+const titleOf = (file) => file.replace(/\.\w+$/, '').replaceAll('_', ' ')
 
 const run = (file) =>
   new Promise((ended) => {
@@ -26,23 +30,36 @@ const run = (file) =>
         // nothing is left of it
       }
     }
-    const giveUp = () => {
-      console.log(`nothing more came for ${patienceMs / 60_000} minutes: left out`)
-      end()
+    /** Figures that missed their goals, and whatever didn't come to one. */
+    const missed = []
+    const show = (line) => {
+      console.log(line)
+      if (line.includes('✗')) missed.push(`${titleOf(file)}: ${line.trim()}`)
     }
-    let patience = setTimeout(giveUp, patienceMs)
-    measuring.stdout.on('data', (said) => {
-      process.stdout.write(said)
-      clearTimeout(patience)
-      patience = setTimeout(giveUp, patienceMs)
+    let waitsFor = 'what it needs'
+    let timers = []
+    const waitAnew = () => {
+      timers.forEach(clearTimeout)
+      const tell = () => console.log(`  … ${waitsFor}`)
+      const giveUp = () => {
+        show(`  ✗ left out: waited ${patienceMs / 60_000} minutes for ${waitsFor}`)
+        end()
+      }
+      timers = [setTimeout(tell, toldAfterMs), setTimeout(giveUp, patienceMs)]
+    }
+    waitAnew()
+    createInterface(measuring.stdout).on('line', (line) => {
+      if (line.startsWith('… ')) waitsFor = line.slice(2)
+      else show(line)
+      waitAnew()
     })
     process.on('exit', end)
     measuring.on('exit', (code) => {
-      clearTimeout(patience)
+      timers.forEach(clearTimeout)
       process.off('exit', end)
       end()
-      if (code) console.log(`  ended with ${code}`)
-      ended()
+      if (code) show(`  ✗ broke while it waited for ${waitsFor}`)
+      ended(missed)
     })
   })
 
@@ -55,8 +72,12 @@ if (process.argv[2] === '--only') {
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1))
 await prepare()
 const wanted = process.argv.slice(2)
+const missed = []
+const startedAt = Date.now()
 for (const file of readdirSync(folder).sort()) {
   if (!/\.(ts|mjs)$/.test(file) || (wanted.length > 0 && !wanted.some((name) => file.startsWith(name)))) continue
-  console.log(`\n${file.replace(/\.\w+$/, '').replaceAll('_', ' ')}`)
-  await run(file)
+  console.log(`\n${titleOf(file)}`)
+  missed.push(...(await run(file)))
 }
+console.log(`\nAfter ${Math.round((Date.now() - startedAt) / 60_000)} minutes, ${missed.length} beyond their goals:`)
+for (const line of missed) console.log(`  ${line.replace(/ ·+/, ':').replace(/ {2,}/g, ' ')}`)

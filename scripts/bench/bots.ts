@@ -5,6 +5,7 @@ import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { Stranger } from '../../tests/stranger'
+import { atLeast, measure } from './shared/measure'
 
 const messages = 2000
 const atOnce = 50
@@ -38,7 +39,9 @@ const pace = async (bots: number) => {
   return messages / (performance.now() - start)
 }
 
-await pace(0)
-const [none, ten] = [await pace(0), await pace(10)]
-console.log(`  messages a second with ten filters listening, against none: ${(ten / none).toFixed(2)}`)
+await measure('messages a second with ten filters listening, against none', atLeast(0.7), async () => {
+  await pace(0)
+  const none = await pace(0)
+  return (await pace(10)) / none
+})
 await node.end()

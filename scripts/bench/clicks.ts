@@ -16,7 +16,7 @@ import { news, passOn } from '../../core/protocol/node_operations'
 import * as core from '../../src/core_bridge/core'
 import type { Operation } from '../../src/core_bridge/operations'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
-import { measure } from './shared/measure'
+import { atMost, doing, measure } from './shared/measure'
 
 /** The longest time in which this process does nothing else. */
 const longestPauseIn = async (work: () => Promise<unknown>) => {
@@ -93,9 +93,12 @@ const pausesAmong = async (people: number, channels: number) => {
   return { drag, topic }
 }
 
-await measure('a channel of 100 is dragged, then one gets a topic, before 2,000 online against 100', async () => {
-  const small = await pausesAmong(100, 100)
-  const large = await pausesAmong(2000, 100)
-  const ratio = (what: keyof typeof small) => `${(large[what] / small[what]).toFixed(1)} (${large[what].toFixed(0)} ms)`
-  return `${ratio('drag')} and ${ratio('topic')}`
-})
+doing('two communities with many people')
+const [few, many] = [await pausesAmong(100, 100), await pausesAmong(2000, 100)]
+const ratio = (what: keyof typeof few) => [many[what] / few[what], `${many[what].toFixed(0)} ms`] as const
+await measure("the node's pause when a channel is dragged before 2,000 online, against 100", atMost(20), () =>
+  ratio('drag'),
+)
+await measure("the node's pause when a channel gets a topic before 2,000 online, against 100", atMost(20), () =>
+  ratio('topic'),
+)

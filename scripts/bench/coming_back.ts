@@ -3,17 +3,15 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
 import { openChannelId } from '../../core/model/ids'
 import { channelScope } from '../../core/model/kind'
-import { Content, channel, message, textContent } from '../../core/model/rows'
+import { channel } from '../../core/model/rows'
 import * as core from '../../src/core_bridge/core'
-import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { People } from '../../tests/people'
-import { Stranger } from '../../tests/stranger'
-import { measure } from './shared/measure'
+import { writeMany } from './shared/history'
+import { atMost, doing, measure } from './shared/measure'
 
 const [few, many] = [2000, 50_000]
 const channels = 60
-const content = encode(Content, textContent('A message of usual length, as people write them.'))
 
 declare const seen: { line: number; mark: number; marks: number; count: number }
 
@@ -24,30 +22,32 @@ const look = () => {
   setInterval(() => {
     const rows = [...document.querySelectorAll('[data-key^="channel-"]')]
     const marks = rows.filter((row) => /^(99\+|\d+)$/.test(row.lastElementChild?.textContent ?? '')).length
-    if (seen.line === 0 && document.querySelector('[data-key="message"]')) seen.line = performance.now()
+    if (seen.line === 0 && document.querySelector('[data-key="message"]')) {
+      seen.line = performance.now()
+      performance.mark('first message')
+    }
     if (seen.mark === 0 && marks > 0) seen.mark = performance.now()
     if (marks !== seen.count) seen.marks = performance.now()
     seen.count = marks
   }, 50)
 }
 
-interface Task {
+interface Traced {
   readonly name: string
   readonly pid: number
+  readonly tid: number
+  readonly ts: number
   /** Microseconds of processor time: what others do on the machine isn't in it. */
   readonly tdur?: number
 }
 
-/** The longest piece of work in the window, in milliseconds, for which everything else had to wait. */
+/** The longest piece of work in the window, in milliseconds, for which a person who reads there had to wait. */
 const longestTask = async (browser: Browser) => {
-  const { traceEvents }: { traceEvents: readonly Task[] } = JSON.parse(String(await browser.stopTracing()))
-  const byProcess = new Map<number, number[]>()
-  for (const { name, pid, tdur = 0 } of traceEvents) {
-    if (name === 'RunTask') byProcess.set(pid, [...(byProcess.get(pid) ?? []), tdur])
-  }
-  const sum = (times: readonly number[]) => times.reduce((all, time) => all + time, 0)
-  const [busiest = []] = [...byProcess.values()].sort((a, b) => sum(b) - sum(a))
-  return Math.max(...busiest) / 1000
+  const { traceEvents }: { traceEvents: readonly Traced[] } = JSON.parse(String(await browser.stopTracing()))
+  const shown = traceEvents.find(({ name }) => name === 'first message')
+  return traceEvents
+    .filter(({ name, pid, tid, ts }) => name === 'RunTask' && pid === shown?.pid && tid === shown.tid && ts > shown.ts)
+    .reduce((longest, { tdur = 0 }) => Math.max(longest, tdur / 1000), 0)
 }
 
 const node = await TestNode.start()
@@ -74,30 +74,17 @@ const awayDuring = async (count: number) => {
   await ben.key('message-list').or(ben.key('composer')).first().waitFor()
   await wait(3000)
   await ben.close()
-  const writer = await Stranger.to(node.address)
-  await writer.join(joinAddress)
-  await writer.look()
-  const places = [...(writer.copy.communities.get(communityId)?.all(channel).keys() ?? [])]
-  const writings = await Promise.all(
-    Array.from({ length: count }, (_, i) =>
-      writer.seal({ communityId, channelId: places[i % places.length] ?? '' }, content),
-    ),
-  )
-  const { accountId: authorId, deviceId: device } = writer.device
-  await node.alter((rows) => {
-    for (const { channelId, id, ...sealed } of writings) {
-      const said = { ...emptyOf(message.codec), ...sealed, authorId, device, sentAt: Date.now() }
-      rows.put(channelScope(communityId, channelId), message, id, said)
-    }
-  })
+  await writeMany(node, joinAddress, count)
   return ben
 }
 
 const comingBack = async (count: number) => {
   const ben = await awayDuring(count)
+  doing(`the window after ${count.toLocaleString('en')} messages`)
+  const categories = ['disabled-by-default-devtools.timeline', 'blink.user_timing']
+  await people.browser.startTracing(undefined, { categories })
   await ben.open({}, look)
   await ben.key('message').first().waitFor({ timeout: 120_000 })
-  await people.browser.startTracing(ben.page, { categories: ['toplevel', 'disabled-by-default-devtools.timeline'] })
   const isOver = () => seen.count > 0 && performance.now() - seen.marks > 5000
   await ben.page.waitForFunction(isOver, undefined, { timeout: 240_000 })
   const task = await longestTask(people.browser)
@@ -108,13 +95,14 @@ const comingBack = async (count: number) => {
 
 const short = await comingBack(few)
 const long = await comingBack(many)
-const against = `after ${many.toLocaleString('en')} messages against ${few.toLocaleString('en')}`
-await measure(`until the open channel is there, ${against}`, async () => long.line / short.line)
-await measure(`until the first unread mark, ${against}`, async () => long.mark / short.mark)
-await measure(`until the last one, ${against}`, async () => long.marks / short.marks)
-await measure(
-  `the longest work for which the window stands still meanwhile, ${against}`,
-  async () => `${long.task.toFixed(0)} ms against ${short.task.toFixed(0)}`,
-)
+const after = `after ${many.toLocaleString('en')} messages, against ${few.toLocaleString('en')}`
+const ratio = (what: keyof typeof long) => [long[what] / short[what], `${long[what].toFixed(0)} ms`] as const
+await measure(`until the open channel is there ${after}`, atMost(2), () => ratio('line'))
+await measure('until the first unread mark', atMost(3), () => ratio('mark'))
+await measure('until the last one', atMost(5), () => ratio('marks'))
+await measure('the longest time for which the window stands still', atMost(100, 'ms'), () => [
+  long.task,
+  `${short.task.toFixed(0)} ms after ${few.toLocaleString('en')}`,
+])
 await people.leave()
 await node.end()

@@ -1,7 +1,9 @@
-/** The core with its node: how quick a message is, how many the node takes, what a long history and a large community cost. */
+/** The core with its node: how quick a message is, how many the node takes, what a long history costs. */
+import { once } from 'node:events'
 import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
-import { WebSocket, WebSocketServer } from 'ws'
+import { WebSocket } from 'ws'
 import { randomBytes } from '../../core/model/keys'
 import { Content, textContent } from '../../core/model/rows'
 import { write } from '../../core/protocol/node_operations'
@@ -9,144 +11,77 @@ import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { Stranger } from '../../tests/stranger'
-import { measure, median, timed } from './shared/measure'
+import { writeMany } from './shared/history'
+import { atLeast, atMost, doing, measure, median, timed } from './shared/measure'
 
 const node = await TestNode.start()
 const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
 
-/** Somebody without a screen: as many as are needed sign in quickly. */
-const guest = async (joinAddress: string) => {
-  const guest = await Stranger.to(node.address)
-  await guest.join(joinAddress)
-  return guest
-}
+const inviteTo = (room: Room) => anna.ask(core.createInvite, { ...room, validDays: 1 })
 
-const box = encode(Content, textContent('A message of usual length, as people write them.'))
+const barely = async () => {
+  const server = new Worker(join(import.meta.dirname, 'core/echo.mjs'), { workerData: join(node.folder, 'echo') })
+  const [port] = await once(server, 'message')
+  const socket = new WebSocket(`ws://127.0.0.1:${port}`)
+  await once(socket, 'open')
+  const times: number[] = []
+  for (let i = 0; i < 200; i++) {
+    const echo = async () => {
+      socket.send(randomBytes(400))
+      await once(socket, 'message')
+    }
+    times.push(await timed(echo))
+  }
+  socket.close()
+  server.postMessage('')
+  return median(times)
+}
 
 const latency = async () => {
   const room = await Room.create(anna)
   await room.bring(anna, ben)
   await room.say(anna, 'first')
-  const bare = await bareRoundTrip()
+  const bare = await barely()
   const times: number[] = []
   for (let i = 0; i < 200; i++) {
     await new Promise((resolve) => setTimeout(resolve, 2))
     ben.events.length = 0
-    const text = `message ${i}`
-    times.push(
-      await timed(async () => {
-        const sending = room.say(anna, text)
-        while (!ben.events.includes(room.communityId)) await new Promise((resolve) => setImmediate(resolve))
-        await sending
-      }),
-    )
-  }
-  return median(times) / bare
-}
-
-const bareRoundTrip = async () => {
-  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
-  server.on('connection', (socket) => socket.on('message', (data) => socket.send(data)))
-  await new Promise((resolve) => server.on('listening', resolve))
-  const { port } = server.address() as { port: number }
-  const socket = new WebSocket(`ws://127.0.0.1:${port}`)
-  await new Promise((resolve) => socket.on('open', resolve))
-  const times: number[] = []
-  for (let i = 0; i < 500; i++) {
-    times.push(
-      await timed(
-        () =>
-          new Promise((resolve) => {
-            socket.once('message', resolve)
-            socket.send(randomBytes(400))
-          }),
-      ),
-    )
-  }
-  socket.close()
-  server.close()
-  return median(times)
-}
-
-/** Messages as pages sign them, ready to be sent. */
-const prepare = (room: Room, guests: readonly Stranger[], count: number) =>
-  Promise.all(
-    guests.map(async (guest) => {
-      await guest.look()
-      const writings = Array.from({ length: count / guests.length }, () => guest.seal(room, box))
-      return { guest, writings: await Promise.all(writings) }
-    }),
-  )
-
-const send = (prepared: Awaited<ReturnType<typeof prepare>>) =>
-  Promise.all(
-    prepared.map(async ({ guest, writings }) => {
-      for (const writing of writings) await guest.links.call(node.address, write, writing)
-    }),
-  )
-
-const guestsOf = async (room: Room, count: number) => {
-  const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
-  const guests: Stranger[] = []
-  while (guests.length < count)
-    guests.push(...(await Promise.all(Array.from({ length: 50 }, () => guest(joinAddress)))))
-  return guests
-}
-
-const leave = (guests: readonly Stranger[]) => Promise.all(guests.map(({ links }) => links.leave(node.address)))
-
-const throughput = async () => {
-  const room = await Room.create(anna, { encrypted: false })
-  const guests = await guestsOf(room, 50)
-  const count = 20_000
-  const prepared = await prepare(room, guests, count)
-  anna.close()
-  const taken = await timed(() => send(prepared))
-  await anna.open()
-  await leave(guests)
-  return plainInserts(count) / taken
-}
-
-/** What opening a channel costs when all of its history is on the device. */
-const histories = async () => {
-  const times: number[] = []
-  for (const count of [1000, 10_000, 100_000]) {
-    const room = await Room.create(anna, { encrypted: false })
-    await room.bring(anna, ben)
-    const guests = await guestsOf(room, 50)
-    anna.close()
-    ben.close()
-    await send(await prepare(room, guests, count))
-    await leave(guests)
-    await Promise.all([anna.open(), ben.open()])
-    while ((await room.lines(ben, count)).length < count);
-    const opening: number[] = []
-    for (let i = 0; i < 9; i++) {
-      ben.close()
-      await ben.open()
-      await ben.ask(core.sync)
-      opening.push(await timed(() => ben.ask(core.linesUpdate, { ...room, limit: 100, token: '' })))
+    const seen = async () => {
+      const sending = room.say(anna, `message ${i}`)
+      while (!ben.events.includes(room.communityId)) await new Promise((resolve) => setImmediate(resolve))
+      await sending
     }
-    times.push(median(opening))
+    times.push(await timed(seen))
   }
-  const [short = 1, middle = 0, long = 0] = times
-  return `${(middle / short).toFixed(1)} and ${(long / short).toFixed(1)}`
+  return [median(times) / bare, `${median(times).toFixed(1)} ms`] as const
 }
 
-/** A new key for everybody's devices, against the next message under the same one. */
-const surge = async () => {
-  const room = await Room.create(anna)
-  const guests = await guestsOf(room, 500)
-  const first: number[] = []
-  const next: number[] = []
-  for (let i = 0; i < 5; i++) {
-    guests.push(...(await guestsOf(room, 1)))
-    await anna.ask(core.sync)
-    first.push(await timed(() => room.say(anna, 'welcome')))
-    next.push(await timed(() => room.say(anna, 'all of you')))
-  }
-  await leave(guests)
-  return median(first) / median(next)
+/** Each sends what they have signed before, one message after the other. */
+const throughput = async () => {
+  const [people, each] = [50, 200]
+  const room = await Room.create(anna, { encrypted: false })
+  const joinAddress = await inviteTo(room)
+  const content = encode(Content, textContent('A message of usual length, as people write them.'))
+  const prepared = await Promise.all(
+    Array.from({ length: people }, async () => {
+      const guest = await Stranger.to(node.address)
+      await guest.join(joinAddress)
+      await guest.look()
+      return { guest, writings: await Promise.all(Array.from({ length: each }, () => guest.seal(room, content))) }
+    }),
+  )
+  for (const person of [anna, ben]) person.close()
+  const taken = await timed(() =>
+    Promise.all(
+      prepared.map(async ({ guest, writings }) => {
+        for (const writing of writings) await guest.links.call(node.address, write, writing)
+      }),
+    ),
+  )
+  for (const { guest } of prepared) await guest.links.leave(node.address)
+  for (const person of [anna, ben]) await person.open()
+  const count = people * each
+  return [plainInserts(count) / taken, `${((count / taken) * 1000).toFixed(0)} a second`] as const
 }
 
 const plainInserts = (count: number) => {
@@ -171,8 +106,30 @@ const plainInserts = (count: number) => {
   return performance.now() - start
 }
 
-await measure('from send until the other page has the message, against a bare round trip', latency)
-await measure('messages a second from fifty people, against plain inserts of fifty a commit', throughput)
-await measure('a write among 500 members just after somebody joined, against the next one', surge)
-await measure('opening a channel of 10,000 and of 100,000 messages, against 1,000', histories)
+/** Opening a channel when all of its history is on the device. */
+const opening = async (count: number) => {
+  const room = await Room.create(anna, { encrypted: false })
+  await room.bring(anna, ben)
+  const joinAddress = await inviteTo(room)
+  ben.close()
+  await writeMany(node, joinAddress, count)
+  await ben.open()
+  doing(`${count.toLocaleString('en')} messages are copied`)
+  while ((await room.lines(ben, count)).length < count);
+  const times: number[] = []
+  for (let i = 0; i < 9; i++) {
+    ben.close()
+    await ben.open()
+    await ben.ask(core.sync)
+    times.push(await timed(() => ben.ask(core.linesUpdate, { ...room, limit: 100, token: '' })))
+  }
+  return median(times)
+}
+
+await measure('from sending until another page has the message, against a bare server', atMost(15), latency)
+await measure('messages a second from fifty people, against plain inserts of fifty a commit', atLeast(0.05), throughput)
+await measure('opening a channel of 30,000 messages, against 1,000', atMost(2), async () => {
+  const short = await opening(1000)
+  return (await opening(30_000)) / short
+})
 await node.end()

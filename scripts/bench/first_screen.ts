@@ -1,7 +1,9 @@
 /** How long the first screen takes against an empty page, and what is loaded for it. */
 import { People } from '../../tests/people'
+import { atMost, doing, measure, median } from './shared/measure'
 
-const rounds = 9
+const rounds = 5
+doing('the program to start')
 const people = await People.gather()
 const newcomer = people.person('Newcomer')
 await newcomer.open()
@@ -12,6 +14,7 @@ const load = async (url: string, shown: string) => {
   const times: number[] = []
   let bytes = 0
   for (let i = 0; i < rounds; i++) {
+    doing(`${shown} in a fresh window`)
     const context = await people.browser.newContext()
     const page = await context.newPage()
     bytes = 0
@@ -24,11 +27,15 @@ const load = async (url: string, shown: string) => {
     times.push(performance.now() - start)
     await context.close()
   }
-  return { time: times.sort((a, b) => a - b)[Math.floor(rounds / 2)] ?? 0, bytes }
+  return { time: median(times), bytes }
 }
 
-const empty = await load('data:text/html,<p>empty</p>', 'p')
-const first = await load(address, '[data-key="onboarding-go"]')
-console.log(`  first screen: ${(first.time / empty.time).toFixed(1)} times an empty page`)
-console.log(`  loaded for it: ${Math.round(first.bytes / 1024)} KiB`)
+let loaded = 0
+await measure('the first screen, against an empty page', atMost(8), async () => {
+  const empty = await load('data:text/html,<p>empty</p>', 'p')
+  const { time, bytes } = await load(address, '[data-key="onboarding-go"]')
+  loaded = bytes / 1024
+  return [time / empty.time, `${time.toFixed(0)} ms`]
+})
+await measure('loaded for it', atMost(1500, 'KiB'), () => loaded)
 await people.leave()

@@ -14,6 +14,7 @@ import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { askWithoutReading, largeMessage, lines, newAccount, pageFrom, upgrade } from '../../tests/floods'
 import { Stranger } from '../../tests/stranger'
+import { atMost, doing, measure } from './shared/measure'
 
 /** People may do only so much in a while, as everywhere but in tests. */
 const withBounds = { VELWYN_NODE_PACE: '' }
@@ -40,6 +41,7 @@ const during = async (flood: (node: TestNode) => Promise<() => Promise<unknown>>
   return seen ?? { pause: 0, memory: 0 }
 }
 
+doing('a busy evening')
 /** Twenty people write twice a second. */
 const evening = await during(async (node) => {
   const anna = await Person.create('Anna', node)
@@ -65,9 +67,12 @@ const evening = await during(async (node) => {
 })
 
 const show = async (what: string, flood: Parameters<typeof during>[0]) => {
-  const { memory, pause } = await during(flood)
-  const [more, longer] = [memory / evening.memory, pause / evening.pause].map((ratio) => ratio.toFixed(1))
-  console.log(`  ${what}: ${more} times the memory, ${longer} times the longest pause`)
+  let seen = evening
+  await measure(`the node's longest pause while ${what}`, atMost(10), async () => {
+    seen = await during(flood)
+    return [seen.pause / evening.pause, `${seen.pause.toFixed(0)} ms`]
+  })
+  await measure(`its memory while ${what}`, atMost(4), () => seen.memory / evening.memory)
 }
 
 await show('3,000 come and say nothing', async (node) => async () => {

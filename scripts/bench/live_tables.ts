@@ -7,8 +7,7 @@ import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
 import { Person, TestNode } from '../../tests/core_people'
 import { Guest } from '../../tests/game_guests'
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
+import { atLeast, atMost, doing, measure, median } from './shared/measure'
 
 const told = { boxes: 0, bytes: 0 }
 const { send } = Signals.prototype
@@ -24,6 +23,7 @@ const node = await TestNode.start()
 
 /** Everybody drags a piece among 300. */
 const play = async (count: number) => {
+  doing(`${count} people drag pieces`)
   const [starter, ...others] = await Promise.all(
     Array.from({ length: count }, (_, at) => Person.create(`Player ${at}`, node)),
   )
@@ -65,8 +65,9 @@ const play = async (count: number) => {
 }
 
 const [two, twelve] = [await play(2), await play(12)]
-console.log(
-  `  from one hand to another’s screen with 12 people: ${(twelve.delay / two.delay).toFixed(1)} times that with 2`,
-)
-console.log(`  whole views would be ${(1 / twelve.changes).toFixed(0)} times what is sent`)
+await measure("from one hand to another's screen with 12 people, against 2", atMost(3), () => [
+  twelve.delay / two.delay,
+  `${twelve.delay.toFixed(0)} ms`,
+])
+await measure('what whole views would take, against what is sent', atLeast(20), () => 1 / twelve.changes)
 await node.end()

@@ -4,6 +4,12 @@ import { runnerImport } from 'vite'
 import { root } from '../prepare.mjs'
 
 const { module } = await runnerImport(join(root, 'src/ui/messages/markup.ts'))
+const {
+  module: { atMost, measure },
+} = await runnerImport(join(root, 'scripts/bench/shared/measure.ts'))
+
+/** Microseconds in all. */
+const enough = 200_000
 
 const fill = (part, length) => part.repeat(Math.ceil(length / part.length)).slice(0, length)
 
@@ -21,22 +27,29 @@ const messages = {
   quotes: (length) => fill('> a\n*b\n', length),
 }
 
+/** Processor time for one, from so many that what others do on the machine isn't in it. */
 const timeOf = (text) => {
-  let best = Number.POSITIVE_INFINITY
-  for (let run = 0; run < 7; run++) {
-    const start = performance.now()
+  let count = 0
+  const start = process.cpuUsage()
+  for (;;) {
     module.parseBlocks(text)
-    best = Math.min(best, performance.now() - start)
+    count++
+    const { user, system } = process.cpuUsage(start)
+    if (user + system > enough) return (user + system) / count
   }
-  return best
 }
 
-const length = 50_000
-const plain = timeOf(messages['plain text'](length))
-for (const [name, write] of Object.entries(messages)) {
+const length = 4000
+// the first runs are slower than all others
+for (const write of Object.values(messages)) timeOf(write(length))
+const times = Object.entries(messages).map(([name, write]) => {
   const once = timeOf(write(length))
-  const growth = timeOf(write(4 * length)) / once
-  console.log(
-    `  ${name}: ${(once / plain).toFixed(1)} × plain text; four times the length takes ${growth.toFixed(1)} ×`,
-  )
+  return { name, once, growth: timeOf(write(4 * length)) / once }
+})
+const [plain] = times
+const worst = (figureOf) => {
+  const [first] = times.map((time) => [figureOf(time), time.name]).sort(([a], [b]) => b - a)
+  return first
 }
+await measure('the slowest message, against plain text', atMost(15), () => worst(({ once }) => once / plain.once))
+await measure('four times its length, for the message that grows worst', atMost(6), () => worst(({ growth }) => growth))

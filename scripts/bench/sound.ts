@@ -1,5 +1,8 @@
-/** The longest gap in somebody's sound under each kind of work, beside the longest pause of the node that does it. */
-import { execFileSync } from 'node:child_process'
+/**
+ * The longest gap in somebody's sound under each kind of work, and the longest pause of the node that does it, both against a
+ * while in which nothing else happens.
+ */
+import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -16,7 +19,7 @@ import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { Stranger } from '../../tests/stranger'
-import { measure } from './shared/measure'
+import { atMost, doing, measure, timed } from './shared/measure'
 
 const members = 200
 const messages = 100_000
@@ -64,19 +67,31 @@ const ask = async (worker: Worker) => {
   return answer
 }
 
-const during = (what: string, work: () => Promise<unknown>) =>
-  measure(what, async () => {
-    await wait(500)
-    await ask(ears)
-    await ask(watcher)
-    await work()
-    await wait(500)
-    const gap: number = await ask(ears)
-    const { pause }: { pause: number } = await ask(watcher)
-    return `a gap of ${gap.toFixed(0)} ms, a pause of ${pause.toFixed(0)} ms`
-  })
+const longestIn = async (work: () => Promise<unknown>) => {
+  await wait(500)
+  await ask(ears)
+  await ask(watcher)
+  await work()
+  await wait(500)
+  const gap: number = await ask(ears)
+  const { pause }: { pause: number } = await ask(watcher)
+  return { gap, pause }
+}
 
-await during('nothing else happens', () => wait(3000))
+doing('sound while nothing else happens')
+const atRest = await longestIn(() => wait(3000))
+
+const during = async (what: string, work: () => Promise<unknown>) => {
+  let longest = atRest
+  await measure(`the longest gap in somebody's sound while ${what}`, atMost(3), async () => {
+    longest = await longestIn(work)
+    return [longest.gap / atRest.gap, `${longest.gap.toFixed(0)} ms`]
+  })
+  await measure(`the node's longest pause while ${what}`, atMost(10), () => [
+    longest.pause / atRest.pause,
+    `${longest.pause.toFixed(0)} ms`,
+  ])
+}
 
 /** Pages that hear of everything. */
 const online = await Promise.all(Array.from({ length: members }, come))
@@ -119,36 +134,42 @@ await during(`a community with ${messages.toLocaleString('en')} messages ends`, 
 )
 following = false
 
-await measure('the relay dies: milliseconds until people hear each other again', async () => {
-  const [speaker, hearer] = online
-  if (!speaker || !hearer) throw new Error('nobody is there')
-  let heardAt = 0
-  const lines = [
-    new MediaLink(
-      () => addressFor(speaker),
-      () => {},
-    ),
-    new MediaLink(
-      () => addressFor(hearer),
-      () => {
-        heardAt = performance.now()
-      },
-    ),
-  ]
-  let number = 0
-  const speaking = setInterval(
-    () => lines[0]?.send({ stream: Stream.voice, number: ++number, box: new Uint8Array(100) }),
-    20,
-  )
-  while (heardAt === 0) await wait(10)
-  process.kill(Number(execFileSync('pgrep', ['-P', String(pid)])), 'SIGKILL')
-  await wait(50)
-  const died = performance.now()
-  while (heardAt < died) await wait(5)
-  clearInterval(speaking)
-  for (const line of lines) line.close()
-  return heardAt - died + 50
-})
+await measure(
+  'until people hear each other again after the relay died, against starting a program',
+  atMost(4),
+  async () => {
+    const [speaker, hearer] = online
+    if (!speaker || !hearer) throw new Error('nobody is there')
+    let heardAt = 0
+    const lines = [
+      new MediaLink(
+        () => addressFor(speaker),
+        () => {},
+      ),
+      new MediaLink(
+        () => addressFor(hearer),
+        () => {
+          heardAt = performance.now()
+        },
+      ),
+    ]
+    let number = 0
+    const speaking = setInterval(
+      () => lines[0]?.send({ stream: Stream.voice, number: ++number, box: new Uint8Array(100) }),
+      20,
+    )
+    while (heardAt === 0) await wait(10)
+    process.kill(Number(execFileSync('pgrep', ['-P', String(pid)])), 'SIGKILL')
+    await wait(50)
+    const died = performance.now()
+    while (heardAt < died) await wait(5)
+    clearInterval(speaking)
+    for (const line of lines) line.close()
+    const again = heardAt - died + 50
+    const start = await timed(async () => spawnSync(process.execPath, ['-e', '0']))
+    return [again / start, `${again.toFixed(0)} ms`]
+  },
+)
 await ears.terminate()
 await watcher.terminate()
 await node.end()

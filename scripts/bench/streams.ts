@@ -10,6 +10,7 @@ import { PictureRelay } from '../../core/relay/picture_relay'
 import { windowSwitches } from '../../host/browser'
 import { processTimeOf } from './browser/process_time'
 import { serve } from './browser/serve'
+import { atMost, measure } from './shared/measure'
 
 const { open, close } = await serve('streams_page', 'film')
 
@@ -20,8 +21,10 @@ const costOfFilming = async (watchers: number) => {
   return cost
 }
 
-const forOne = await costOfFilming(1)
-console.log(`  filming for 20 watchers: ${((await costOfFilming(20)) / forOne).toFixed(1)} times one`)
+await measure('filming for 20 watchers, against one', atMost(1.5), async () => {
+  const one = await costOfFilming(1)
+  return (await costOfFilming(20)) / one
+})
 await close()
 
 /** Milliseconds that the node needs to pass on a thousand pictures. */
@@ -59,7 +62,9 @@ const costOfPassing = async (count: number) => {
   return busy
 }
 
-// the first run is slower than all others
-await costOfPassing(1)
-const [one, twenty] = [await costOfPassing(1), await costOfPassing(20)]
-console.log(`  one more watcher: ${((twenty - one) / 19 / one).toFixed(2)} of what passing on to one takes the node`)
+await measure('passing pictures on to one more watcher, against the first', atMost(0.5), async () => {
+  // the first run is slower than all others
+  await costOfPassing(1)
+  const one = await costOfPassing(1)
+  return ((await costOfPassing(20)) - one) / 19 / one
+})

@@ -1,15 +1,21 @@
 /** The studio: whether it keeps up with a fast picture, and what the rest of the page notices of it. */
 import { windowSwitches } from '../../host/browser'
 import { serve } from './browser/serve'
+import { atLeast, atMost, measure } from './shared/measure'
 
 const { open, close } = await serve('studio_page', 'composeFor')
 const { page, close: closeWindow } = await open(...windowSwitches)
-const measure = (withStudio: boolean) => page.evaluate((on) => composeFor(on, 5000), withStudio)
-await measure(true)
-const [without, within] = [await measure(false), await measure(true)]
+const compose = (withStudio: boolean) => page.evaluate((on) => composeFor(on, 5000), withStudio)
+await compose(true)
+const [without, within] = [await compose(false), await compose(true)]
 await closeWindow()
 await close()
-console.log(
-  `  of 60 pictures a second, 1080 lines high, ${Math.round(within.kept * 100)} % come out with a camera in them`,
+await measure(
+  'of 60 pictures a second, 1080 lines high, come out with a camera in them',
+  atLeast(90, '%'),
+  () => within.kept * 100,
 )
-console.log(`  the page's longest pause: ${(within.pause / without.pause).toFixed(1)} times that without the studio`)
+await measure("the page's longest pause, against that without the studio", atMost(3), () => [
+  within.pause / without.pause,
+  `${within.pause.toFixed(0)} ms`,
+])

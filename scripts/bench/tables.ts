@@ -1,5 +1,6 @@
 /** Free tables: what it costs to drag one piece among many. */
 import { serve } from './browser/serve'
+import { atMost, measure } from './shared/measure'
 
 const { open, close } = await serve('table_page', 'lay')
 const frames = 240
@@ -28,6 +29,8 @@ const drag = async (pieces: number) => {
   return spent
 }
 
-const [few, many] = [await drag(3), await drag(300)]
-console.log(`  dragging one of 300 pieces: ${(many / few).toFixed(1)} times one of 3`)
+await measure('dragging one of 300 pieces, against one of 3', atMost(1.5), async () => {
+  const few = await drag(3)
+  return (await drag(300)) / few
+})
 await close()

@@ -17,9 +17,9 @@ const isAnswered = () =>
   })
 
 let seen = { pause: 0, memory: 0 }
+let isAsked = false
 parentPort.on('message', () => {
-  parentPort.postMessage(seen)
-  seen = { pause: 0, memory: 0 }
+  isAsked = true
 })
 
 for (;;) {
@@ -27,5 +27,11 @@ for (;;) {
   while (!(await isAnswered())) await wait(5)
   const [, pages] = readFileSync(`/proc/${pid}/statm`, 'utf8').split(' ')
   seen = { pause: Math.max(seen.pause, performance.now() - start), memory: Math.max(seen.memory, Number(pages)) }
+  // a pause isn't over before somebody is answered
+  if (isAsked) {
+    parentPort.postMessage(seen)
+    seen = { pause: 0, memory: 0 }
+    isAsked = false
+  }
   await wait(5)
 }

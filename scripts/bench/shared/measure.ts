@@ -1,4 +1,4 @@
-/** What all measurements need. */
+/** What all measurements need: each figure has a line of its own, beside its goal. */
 import { messageOf } from '../../../src/core_bridge/native_core'
 
 export const median = (times: readonly number[]) => [...times].sort((a, b) => a - b)[times.length >> 1] ?? 0
@@ -9,13 +9,43 @@ export const timed = async (work: () => Promise<unknown>) => {
   return performance.now() - start
 }
 
-/** Prints what is measured before it is: whoever waits sees for what. What fails costs no other line. */
-export const measure = async (what: string, work: () => Promise<number | string>) => {
-  process.stdout.write(`  ${what}: `)
+/** Says what is about to take a while, for whoever waits. */
+export const doing = (what: string) => console.log(`… ${what}`)
+
+interface Goal {
+  readonly text: string
+  readonly unit: string
+  isMet(figure: number): boolean
+}
+
+export const atMost = (most: number, unit = '×'): Goal => ({
+  text: `at most ${most}`,
+  unit,
+  isMet: (figure) => figure <= most,
+})
+
+export const atLeast = (least: number, unit = '×'): Goal => ({
+  text: `at least ${least}`,
+  unit,
+  isMet: (figure) => figure >= least,
+})
+
+/** With what stands behind a figure, for whoever wonders about it. */
+type Figure = number | readonly [figure: number, behind: string]
+
+const width = 88
+
+/** Prints a figure. What fails costs no other line. */
+export const measure = async (what: string, goal: Goal, work: () => Figure | Promise<Figure>) => {
+  doing(what)
+  const start = `  ${what} `.padEnd(width, '·')
   try {
-    const figure = await work()
-    console.log(typeof figure === 'number' ? figure.toFixed(figure < 10 ? 1 : 0) : figure)
+    const measured = await work()
+    const [figure, behind] = typeof measured === 'number' ? [measured, ''] : measured
+    const shown = `${figure.toFixed(figure < 1 ? 2 : figure < 10 ? 1 : 0)} ${goal.unit}`.padStart(9)
+    const isMet = goal.isMet(Number(figure.toFixed(2)))
+    console.log(`${start} ${shown} ${isMet ? ' ' : '✗'} ${goal.text.padEnd(13)} ${behind}`.trimEnd())
   } catch (error) {
-    console.log(`failed (${messageOf(error)})`)
+    console.log(`${start}         ✗ ${messageOf(error)}`)
   }
 }

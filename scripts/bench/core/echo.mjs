@@ -1,0 +1,20 @@
+/** The least that a node could do with a message: it writes it to the disk and sends it on. */
+import { closeSync, fdatasyncSync, openSync, unlinkSync, writeSync } from 'node:fs'
+import { parentPort, workerData } from 'node:worker_threads'
+import { WebSocketServer } from 'ws'
+
+const disk = openSync(workerData, 'w')
+const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+server.on('connection', (socket) =>
+  socket.on('message', (data) => {
+    writeSync(disk, data)
+    fdatasyncSync(disk)
+    socket.send(data)
+  }),
+)
+server.on('listening', () => parentPort.postMessage(server.address().port))
+parentPort.on('message', () => {
+  closeSync(disk)
+  unlinkSync(workerData)
+  process.exit()
+})

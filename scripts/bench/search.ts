@@ -1,0 +1,47 @@
+/** Finding words in a long history, at the node and on the device. */
+import * as core from '../../src/core_bridge/core'
+import { Person, Room, TestNode } from '../../tests/core_people'
+import { writeMany } from './shared/history'
+import { atMost, doing, measure, median, timed } from './shared/measure'
+
+const [few, many] = [1000, 30_000]
+const rounds = 9
+
+const node = await TestNode.start()
+
+/** Words that one message in a hundred has, and a word that none has. */
+const textOf = (i: number) =>
+  i % 100 === 0 ? 'There are ripe cherries in the garden' : `Message ${i} of usual length, as people write`
+
+/** The node searches open channels; encrypted ones only the device can. */
+const findingAmong = async (count: number, encrypted: boolean) => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna, { encrypted })
+  const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
+  anna.close()
+  await writeMany(node, joinAddress, count, textOf)
+  await anna.open()
+  doing(`${count.toLocaleString('en')} messages are copied`)
+  if (encrypted) while ((await room.lines(anna, count)).length < count);
+  const timeOf = async (query: string) => {
+    const times: number[] = []
+    for (let i = 0; i < rounds; i++) times.push(await timed(() => anna.ask(core.searchMessages, { ...room, query })))
+    return median(times)
+  }
+  const times = { found: await timeOf('ripe cherries'), missed: await timeOf('plums') }
+  anna.close()
+  return times
+}
+
+const among = `among ${many.toLocaleString('en')} messages, against ${few.toLocaleString('en')}`
+for (const [who, encrypted, most] of [
+  ['the node', false, 5],
+  // it has to open each of them
+  ['the device', true, many / few],
+] as const) {
+  const [short, long] = [await findingAmong(few, encrypted), await findingAmong(many, encrypted)]
+  const ratio = (what: keyof typeof long) => [long[what] / short[what], `${long[what].toFixed(0)} ms`] as const
+  await measure(`${who} finds a word ${among}`, atMost(most), () => ratio('found'))
+  await measure(`${who} finds that nobody wrote it ${among}`, atMost(most), () => ratio('missed'))
+}
+await node.end()

@@ -1,0 +1,41 @@
+/** Many messages in a community's channels, put there as if somebody had written them one by one. */
+import { channelScope } from '../../../core/model/kind'
+import { Content, channel, message, textContent } from '../../../core/model/rows'
+import { emptyOf, encode } from '../../../src/core_bridge/wire'
+import type { TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
+import { doing } from './measure'
+
+const usual = 'A message of usual length, as people write them.'
+const signedAtOnce = 5000
+
+export const writeMany = async (node: TestNode, joinAddress: string, count: number, textOf = (_: number) => usual) => {
+  doing(`${count.toLocaleString('en')} messages are written`)
+  const writer = await Stranger.to(node.address)
+  await writer.join(joinAddress)
+  await writer.look()
+  const places = [...writer.copy.communities.values()].flatMap((community) =>
+    [...community.all(channel).keys()].map((channelId) => ({ communityId: community.id, channelId })),
+  )
+  const write = (i: number) => {
+    const place = places[i % places.length]
+    if (!place) throw new Error('no channel to write in')
+    return writer.seal(place, encode(Content, textContent(textOf(i))))
+  }
+  // it brings the key of an encrypted channel along
+  await writer.write(await write(0))
+  const writings: Awaited<ReturnType<typeof write>>[] = []
+  while (writings.length < count) {
+    const some = Array.from({ length: Math.min(signedAtOnce, count - writings.length) }, (_, i) =>
+      write(writings.length + i),
+    )
+    writings.push(...(await Promise.all(some)))
+  }
+  const { accountId: authorId, deviceId: device } = writer.device
+  await node.alter((rows) => {
+    for (const { communityId, channelId, id, keys, ...sealed } of writings) {
+      const said = { ...emptyOf(message.codec), ...sealed, keys, authorId, device, sentAt: Date.now() }
+      rows.put(channelScope(communityId, channelId), message, id, said, { sealedWith: keys.join(' ') || undefined })
+    }
+  })
+}
