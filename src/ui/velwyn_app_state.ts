@@ -101,7 +101,7 @@ export class VelwynAppState extends FormState {
         serverAddress,
         recoveryWords: words,
       })
-      this.notice = `${addedText(warnings)} ${tr.recoveryNoHistory}`
+      this.notice = `${addedText(warnings)}\n${tr.recoveryNoHistory}`
       this.account = account
     })
   }

@@ -17,7 +17,6 @@ import { openSearch } from '../chat/search_messages'
 import { FollowButton } from '../follows/follow_channel'
 import { IconAction } from '../parts/icon_action'
 import { MuteButton } from '../parts/mutes'
-import { StatusLine } from '../parts/status_line'
 import { VoiceButton } from '../voice/join_voice'
 import { type ChannelContext, placeName } from './channel_context'
 import style from './channel_header.module.css'
@@ -67,11 +66,9 @@ const Marks = ({ community, channel }: ChannelContext) => {
 export const ChannelHeader = observer((context: ChannelContext) => {
   const l = useL()
   const { home, community, channel } = context
-  const { notice } = home.sync
   const isCommunity = community.kind === 'community'
   const name = isCommunity ? channel.name : community.name
-  // what is wrong needs the room
-  const [topic] = isCommunity && notice === undefined ? channel.topic.split('\n', 1) : []
+  const [topic] = isCommunity ? channel.topic.split('\n', 1) : []
   return (
     <header className={style.header}>
       {home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
@@ -92,7 +89,7 @@ export const ChannelHeader = observer((context: ChannelContext) => {
         )}
       </button>
       <Marks {...context} />
-      <div className={style.notice}>{notice !== undefined && <StatusLine text={notice} />}</div>
+      <div className={style.space} />
       <VoiceButton {...context} />
       <CallButton {...context} />
       <IconAction

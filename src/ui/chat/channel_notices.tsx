@@ -1,9 +1,11 @@
 /** What there is to know about the open channel, over its messages. Each notice says itself when it applies. */
 import AnnouncementIcon from '@mui/icons-material/CampaignRounded'
+import AwayIcon from '@mui/icons-material/CloudOffRounded'
 import PendingIcon from '@mui/icons-material/HourglassTopRounded'
 import OpenIcon from '@mui/icons-material/InfoOutlined'
 import LeftIcon from '@mui/icons-material/LogoutRounded'
 import WaitingIcon from '@mui/icons-material/ScheduleRounded'
+import { observer } from 'mobx-react-lite'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { DeclinedNotice, hasAccount } from '../bots/declined_notice'
@@ -15,6 +17,7 @@ import { serverName } from '../parts/server_name'
 
 export const ChannelNotices = (context: ChannelContext) => (
   <>
+    <AwayNotice {...context} />
     <CallingBar {...context} />
     <OngoingCallBar {...context} />
     <OpenNotice {...context} />
@@ -25,6 +28,12 @@ export const ChannelNotices = (context: ChannelContext) => (
     <AnnouncementNotice {...context} />
   </>
 )
+
+/** What keeps news of this place from coming. */
+const AwayNotice = observer(({ home }: ChannelContext) => {
+  const { notice } = home.sync
+  return notice === undefined ? null : <Banner icon={<AwayIcon />} color="var(--warning)" text={notice} />
+})
 
 const OpenNotice = ({ community, channel }: ChannelContext) => {
   const l = useL()

@@ -45,7 +45,7 @@ const everything = ''
 export class HomeSync extends HomePart {
   /** Invitations that wait for an answer. */
   @observableRef accessor invites: readonly core.InviteView[] = []
-  /** What keeps news of the open community from coming, in the channel's header. */
+  /** What keeps news of the open community from coming, over its messages. */
   @observable accessor notice: string | undefined = undefined
   /** The first fetch has ended: what isn't here now doesn't exist. */
   @observable accessor synced = false

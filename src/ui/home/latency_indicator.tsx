@@ -22,8 +22,9 @@ class LatencyState extends ViewState {
   }
 
   override start() {
+    // also when it goes away or comes back
     this.react(
-      () => this.home.place.currentCommunity?.serverAddress,
+      () => `${this.home.place.currentCommunity?.serverAddress} ${this.home.sync.notice}`,
       () => this.#refresh(),
       { fireImmediately: true },
     )
