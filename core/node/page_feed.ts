@@ -250,6 +250,7 @@ export class PageFeed {
       if (!scope.includes('/')) return 1
       return scope === this.#lookedAt ? 2 : 3
     }
+    const [crowd] = this.#crowds
     const scopes: ScopeNews[] = []
     const keys: NamedKey[] = []
     let room = mostAtOnce
@@ -275,9 +276,8 @@ export class PageFeed {
       scopes.push(...this.#introduce(scope, readable))
       scopes.push(this.#newsOf(scope, readable, { anew, from: copy.from }))
     }
-    // nobody waits for them who waits for something else
-    const [crowd] = this.#hurried || scopes.length > 0 ? [] : this.#crowds
-    if (crowd) scopes.push(this.#tellMore(...crowd))
+    // nobody waits for them who waits for something else, and however much is written there they all come
+    if (crowd && room > 0 && !this.#hurried) scopes.push(this.#tellMore(...crowd))
     const closed = this.#closed
     const signals = this.#signals
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
