@@ -13,9 +13,12 @@ import { type Rows, type StoredRow, sizeOf } from './rows'
 
 /** As many as a window shows beside a channel, more or less. */
 const firstMembers = 30
-/** Bytes in one part, more or less: whatever else has happened waits no longer than a page takes to read it. */
-const mostAtOnce = 64 * 1024
-const readAtOnce = 50
+/**
+ * Bytes in one part, more or less: whatever else has happened waits no longer than a page takes to read it. Each part is twice
+ * the last one, since a newcomer asks for messages first.
+ */
+const [leastAtOnce, mostAtOnce] = [8 * 1024, 64 * 1024]
+const readAtOnce = 20
 
 /** Who somebody is comes before that they are there. */
 const kinds: readonly Kind<unknown>[] = [profile, member]
@@ -27,6 +30,7 @@ export class Crowd {
   /** The row that was told last. */
   #kind = 0
   #id = ''
+  #size = leastAtOnce
 
   constructor(
     private readonly communityId: string,
@@ -60,7 +64,9 @@ export class Crowd {
   /** The next part of all the others. */
   next() {
     const told: StoredRow[] = []
-    for (let room = mostAtOnce; room > 0; ) {
+    let room = this.#size
+    this.#size = Math.min(2 * room, mostAtOnce)
+    while (room > 0) {
       const kind = kinds[this.#kind]
       if (!kind) break
       const some = this.rows.listAfter(this.communityId, kind, this.#id, readAtOnce)

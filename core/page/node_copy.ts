@@ -296,8 +296,6 @@ export class NodeCopy {
         this.#missed.add(scope)
         continue
       }
-      if (anew && this.#missed.delete(scope)) stored.push(remove(this.#missedKey(scope)))
-      if (channelId === undefined) stored.push(...this.#noteGrowing(scope, members))
       const community = this.communities.get(communityId)
       const settings = rows.filter(({ kind }) => !isHistory(kind))
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
@@ -309,6 +307,7 @@ export class NodeCopy {
         if (this.#hold(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
         if (kind === profile.number) this.#withProfiles.add(scope)
       }
+      stored.push(...this.#noteLacking(scope, anew, members))
       if (decisions) stored.push(...this.#decideAgain(decisions, settings))
       const copy = this.channels.get(scope)
       if (copy && channelId !== undefined) {
@@ -344,12 +343,14 @@ export class NodeCopy {
   }
 
   /** A copy that is broken off before all members have come begins anew, like one of which something wasn't taken. */
-  #noteGrowing(scope: string, members: number): readonly StoredChange[] {
-    const isKnown = this.#growing.has(scope)
+  #noteLacking(scope: string, anew: boolean, members: number): readonly StoredChange[] {
+    const isLacking = () => this.#missed.has(scope) || this.#growing.has(scope)
+    const before = isLacking()
+    if (anew) this.#missed.delete(scope)
     if (members > 0) this.#growing.set(scope, members)
     else this.#growing.delete(scope)
-    if (isKnown === members > 0) return []
-    return [members > 0 ? put(this.#missedKey(scope), text, scope) : remove(this.#missedKey(scope))]
+    if (isLacking() === before) return []
+    return [before ? remove(this.#missedKey(scope)) : put(this.#missedKey(scope), text, scope)]
   }
 
   /** The copy's numbers are those of the present connection. */

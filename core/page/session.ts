@@ -96,8 +96,9 @@ export class Session extends Owner {
     this.outbox = new Outbox(this)
     this.presence = new Presence(account.device.accountId)
     this.onChanged(sealedKey, ({ node, id, value }) => this.#care(node, id, value))
-    // somebody may have come for whom messages wait
-    this.onChanged(member, ({ scope }) => {
+    // somebody may have come for whom messages wait; in communities, where thousands come at once, none does
+    this.onChanged(member, ({ node, scope }) => {
+      if (node.copy.communities.get(scope)?.about?.kind === 'community') return
       if (this.outbox.queued.some(({ communityId }) => communityId === scope)) this.sendWaiting().catch(() => {})
     })
     // another device may have entered it elsewhere
