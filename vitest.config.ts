@@ -35,6 +35,7 @@ export default defineConfig({
   test: {
     // beside most tests runs a node or a browser that needs as much
     maxWorkers: '50%',
+    browser: { connectTimeout: longestMs },
     projects: [
       {
         test: {
