@@ -11,7 +11,7 @@ import { defineConfig } from 'vitest/config'
 import { findBrowser, windowSwitches } from './host/browser'
 
 // a busy machine takes its time: what must come true is waited for, not timed
-const patience = { poll: { timeout: 15_000 } }
+const patience = { poll: { timeout: 60_000 } }
 /** Ends a test that hangs. */
 const longestMs = 180_000
 

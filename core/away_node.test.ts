@@ -96,16 +96,13 @@ test('two people come together though the home node of one is away when the othe
   const talk = await talkOf(first, later)
   await talk.queue(first, 'Now I am')
   await expect
-    .poll(
-      async () => {
-        for (const person of [first, later]) await person.ask(core.checkInvites)
-        await Promise.all([first, later].map((person) => person.ask(core.flushOutbox)))
-        return (await Promise.all([first, later].map((person) => talk.texts(person).catch(() => [])))).map((texts) =>
-          texts.sort(),
-        )
-      },
-      { timeout: 20_000 },
-    )
+    .poll(async () => {
+      for (const person of [first, later]) await person.ask(core.checkInvites)
+      await Promise.all([first, later].map((person) => person.ask(core.flushOutbox)))
+      return (await Promise.all([first, later].map((person) => talk.texts(person).catch(() => [])))).map((texts) =>
+        texts.sort(),
+      )
+    })
     .toEqual([1, 2].map(() => ['Are you there?', 'Now I am']))
 })
 

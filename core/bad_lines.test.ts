@@ -37,9 +37,9 @@ test('a large file arrives over a slow line that is cut again and again, and tex
   const checking = setInterval(() => anna.ask(core.keepAlive, { waitSeconds: 1 }).catch(() => {}), 1000)
   await room.queue(anna, 'it takes a while')
   const flushing = anna.ask(core.flushOutbox)
-  await expect.poll(() => room.texts(ben).catch(() => []), { timeout: 12_000 }).toEqual(['it takes a while'])
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['it takes a while'])
   await Promise.all([sending, flushing])
-  await expect.poll(() => anna.ask(core.outbox), { timeout: 60_000 }).toEqual([])
+  await expect.poll(() => anna.ask(core.outbox)).toEqual([])
   clearInterval(cutting)
   clearInterval(checking)
   line.bytesPerSecond = Number.POSITIVE_INFINITY
@@ -59,7 +59,7 @@ test('a large file arrives though its page is closed again and again', async () 
     await wait(2500)
     return anna.ask(core.outbox)
   }
-  await expect.poll(waiting, { timeout: 60_000 }).toEqual([])
+  await expect.poll(waiting).toEqual([])
   line.bytesPerSecond = Number.POSITIVE_INFINITY
   expect(await room.texts(ben)).toEqual(['the plan'])
 })
@@ -72,7 +72,7 @@ test('a connection that dies while the page signs in is given up, and the next o
   await expect.poll(() => line.isUsed).toBe(true)
   expect(await anna.ask(core.outbox)).toMatchObject([{ error: '' }])
   line.isDead = false
-  await expect.poll(() => room.texts(ben).catch(() => []), { timeout: 30_000 }).toEqual(['hello?'])
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['hello?'])
 })
 
 test('whoever talks on a line that goes silent reads it within seconds, and talks on by another', async () => {
@@ -85,6 +85,6 @@ test('whoever talks on a line that goes silent reads it within seconds, and talk
   await expect.poll(isConnecting).toBe(false)
   line.silence()
   await expect.poll(isConnecting).toBe(true)
-  await expect.poll(isConnecting, { timeout: 30_000 }).toBe(false)
+  await expect.poll(isConnecting).toBe(false)
   expect(await ben.ask(core.voiceStatus)).toMatchObject({ inVoice: true, endReason: '' })
 })

@@ -77,7 +77,7 @@ test('without the node everything can be read, writing waits, and both are told'
   expect(lines).toMatchObject([{ text: 'kept on the device', authorName: 'Ben' }])
   await room.queue(anna, 'written meanwhile')
   await node.start()
-  await expect.poll(() => room.texts(ben), { timeout: 10_000 }).toEqual(['kept on the device', 'written meanwhile'])
+  await expect.poll(() => room.texts(ben)).toEqual(['kept on the device', 'written meanwhile'])
 })
 
 test('what was read without the node stays read, and the other devices hear of it', async () => {
@@ -110,7 +110,7 @@ test('whoever left while the node was away is no longer there, and the idle are 
   await node.kill()
   await eve.close()
   await node.start()
-  await expect.poll(statuses, { timeout: 10_000 }).toEqual(['idle', undefined])
+  await expect.poll(statuses).toEqual(['idle', undefined])
 })
 
 test('a connection that breaks while it begins is made again', async () => {

@@ -22,9 +22,7 @@ const presentThemselves = async (person: Person, about: string) => {
   await page.getByText('Profile saved.').waitFor()
 }
 
-test('a name leads to the person, who becomes a friend, can be written to, and is let go', {
-  timeout: 120_000,
-}, async () => {
+test('a name leads to the person, who becomes a friend, can be written to, and is let go', async () => {
   const ada = people.person('Ada')
   const bob = people.person('Bob')
   await Promise.all([ada.open(), bob.open({ width: 390, height: 800 })])

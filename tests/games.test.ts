@@ -93,8 +93,6 @@ const eavesdrop = async ({ page }: Person) => {
   return { passed, opened }
 }
 
-const wholeHand = { timeout: 60_000 }
-
 /** The poker table as somebody's page has it. */
 const tableOf = ({ page }: Person) =>
   page.evaluate(async (channelId) => {
@@ -133,7 +131,7 @@ test('neither the node nor any page is given the cards of others', async () => {
     .poll(async () => {
       await act('poker-fold')
       return (await tableOf(ada)).hand
-    }, wholeHand)
+    })
     .toBe(2)
   // the others hear of it a moment later
   await expect.poll(async () => (await Promise.all(everybody.map(tableOf))).map(({ hand }) => hand)).toEqual([2, 2, 2])
@@ -144,7 +142,7 @@ test('neither the node nor any page is given the cards of others', async () => {
       const { hand, street } = await tableOf(ada)
       if (hand === 2) await act(street === 'river' ? 'poker-fold' : 'poker-call')
       return hand
-    }, wholeHand)
+    })
     .toBe(3)
 
   const names = (cards: readonly string[] | undefined) => cards?.map((card) => JSON.stringify(card)) ?? []

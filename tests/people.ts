@@ -15,6 +15,9 @@ import { endsWithTests } from './ends'
 
 declare const velwyn: { readonly core: typeof core }
 
+/** A busy machine takes its time. */
+const patienceMs = 60_000
+
 const program = join(import.meta.dirname, '../dist/host/main.js')
 
 export interface Look {
@@ -76,6 +79,7 @@ export class Person {
     this.#host = host
     this.address = address
     this.#context = await this.browser.newContext({ viewport: { width, height }, locale: 'de-DE' })
+    this.#context.setDefaultTimeout(patienceMs)
     this.page = await this.#context.newPage()
     this.page.on('pageerror', (error) => this.faults.push(String(error)))
     this.page.on('console', (message) => {

@@ -32,7 +32,6 @@ beforeAll(async () => {
 afterAll(() => people.leave())
 
 /** All four film, draw and decode on the processor of one machine that has other work too. */
-const patience = { timeout: 60_000 }
 
 const talk = (person: Person) => person.key(`join-voice-${channelId}`).click()
 
@@ -44,7 +43,7 @@ const goLive = (audio: core.StreamSound, { page } = ada) =>
 
 const watch = async (person: Person) => {
   await person.page.getByText('LIVE').first().click()
-  await person.key('stream-stage').waitFor(patience)
+  await person.key('stream-stage').waitFor()
 }
 
 /** Whether the stream in somebody's window is as blue as the picture for tests. */
@@ -58,9 +57,7 @@ const seesBlue = ({ page }: Pick<Person, 'page'>) =>
     return blue > 180 && red < 90
   })
 
-test('four people watch a screen with sound beside two cameras, one of them comes late', {
-  timeout: 180_000,
-}, async () => {
+test('four people watch a screen with sound beside two cameras, one of them comes late', async () => {
   const heard = await listenIn(ben)
   await talk(ada)
   await talk(ben)
@@ -72,26 +69,26 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await ben.key('camera-button').click()
   await cem.key('camera-button').click()
   // each camera fills the window of those who talk there
-  await expect.poll(() => ada.page.locator('[data-key^=camera-texture]').count(), patience).toBe(2)
+  await expect.poll(() => ada.page.locator('[data-key^=camera-texture]').count()).toBe(2)
 
   await goLive('desktop')
   await ada.key('stream-live-strip').waitFor()
   await watch(ben)
-  await expect.poll(() => seesBlue(ben), patience).toBe(true)
-  await expect.poll(heard, patience).toContain(900)
+  await expect.poll(() => seesBlue(ben)).toBe(true)
+  await expect.poll(heard).toContain(900)
   await cem.page.locator('[data-key^=call-tile]').getByText('LIVE').click()
-  await expect.poll(() => seesBlue(cem), patience).toBe(true)
+  await expect.poll(() => seesBlue(cem)).toBe(true)
 
   await talk(dee)
   await watch(dee)
-  await expect.poll(() => seesBlue(dee), patience).toBe(true)
-  await expect.poll(() => ada.key('stream-viewers').textContent(), patience).toContain('3')
+  await expect.poll(() => seesBlue(dee)).toBe(true)
+  await expect.poll(() => ada.key('stream-viewers').textContent()).toContain('3')
 
   const hasSmallWindow = () => ben.page.evaluate(() => document.pictureInPictureElement !== null)
   await ben.key('stream-small-window').click()
   await expect.poll(hasSmallWindow).toBe(true)
   const [ownWindow] = await Promise.all([ben.page.waitForEvent('popup'), ben.key('stream-own-window').click()])
-  await expect.poll(() => seesBlue({ page: ownWindow }), patience).toBe(true)
+  await expect.poll(() => seesBlue({ page: ownWindow })).toBe(true)
   expect(await ownWindow.title()).toBe("Ada's screen – Velwyn")
   // the middle of the first one is free again
   await ben.key('stream-stage').waitFor({ state: 'detached' })
@@ -102,7 +99,7 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await ada.key('stream-stop').click()
   await ownWindow.getByText('That stream has ended.').waitFor()
   for (const person of [cem, dee]) await person.key('stream-stage').waitFor({ state: 'detached' })
-  await expect.poll(heard, patience).not.toContain(900)
+  await expect.poll(heard).not.toContain(900)
   expect([ada, ben, cem, dee].flatMap(({ faults }) => faults)).toEqual([])
   for (const person of [ada, ben]) await person.key('voice-leave').click()
 })
@@ -123,19 +120,19 @@ test('whoever may no longer share is told so', async () => {
   await ben.key('voice-leave').click()
 })
 
-test('cameras and screens are seen again when the node is started anew', { timeout: 180_000 }, async () => {
+test('cameras and screens are seen again when the node is started anew', async () => {
   await talk(ada)
   await talk(ben)
   await ada.key('camera-button').click()
   const seen = () => ben.page.locator('[data-key^=camera-texture]').count()
-  await expect.poll(seen, patience).toBe(1)
+  await expect.poll(seen).toBe(1)
   people.stopNode('SIGKILL')
-  await expect.poll(seen, patience).toBe(0)
-  await expect.poll(seen, patience).toBe(1)
+  await expect.poll(seen).toBe(0)
+  await expect.poll(seen).toBe(1)
 
   await goLive('off')
   await watch(ben)
-  await expect.poll(() => seesBlue(ben), patience).toBe(true)
+  await expect.poll(() => seesBlue(ben)).toBe(true)
   const watched = () =>
     ben.page.evaluate(async () => {
       const { streams } = await velwyn.core.streamStatus()
@@ -143,14 +140,12 @@ test('cameras and screens are seen again when the node is started anew', { timeo
     })
   const before = await watched()
   people.stopNode('SIGKILL')
-  await expect.poll(watched, patience).not.toBeOneOf([0, before])
-  await expect.poll(() => seesBlue(ben), patience).toBe(true)
+  await expect.poll(watched).not.toBeOneOf([0, before])
+  await expect.poll(() => seesBlue(ben)).toBe(true)
   for (const person of [ada, ben]) await person.key('voice-leave').click()
 })
 
-test('a stream goes on when its way was lost for a moment, and ends when it stays lost', {
-  timeout: 180_000,
-}, async () => {
+test('a stream goes on when its way was lost for a moment, and ends when it stays lost', async () => {
   await ada.page.evaluate(() => {
     const ways: WebSocket[] = []
     let isCut = false
@@ -173,7 +168,7 @@ test('a stream goes on when its way was lost for a moment, and ends when it stay
   await ada.key('voice-leave').waitFor()
   await goLive('off')
   await watch(ben)
-  await expect.poll(() => seesBlue(ben), patience).toBe(true)
+  await expect.poll(() => seesBlue(ben)).toBe(true)
 
   const pictures = () =>
     ben.page.evaluate(async () => {
@@ -182,7 +177,7 @@ test('a stream goes on when its way was lost for a moment, and ends when it stay
     })
   await cut('for a moment')
   const before = await pictures()
-  await expect.poll(pictures, patience).toBeGreaterThan(before + 20)
+  await expect.poll(pictures).toBeGreaterThan(before + 20)
 
   await cut('for good')
   await Promise.all([

@@ -25,7 +25,6 @@ beforeAll(async () => {
 afterAll(() => people.leave())
 
 /** The machine films, draws and decodes at once. */
-const patience = { timeout: 60_000 }
 
 /** The strongest colour at a place of what Ben watches. */
 const colourAt = (x: number, y: number) =>
@@ -84,7 +83,7 @@ test('whoever has never streamed goes live with a camera, and comes back to the 
   await press('studio-go-live')
   await ada.key('stream-live-strip').waitFor()
   await ben.page.getByText('LIVE').first().click()
-  await expect.poll(() => colourAt(0.87, 0.87), patience).toBe('green')
+  await expect.poll(() => colourAt(0.87, 0.87)).toBe('green')
   await ada.key('stream-open-studio').click()
   expect(ada.page.context().pages()).toHaveLength(2)
 
@@ -123,16 +122,16 @@ test('viewers see the camera in the corner, the part that was chosen, and no sea
     await core.streamGoLive({ sourceId: 'test:1', audio: 'off', withMicrophone: false, ...quality })
   }, engineHandle)
   await ben.page.getByText('LIVE').first().click()
-  await expect.poll(() => Promise.all([colourAt(0.3, 0.3), colourAt(0.87, 0.87)]), patience).toEqual(['blue', 'green'])
+  await expect.poll(() => Promise.all([colourAt(0.3, 0.3), colourAt(0.87, 0.87)])).toEqual(['blue', 'green'])
 
   const seen = await watchColours()
   await ada.page.evaluate(() => velwyn.core.streamChangeSource({ sourceId: 'test:2' }))
-  await expect.poll(() => colourAt(0.3, 0.3), patience).toBe('red')
+  await expect.poll(() => colourAt(0.3, 0.3)).toBe('red')
   expect(await seen()).toEqual(['blue', 'red'])
 
   const half = { fit: 'fit', x: 0, y: 0, w: 0.5, h: 1 } as const
   await ada.page.evaluate((framing) => velwyn.core.studioSetFraming({ framing }), half)
-  await expect.poll(() => Promise.all([colourAt(0.1, 0.3), colourAt(0.3, 0.3)]), patience).toEqual(['black', 'red'])
+  await expect.poll(() => Promise.all([colourAt(0.1, 0.3), colourAt(0.3, 0.3)])).toEqual(['black', 'red'])
   expect(await status()).toMatchObject({ cropWidth: 0.5, previewCropX: 0.25, sourceWidth: 1280, cameraProblem: '' })
 })
 

@@ -5,9 +5,7 @@ import { People } from './people'
 const people = await People.gather()
 afterAll(() => people.leave())
 
-test('a game begun in a call of two is joined by the other, and says when they have gone', {
-  timeout: 120_000,
-}, async () => {
+test('a game begun in a call of two is joined by the other, and says when they have gone', async () => {
   const ada = people.person('Ada')
   const bob = people.person('Bob')
   await Promise.all([ada.open(), bob.open()])
@@ -34,6 +32,6 @@ test('a game begun in a call of two is joined by the other, and says when they h
   await bob.key('board-panel').waitFor()
   await expect.poll(() => ada.key('table-header').textContent()).toContain('Chess')
   await bob.close()
-  await ada.page.getByText('Offline', { exact: true }).first().waitFor({ timeout: 60_000 })
+  await ada.page.getByText('Offline', { exact: true }).first().waitFor()
   expect(ada.faults).toEqual([])
 })

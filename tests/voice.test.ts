@@ -114,7 +114,7 @@ test('one person’s tone and sounds reach the other, also after a dead line, un
   const isConnecting = () => ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).connecting)
   await expect.poll(isConnecting).toBe(true)
   await expect.poll(heard.bob).not.toContain(600)
-  await expect.poll(heard.bob, { timeout: 40_000 }).toContain(600)
+  await expect.poll(heard.bob).toContain(600)
   await expect.poll(heard.ada).toContain(1500)
   expect(await isConnecting()).toBe(false)
 
@@ -216,8 +216,8 @@ test('people hear each other again when the node was started anew, and where the
     await velwyn.core.voiceSetServerState({ communityId, userId, serverMuted: false })
   }, communityId)
   const bothHear = async () => {
-    await expect.poll(heard.ada, { timeout: 40_000 }).toContain(1500)
-    await expect.poll(heard.bob, { timeout: 40_000 }).toContain(600)
+    await expect.poll(heard.ada).toContain(1500)
+    await expect.poll(heard.bob).toContain(600)
   }
   await bothHear()
 

@@ -64,7 +64,7 @@ test('people on a bad line hear each other by UDP, and go on talking when that i
   const soundPasses = async () => {
     const before = line.soundPassed
     // pages try again every few seconds, and first see packets being lost
-    await expect.poll(() => line.soundPassed - before, { timeout: 60_000 }).toBeGreaterThan(200)
+    await expect.poll(() => line.soundPassed - before).toBeGreaterThan(200)
   }
   line.loss = 0.1
   line.delayMs = 80

@@ -56,7 +56,7 @@ test('a device added with a code has the messages from before, also when it was 
   await laptop.open()
   const progress = (person: Person) => person.ask(core.historyProgress)
   const done = { state: 'done', done: 150, total: 150 }
-  await expect.poll(() => progress(laptop), { timeout: 20_000 }).toMatchObject({ ...done, direction: 'receive' })
+  await expect.poll(() => progress(laptop)).toMatchObject({ ...done, direction: 'receive' })
   await expect.poll(() => progress(anna)).toMatchObject({ ...done, direction: 'send' })
   await laptop.ask(core.dismissHistoryBanner)
   expect(await progress(laptop)).toMatchObject({ direction: '' })
@@ -188,7 +188,7 @@ test('a new device names the node whose communities it can’t show yet', async 
   const laptop = await anna.onNewDevice()
   expect(laptop.warnings).toEqual([new URL(address).host])
   await elsewhere.start()
-  await expect.poll(() => laptop.community(room.communityId), { timeout: 20_000 }).toBeDefined()
+  await expect.poll(() => laptop.community(room.communityId)).toBeDefined()
   await elsewhere.end()
 })
 

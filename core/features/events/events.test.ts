@@ -145,7 +145,7 @@ test('a bot hears when an event starts, also when that was while the node was of
   const botId = await anna.ask(core.createNodeBot, { communityId, rules })
   await anna.ask(core.saveBot, { communityId, botId, rules, running: true })
   await save(anna, communityId, { start: Date.now() + 1000 })
-  await expect.poll(() => room.texts(anna), { timeout: 20_000 }).toEqual(['It begins'])
+  await expect.poll(() => room.texts(anna)).toEqual(['It begins'])
 
   await save(anna, communityId, { start: Date.now() + 1000 })
   await node.kill()

@@ -77,7 +77,7 @@ test('files wait with their message for the node, over a restart too', async () 
     { text: 'later', picture, files: [{ name: 'note.txt', size: 15 }] },
   ])
   await node.start()
-  await expect.poll(() => room.lines(ben), { timeout: 10_000 }).toMatchObject([{ id: queued, text: 'later' }])
+  await expect.poll(() => room.lines(ben)).toMatchObject([{ id: queued, text: 'later' }])
   expect(await ben.ask(core.lineImage, { ...room, messageId: queued })).toEqual(picture)
 })
 

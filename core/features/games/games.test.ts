@@ -85,7 +85,7 @@ test('a poker hand goes on where it stood when the starter opens the page again'
     })
     .toBe(true)
   await ada.person.open()
-  await expect.poll(isAway, { timeout: 20_000 }).toBe(false)
+  await expect.poll(isAway).toBe(false)
   expect(await hole(ben)).toEqual(before)
   expect((await ada.view(table))?.poker?.hand).toBe(bens?.poker?.hand)
 
@@ -132,7 +132,7 @@ test('who closes the program leaves a seat that others can take, and a table wit
   await ada.person.ask(core.gameLeave, { ...ada.place, tableId: poker })
   ben.person.close()
   const tables = async () => (await eve.tables()).map(({ key, players }) => [key.id, players])
-  await expect.poll(tables, { timeout: 50_000 }).toEqual([[chess, 1]])
+  await expect.poll(tables).toEqual([[chess, 1]])
   await eve.sit(chess)
   const seated = async () => (await eve.view(chess))?.seats.map((player) => player?.name)
   await expect.poll(seated).toEqual(['Ada', 'Eve'])
@@ -280,7 +280,7 @@ test('whatever is lost or comes twice on the way, everybody ends with the same t
     }
   unreliable.mockRestore()
   const all = async () => new Set((await Promise.all(guests.map(seen))).map((objects) => JSON.stringify(objects))).size
-  await expect.poll(all, { timeout: 25_000 }).toBe(1)
+  await expect.poll(all).toBe(1)
   expect(count).toBeGreaterThan(50)
 })
 
@@ -307,7 +307,7 @@ test('twelve people who all drag something see the same, and are told little eno
     const [view = '', ...different] = await views()
     return different.length === 0 && view.split('"x":520').length === 11
   }
-  await expect.poll(isThere, { timeout: 20_000 }).toBe(true)
+  await expect.poll(isThere).toBe(true)
   const scope = channelScope(ada.place.communityId, ada.place.channelId)
   const told = sent.mock.calls.flatMap(([, kind, place, value], at) =>
     kind.number === fromTable.number && place === scope

@@ -118,9 +118,7 @@ test('a community moves with all that was said there, while people write and one
   await talking
 
   expect(await anna.community(communityId)).toMatchObject({ serverAddress: far.address })
-  await expect
-    .poll(() => room.texts(anna), { timeout: 5000 })
-    .toEqual(['look', 'nice', 'Ben hasn’t read this', ...said])
+  await expect.poll(() => room.texts(anna)).toEqual(['look', 'nice', 'Ben hasn’t read this', ...said])
   expect(await room.texts(cleo)).toEqual(await room.texts(anna))
 
   await ben.open()
@@ -249,7 +247,7 @@ test('files that are posted while a community moves are there afterwards', async
   await move(anna, room, far)
   isOver = true
   await Promise.all([posting, replying])
-  await expect.poll(async () => (await room.texts(anna)).length, { timeout: 10_000 }).toBe(posted.size)
+  await expect.poll(async () => (await room.texts(anna)).length).toBe(posted.size)
   const begun = async () => (await room.lines(anna)).find(({ id }) => id === threadId)
   await expect.poll(async () => (await begun())?.replyCount).toBe(replies)
   for (const [messageId, content] of posted) {

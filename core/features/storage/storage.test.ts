@@ -67,7 +67,7 @@ test('a file whose page was closed arrives whole after its restart', async () =>
   ben.close()
   await Promise.race([sending, wait(50)])
   await ben.open()
-  await expect.poll(() => room.lines(anna), { timeout: 5000 }).toMatchObject([{ files: [{ size: 5 * megabyte }] }])
+  await expect.poll(() => room.lines(anna)).toMatchObject([{ files: [{ size: 5 * megabyte }] }])
   expect(await anna.ask(core.communityStorage, room)).toMatchObject({ usedBytes: 5 * megabyte + 28 })
 })
 
