@@ -124,6 +124,9 @@ test('a timeout and slow mode hold a message back, which says why and can be sen
   await anna.ask(core.setTimeout, { ...room, userId: ben.id, seconds: 60, reason: 'Too loud' })
   expect(await ben.community(room.communityId)).toMatchObject({ channels: [{ canSend: false, canReact: false }, {}] })
   expect(await ben.ask(core.memberTimeout, { ...room, userId: ben.id })).toMatchObject({ reason: 'Too loud' })
+  expect(await anna.ask(core.moderationLog, { ...room, offset: 0, pageSize: 1 })).toMatchObject({
+    entries: [{ action: 'timeout', reason: 'Too loud' }],
+  })
   const localId = await room.queue(ben, 'but I …')
   await expect(ben.ask(core.sendQueued, { localId })).rejects.toThrow("You're in a timeout")
   expect(await ben.ask(core.outbox)).toMatchObject([{ localId, failed: true, text: 'but I …' }])

@@ -391,6 +391,7 @@ export const LogEntry = growing({
   role: field(5, text),
   number: field(6, u32),
   at: field(7, u64),
+  reason: field(8, text),
 })
 export type LogEntry = Value<typeof LogEntry>
 export const logEntry = kind(82, 'office', LogEntry)

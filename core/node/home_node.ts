@@ -218,7 +218,7 @@ export class HomeNode {
 
   /** Notes what a moderator did. */
   log(communityId: string, actorId: string, entry: Partial<LogEntry>) {
-    const empty = { action: 'other' as const, memberId: '', channelId: '', role: '', number: 0 }
+    const empty = { action: 'other' as const, memberId: '', channelId: '', role: '', number: 0, reason: '' }
     const id = String(this.rows.latest + 1)
     this.rows.put(officeScope(communityId), logEntry, id, { ...empty, actorId, at: Date.now(), ...entry })
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { loadL } from './locales'
-import { formatAudioLength, whenTextFor } from './times'
+import { formatAudioLength, whenTextFor, whenWithinText } from './times'
 
 // where clocks change: the 29th of March has 23 hours
 process.env.TZ = 'Europe/Berlin'
@@ -16,6 +16,15 @@ test.each([
 ])('in %s, %s reads "%s"', async (locale, at, text) => {
   const l = await loadL(locale)
   expect(whenTextFor(l, at.getTime(), now).replaceAll('\u202f', ' ')).toBe(text)
+})
+
+test.each([
+  ['de', new Date(2026, 2, 10, 0, 1), 'heute um 00:01'],
+  ['tr', new Date(2026, 2, 10, 0, 1), 'bugün 00:01'],
+  ['en', new Date(2026, 0, 5, 9, 5), 'Jan 5 at 9:05 AM'],
+])('within a sentence in %s, %s reads "%s"', async (locale, at, text) => {
+  const l = await loadL(locale)
+  expect(whenWithinText(l, at.getTime(), now).replaceAll('\u202f', ' ')).toBe(text)
 })
 
 test('the day before is yesterday, however long it was', async () => {

@@ -36,15 +36,24 @@ export const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateStri
 /** A day may have 23 or 25 hours. */
 const dayBefore = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate() - 1)
 
-/** "Today at 14:05", "Yesterday at 9:30", else the day with the time. */
-export const whenTextFor = (l: L, at: number, now = new Date()) => {
+const recentText = (l: L, at: number, now: Date) => {
   const then = new Date(at)
-  const time = formatTime(at, l)
-  if (isSameDay(then, now)) return l.timeToday(time)
-  if (isSameDay(then, dayBefore(now))) return l.timeYesterday(time)
-  const form = then.getFullYear() === now.getFullYear() ? 'dayOfThisYear' : 'mediumDate'
-  return joinDateAndTime(l, format(form, then, l), time)
+  if (isSameDay(then, now)) return l.timeToday(formatTime(at, l))
+  if (isSameDay(then, dayBefore(now))) return l.timeYesterday(formatTime(at, l))
 }
+
+const dayText = (l: L, at: number, now: Date) => {
+  const then = new Date(at)
+  const form = then.getFullYear() === now.getFullYear() ? 'dayOfThisYear' : 'mediumDate'
+  return joinDateAndTime(l, format(form, then, l), formatTime(at, l))
+}
+
+/** "Today at 14:05", "Yesterday at 9:30", else the day with the time. */
+export const whenTextFor = (l: L, at: number, now = new Date()) => recentText(l, at, now) ?? dayText(l, at, now)
+
+/** The same within a sentence: "today at 14:05". Months keep the capitals that their language gives them. */
+export const whenWithinText = (l: L, at: number, now = new Date()) =>
+  recentText(l, at, now)?.replace(/^./u, (first) => first.toLocaleLowerCase(l.languageTag)) ?? dayText(l, at, now)
 
 /** "1:05"; a part of a second counts as a whole one, and there are no hours. */
 export const formatAudioLength = (milliseconds: number) => {

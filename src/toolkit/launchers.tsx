@@ -14,8 +14,10 @@ import type { Action } from './actions'
 import style from './launchers.module.css'
 import { layout } from './layout'
 import { motionOf } from './motion'
+import { StoredFields } from './stored_fields'
 import { Tooltip } from './tooltip'
 import { TypedText } from './typed_text'
+import { useViewState } from './view_state'
 
 type Close<T> = (value?: T) => void
 
@@ -170,6 +172,19 @@ export const useDismiss = () => useContext(AroundView)?.dismiss ?? nothing
 
 /** For a dialog that stays open when it has saved what was written: from then on it closes as if nothing had been. */
 export const useKeepTyped = () => useContext(AroundView)?.typed.keep ?? nothing
+
+/**
+ * For a dialog that takes long to write: these fields of its state stay over restarts, until it is sent or closed. `key` says
+ * what is written there, and where, so that it comes back in no other place.
+ */
+export const useStored = <S extends object>(state: S, key: string, names: readonly (keyof S)[]) => {
+  const layer = useContext(AroundView)
+  useViewState(() => {
+    const fields = new StoredFields(state, key, names, () => layer?.open !== false)
+    if (layer) layer.typed.stored = fields
+    return fields
+  })
+}
 
 const IsPage = createContext(false)
 

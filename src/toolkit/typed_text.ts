@@ -1,9 +1,12 @@
 /** Notices what people write in the fields of a dialog, until it is as it was. What they search for isn't worth keeping. */
+import type { StoredFields } from './stored_fields'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 export class TypedText {
   readonly #before = new Map<Field, string>()
+  /** Those that stay over restarts. */
+  stored: Pick<StoredFields<object>, 'isChanged' | 'keep'> | undefined
 
   /** The element around the fields; fits `ref`. */
   readonly watch = (around: HTMLElement | null) => {
@@ -17,9 +20,12 @@ export class TypedText {
   }
 
   /** What stands in the fields now is saved. */
-  readonly keep = () => this.#before.clear()
+  readonly keep = () => {
+    this.#before.clear()
+    this.stored?.keep()
+  }
 
   get isChanged() {
-    return [...this.#before].some(([field, before]) => field.value !== before)
+    return this.stored?.isChanged || [...this.#before].some(([field, before]) => field.value !== before)
   }
 }

@@ -37,7 +37,7 @@ export const timeOut = (
   demand(seconds > 0 && seconds <= longestTimeout, 'A timeout is at most 7 days.')
   demand(reason.length <= 200, 'A reason is at most 200 characters.')
   changeMember(node, of, { timeoutUntil: Date.now() + seconds * 1000, timeoutReason: reason })
-  node.log(communityId, who.accountId, { action: 'timeout', memberId: userId, number: seconds })
+  node.log(communityId, who.accountId, { action: 'timeout', memberId: userId, number: seconds, reason })
 }
 
 export const giveRole = (

@@ -59,7 +59,7 @@ export const serveModeration = (node: HomeNode) => {
 
   const logView = (entry: LogEntry, communityId: string) => {
     const community = communities.find(communityId)
-    const { action, actorId, memberId, channelId, number, at } = entry
+    const { action, actorId, memberId, channelId, number, at, reason } = entry
     return {
       action,
       actor: nameOf(communityId, actorId),
@@ -68,6 +68,7 @@ export const serveModeration = (node: HomeNode) => {
       role: action === 'channel_kind' ? entry.role : (community?.get(role, entry.role)?.name ?? ''),
       number,
       at,
+      reason,
     }
   }
 }

@@ -57,6 +57,7 @@ export const ModLogEntryView = record('ModLogEntryView', {
   role: text, // name of the role concerned; for "channel_kind" the new kind
   number: u32, // seconds or on/off (1/0), depending on the action
   at: u64, // time of the action, milliseconds since 1970
+  reason: text, // the moderator's reason, of a timeout; may be empty
 })
 export type ModLogEntryView = Value<typeof ModLogEntryView>
 

@@ -10,7 +10,7 @@ import { observer } from 'mobx-react-lite'
 import { errorText } from '../../l10n/errors'
 import { needLabel } from '../../l10n/need_label'
 import { useL } from '../../l10n/use_l'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -99,6 +99,7 @@ interface BotEditorProps extends EditedBot {
 const BotEditor = observer(({ close, ...edited }: BotEditorProps) => {
   const state = useViewState(() => new BotEditorState(edited, close))
   const l = useL()
+  useStored(state, `bot:${edited.bot.id}`, ['written'])
   const { name, error } = edited.bot
   const { tab, busy } = state
   return (

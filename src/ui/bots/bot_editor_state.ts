@@ -82,6 +82,15 @@ export class BotEditorState extends FormState {
     this.granted = roles.flatMap(({ roleId, perms }) => (roleId === 0 || roleIds.includes(roleId) ? perms : []))
   }
 
+  /** As blocks or as text, it is all there. */
+  get written() {
+    return this.rules
+  }
+
+  set written(rules: string) {
+    this.#readRules(rules)
+  }
+
   get place(): BotPlace {
     return { channels: this.edited.community.channels, roles: this.roles }
   }

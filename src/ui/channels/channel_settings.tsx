@@ -6,7 +6,7 @@ import { observer } from 'mobx-react-lite'
 import { type ChannelView, maxTopic } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useKeepTyped, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import { ChannelPermissions } from '../roles/channel_permissions'
@@ -48,6 +48,8 @@ const General = observer(({ state }: { readonly state: ChannelSettingsState }) =
 const ChannelSettings = observer(({ communityId, channel, close }: ChannelSettingsProps) => {
   const state = useViewState(() => new ChannelSettingsState(communityId, channel, close))
   const l = useL()
+  useStored(state, `channel:${communityId}/${channel.channelId}`, ['name', 'topic'])
+  const keepTyped = useKeepTyped()
   const { tab, busy, changed } = state
   return (
     <AppDialog
@@ -56,7 +58,9 @@ const ChannelSettings = observer(({ communityId, channel, close }: ChannelSettin
       action={{
         key: 'channel-save',
         label: busy ? l.actionSaving : l.actionSave,
-        run: () => state.save(),
+        run: async () => {
+          if (await state.save()) keepTyped()
+        },
         disabled: !changed,
       }}
       closeLabel={changed ? l.actionCancel : l.actionClose}

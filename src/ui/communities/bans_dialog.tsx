@@ -3,7 +3,7 @@ import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import { whenTextFor } from '../../l10n/times'
+import { whenWithinText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { Fetched } from '../../toolkit/fetched'
@@ -51,7 +51,7 @@ const BanRow = ({ state, ban, onPerson }: BanRowProps) => {
         <button type="button" className={style.name} onClick={onPerson}>
           {name}
         </button>
-        <span className={dialog.note}>{l.banMadeBy({ name: bannedBy, time: whenTextFor(l, bannedAt) })}</span>
+        <span className={dialog.note}>{l.banMadeBy({ name: bannedBy, time: whenWithinText(l, bannedAt) })}</span>
       </div>
       <Button data-key="unban" onClick={() => state.lift(ban)}>
         {l.banLift}

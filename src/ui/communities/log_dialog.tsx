@@ -58,6 +58,7 @@ const EntryRow = ({ entry }: { readonly entry: core.ModLogEntryView }) => {
   return (
     <div className={style.entry}>
       {logText(l, entry)}
+      {entry.reason !== '' && <span className={dialog.note}>{l.timeoutReason(entry.reason)}</span>}
       <span className={dialog.note}>{whenTextFor(l, entry.at)}</span>
     </div>
   )

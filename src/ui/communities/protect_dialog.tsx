@@ -11,7 +11,7 @@ import type { CommunityView, FiltersView, ProtectionView } from '../../core_brid
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -169,6 +169,17 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
   )
 })
 
+const Sections = observer(({ state }: SectionProps) => {
+  useStored(state, `filters:${state.communityId}`, ['words'])
+  const { section, protection, filters } = state
+  return (
+    <>
+      {section === 'raids' && protection && <Raids state={state} protection={protection} />}
+      {section === 'filters' && filters && <Filters state={state} filters={filters} />}
+    </>
+  )
+})
+
 interface ProtectDialogProps {
   readonly community: CommunityView
   readonly close: (saved: boolean) => void
@@ -177,7 +188,7 @@ interface ProtectDialogProps {
 const ProtectDialog = observer(({ community: { communityId, name }, close }: ProtectDialogProps) => {
   const state = useViewState(() => new ProtectState(communityId, close))
   const l = useL()
-  const { protection, filters, section } = state
+  const { protection, section } = state
   return (
     <AppDialog
       title={l.protectionTitle}
@@ -200,14 +211,7 @@ const ProtectDialog = observer(({ community: { communityId, name }, close }: Pro
         <ToggleButton value="raids">{l.protectionTabRaids}</ToggleButton>
         <ToggleButton value="filters">{l.protectionTabFilters}</ToggleButton>
       </ToggleButtonGroup>
-      <WhenFetched fetched={state.saved}>
-        {() => (
-          <>
-            {section === 'raids' && protection && <Raids state={state} protection={protection} />}
-            {section === 'filters' && filters && <Filters state={state} filters={filters} />}
-          </>
-        )}
-      </WhenFetched>
+      <WhenFetched fetched={state.saved}>{() => <Sections state={state} />}</WhenFetched>
     </AppDialog>
   )
 })

@@ -14,7 +14,9 @@ const wordsIn = (typed: string) =>
 export class ProtectState extends FormState {
   readonly saved = new Fetched(async () => {
     const { communityId } = this
-    return { protection: await core.protection({ communityId }), filters: await core.filters({ communityId }) }
+    const saved = { protection: await core.protection({ communityId }), filters: await core.filters({ communityId }) }
+    Object.assign(this, saved, { words: saved.filters.words.join('\n') })
+    return saved
   }, tr.protectionLoadFailed)
   @observableRef accessor protection: core.ProtectionView | undefined = undefined
   /** Its words are those of `words`. */
@@ -24,18 +26,14 @@ export class ProtectState extends FormState {
   @observable accessor section: 'raids' | 'filters' = 'raids'
 
   constructor(
-    private readonly communityId: string,
+    readonly communityId: string,
     private readonly close: (saved: boolean) => void,
   ) {
     super()
   }
 
-  override async start() {
-    const saved = await this.saved.load()
-    if (!saved) return
-    this.protection = saved.protection
-    this.filters = saved.filters
-    this.words = saved.filters.words.join('\n')
+  override start() {
+    this.saved.load()
   }
 
   protect(changes: Partial<core.ProtectionView>) {

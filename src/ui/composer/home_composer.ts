@@ -30,9 +30,6 @@ export class HomeComposer extends HomePart {
       },
       { fireImmediately: true },
     )
-    this.listen(window, 'pagehide', () => {
-      for (const text of this.#texts) text.storeNow()
-    })
     this.react(
       () => this.home.sync.synced,
       (synced) => synced && this.#askForGifs(),

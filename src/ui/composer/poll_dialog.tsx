@@ -12,9 +12,9 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
-import type { ChannelIds } from '../messages/message_ids'
+import { type ChannelIds, channelKey } from '../messages/message_ids'
 import { AppDialog } from '../parts/app_dialog'
 import { IconAction } from '../parts/icon_action'
 import style from './poll_dialog.module.css'
@@ -41,6 +41,15 @@ class PollDialogState extends FormState {
     super()
   }
 
+  get answers() {
+    return this.options.map(({ text }) => text)
+  }
+
+  set answers(texts: readonly string[]) {
+    while (this.options.length < texts.length) this.add()
+    for (const [i, option] of this.options.entries()) option.text = texts[i] ?? ''
+  }
+
   add() {
     this.options.push(new Option(this.#next++))
   }
@@ -51,8 +60,7 @@ class PollDialogState extends FormState {
 
   /** What a poll has to be, the core knows best. */
   post() {
-    const { question, multiple, channel } = this
-    const options = this.options.map(({ text }) => text)
+    const { question, answers: options, multiple, channel } = this
     return this.run(async () => {
       await core.sendPoll({ ...channel, question, options, multiple })
       this.close(true)
@@ -68,6 +76,7 @@ interface PollDialogProps {
 const PollDialog = observer(({ channel, close }: PollDialogProps) => {
   const state = useViewState(() => new PollDialogState(channel, close))
   const l = useL()
+  useStored(state, `poll:${channelKey(channel)}`, ['question', 'answers', 'multiple'])
   const { options } = state
   return (
     <AppDialog

@@ -6,13 +6,11 @@ import { observableRef, observableShallow } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { recall, remember } from '../../core_bridge/memory'
 import { quietly } from '../../core_bridge/quietly'
+import { storeSoon } from '../../toolkit/store_soon'
 import type { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { attachedAgain } from './attachments'
 import { ComposerText, type Writing } from './composer_text'
-
-/** So much of the writing is lost at most when the program breaks off. */
-const storeAfter = 400
 
 const isText = (text: string) => text.trim() !== ''
 
@@ -21,8 +19,7 @@ export class StoredText extends ComposerText {
   @observableRef accessor replyTo: core.LineView | undefined = undefined
   /** Taken to be sent, and kept by nobody else yet. */
   @observableShallow private accessor leaving: Writing[] = []
-  /** What waits to be stored. */
-  readonly #waiting = new Map<() => unknown, () => void>()
+  readonly #storeNow: readonly (() => void)[]
 
   constructor(
     home: HomeScreenState,
@@ -31,32 +28,19 @@ export class StoredText extends ComposerText {
     key: string,
   ) {
     super(home)
-    const storeSoon = (store: () => unknown) => () => {
-      if (!this.#waiting.has(store))
-        this.#waiting.set(
-          store,
-          owner.after(storeAfter, () => this.storeNow()),
-        )
-    }
-    owner.react(
-      () => this.#allText,
-      storeSoon(() => remember(key, this.#allText)),
-    )
-    owner.react(
-      () => Object.values(this.#allParts).flat(),
-      storeSoon(() => quietly(core.keepDraft({ key, draft: this.#allParts }))),
-    )
+    this.#storeNow = [
+      storeSoon(
+        owner,
+        () => this.#allText,
+        (text) => remember(key, text),
+      ),
+      storeSoon(
+        owner,
+        () => Object.values(this.#allParts).flat(),
+        () => quietly(core.keepDraft({ key, draft: this.#allParts })),
+      ),
+    ]
     this.#load(key)
-  }
-
-  /** As when the window closes. */
-  storeNow() {
-    const stores = [...this.#waiting]
-    this.#waiting.clear()
-    for (const [store, cancel] of stores) {
-      cancel()
-      store()
-    }
   }
 
   override take(): Writing {
@@ -78,7 +62,7 @@ export class StoredText extends ComposerText {
   /** It is safe elsewhere, back in its field, or thrown away. */
   letGo(writing: Writing) {
     this.leaving = this.leaving.filter((other) => other !== writing)
-    this.storeNow()
+    for (const store of this.#storeNow) store()
   }
 
   get #all(): readonly Writing[] {

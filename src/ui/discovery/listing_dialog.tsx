@@ -8,7 +8,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { bindText } from '../../toolkit/bind'
-import { showDialog, showNotice, useKeepTyped } from '../../toolkit/launchers'
+import { showDialog, showNotice, useKeepTyped, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -42,12 +42,12 @@ const ShortLink = ({ link }: { readonly link: string }) => {
 
 interface FieldsProps {
   readonly state: ListingDialogState
-  /** Of the community's server. */
-  readonly address: string
+  readonly community: CommunityView
 }
 
-const Fields = observer(({ state, address }: FieldsProps) => {
+const Fields = observer(({ state, community: { communityId, serverAddress } }: FieldsProps) => {
   const l = useL()
+  useStored(state, `listing:${communityId}`, ['listed', 'name', 'description', 'tags', 'language', 'linkName'])
   const { listed, shortLink } = state
   const disabled = !listed
   return (
@@ -108,7 +108,7 @@ const Fields = observer(({ state, address }: FieldsProps) => {
           input: {
             startAdornment: (
               <InputAdornment position="start" className={style.prefix}>
-                <span className={style.host}>{new URL(address).host}</span>/join/
+                <span className={style.host}>{new URL(serverAddress).host}</span>/join/
               </InputAdornment>
             ),
           },
@@ -145,7 +145,7 @@ const ListingDialog = observer(({ community }: { readonly community: CommunityVi
       <WhenFetched fetched={present}>
         {({ available }) =>
           available ? (
-            <Fields state={state} address={community.serverAddress} />
+            <Fields state={state} community={community} />
           ) : (
             <p className={dialog.text}>{l.listingNoDirectory}</p>
           )

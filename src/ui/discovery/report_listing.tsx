@@ -6,7 +6,7 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -40,6 +40,7 @@ interface ReportListingProps {
 const ReportListing = observer(({ listing, close }: ReportListingProps) => {
   const state = useViewState(() => new ReportListingState(listing, close))
   const l = useL()
+  useStored(state, `report-listing:${listing.id}`, ['reason'])
   return (
     <AppDialog
       title={l.listingReportAsk(listing.name)}

@@ -14,7 +14,7 @@ import { observer } from 'mobx-react-lite'
 import type { EventItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { Choices } from '../communities/choice'
 import { AppDialog } from '../parts/app_dialog'
@@ -58,9 +58,12 @@ interface EventEditorProps {
   readonly close: (saved: boolean) => void
 }
 
+const written = ['title', 'description', 'place', 'inVoice', 'channelId', 'startsAt', 'endsAt', 'hasEnd'] as const
+
 const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
   const state = useViewState(() => new EventEditorState(place, event, close))
   const l = useL()
+  useStored(state, `event:${place.communityId}/${event?.id ?? ''}`, written)
   const { inVoice, startsAt, endsAt, hasEnd, hasCover, busy } = state
   const { channels } = place
   const choose = (chosen: boolean) => () => {

@@ -5,7 +5,7 @@ import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import { Virtualizer } from 'virtua'
 import type { ForumPostView, ForumTagView } from '../../core_bridge/core'
-import { whenTextFor } from '../../l10n/times'
+import { whenWithinText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { listKeys } from '../../toolkit/list_keys'
@@ -159,7 +159,7 @@ const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
           </span>
         ))}
         <span>{l.forumReplies(replies)}</span>
-        <span>{l.forumLastActivity({ lead: author, time: whenTextFor(l, lastActivity) })}</span>
+        <span>{l.forumLastActivity({ lead: author, time: whenWithinText(l, lastActivity) })}</span>
       </span>
     </button>
   )

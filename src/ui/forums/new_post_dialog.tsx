@@ -7,7 +7,7 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import type { ChannelContext } from '../channels/channel_context'
 import { chooseByKey } from '../composer/composer_field'
@@ -32,6 +32,14 @@ class NewPostState extends FormState {
   ) {
     super()
     this.body = new ComposerText(context.home)
+  }
+
+  get text() {
+    return this.body.text
+  }
+
+  set text(text: string) {
+    this.body.text = text
   }
 
   /** The title is part of the message. */
@@ -110,6 +118,7 @@ interface NewPostDialogProps {
 const NewPostDialog = observer(({ context, tags, close }: NewPostDialogProps) => {
   const state = useViewState(() => new NewPostState(context, close))
   const l = useL()
+  useStored(state, `post:${context.community.communityId}/${context.channel.channelId}`, ['title', 'text', 'tagIds'])
   const { title, tooLongBy, tagIds } = state
   return (
     <AppDialog

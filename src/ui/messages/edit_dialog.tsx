@@ -7,14 +7,14 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { confirm } from '../parts/confirmation'
 import style from './edit_dialog.module.css'
 import { decodeMentions, encodeMentions, type MentionIds, mentionsEveryone, namedMembers } from './mentions'
-import type { ChannelIds } from './message_ids'
+import { type ChannelIds, channelKey } from './message_ids'
 
 interface EditedMessage extends ChannelIds {
   readonly message: Pick<core.LineView, 'id' | 'text' | 'mentions'>
@@ -74,6 +74,7 @@ interface EditDialogProps {
 const EditDialog = observer(({ edited, close }: EditDialogProps) => {
   const state = useViewState(() => new EditDialogState(edited, close))
   const l = useL()
+  useStored(state, `edit:${channelKey(edited)}/${edited.message.id}`, ['text'])
   const { text, busy, tooLongBy } = state
   return (
     <AppDialog

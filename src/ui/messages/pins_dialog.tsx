@@ -3,7 +3,7 @@ import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import { whenTextFor } from '../../l10n/times'
+import { whenWithinText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { Fetched } from '../../toolkit/fetched'
@@ -84,7 +84,7 @@ interface PinProps {
 const Pin = ({ pin, ownId, onUnpin, onJump }: PinProps) => {
   const l = useL()
   const { messageId, line, pinnedBy, pinnedAt, threadId } = pin
-  const pinned = l.pinsPinnedBy({ name: pinnedBy, time: whenTextFor(l, pinnedAt) })
+  const pinned = l.pinsPinnedBy({ name: pinnedBy, time: whenWithinText(l, pinnedAt) })
   return (
     <div data-key={`pin-${messageId}`} className={style.pin}>
       {line ? <PinnedMessage line={line} ownId={ownId} /> : <i className={style.instead}>{l.pinsMessageMissing}</i>}

@@ -10,7 +10,7 @@ import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { colorFromRgb } from '../palette'
 import { AppDialog } from '../parts/app_dialog'
@@ -101,6 +101,7 @@ const EditProfile = observer(({ me, close }: EditProfileProps) => {
 
 const ProfileFields = observer(({ state }: { readonly state: EditProfileState }) => {
   const l = useL()
+  useStored(state, 'profile', ['about', 'color'])
   const { about, banner, color } = state
   return (
     <>

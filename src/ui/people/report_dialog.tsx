@@ -9,7 +9,7 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -50,6 +50,7 @@ interface ReportDialogProps {
 const ReportDialog = observer(({ reported, close }: ReportDialogProps) => {
   const state = useViewState(() => new ReportDialogState(reported, close))
   const l = useL()
+  useStored(state, `report:${reported.userId}`, ['reason', 'text'])
   const reasons = [
     ['Spam', l.reportReasonSpam],
     ['Harassment', l.reportReasonHarassment],

@@ -8,7 +8,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
-import { showDialog } from '../../toolkit/launchers'
+import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -52,6 +52,7 @@ interface TimeoutDialogProps {
 const TimeoutDialog = observer(({ member, close }: TimeoutDialogProps) => {
   const state = useViewState(() => new TimeoutDialogState(member, close))
   const l = useL()
+  useStored(state, `timeout:${member.communityId}/${member.userId}`, ['seconds', 'reason'])
   return (
     <AppDialog
       title={l.timeoutTitle(member.name)}
