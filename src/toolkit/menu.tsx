@@ -80,7 +80,11 @@ export const showMenu = async (
           open={open}
           onClose={() => close()}
           transitionDuration={motionOf('menu')}
-          slotProps={{ transition: { onExited: gone }, list: { dense: true, ...list } }}
+          slotProps={{
+            transition: { onExited: gone },
+            paper: { className: style.menu },
+            list: { dense: true, ...list },
+          }}
           {...place}
         >
           {first}

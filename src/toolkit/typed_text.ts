@@ -1,4 +1,7 @@
-/** Notices what people write in the fields of a dialog, until it is as it was. What they search for isn't worth keeping. */
+/**
+ * Notices what people write in the fields of a dialog, until it is as it was. What they search for, and addresses that lead
+ * somewhere, aren't worth keeping.
+ */
 import type { StoredFields } from './stored_fields'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -13,7 +16,8 @@ export class TypedText {
     // a second window has classes of its own
     const { HTMLInputElement, HTMLTextAreaElement } = around?.ownerDocument.defaultView ?? window
     const holdsText = (target: EventTarget | null): target is Field =>
-      target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.enterKeyHint !== 'search')
+      target instanceof HTMLTextAreaElement ||
+      (target instanceof HTMLInputElement && !['search', 'go'].includes(target.enterKeyHint))
     around?.addEventListener('beforeinput', ({ target }) => {
       if (holdsText(target) && !this.#before.has(target)) this.#before.set(target, target.value)
     })

@@ -72,6 +72,6 @@ export const showChannelInfo = async (context: ChannelContext) => {
   const draw = (close: (action: Action) => void) => <ChannelInfo context={context} choose={close} />
   const chosen = await (layout.isNarrow
     ? showSheet<Action>(draw)
-    : showDialog<Action>(draw, { label: placeName(context) }))
+    : showDialog<Action>(draw, { label: placeName(context), floating: true }))
   chosen?.run()
 }

@@ -12,7 +12,7 @@ import { DeclinedNotice, hasAccount } from '../bots/declined_notice'
 import { CallingBar } from '../calls/calling_bar'
 import { OngoingCallBar } from '../calls/ongoing_call_bar'
 import type { ChannelContext } from '../channels/channel_context'
-import { Banner } from '../parts/banner'
+import { Banner, type BannerProps } from '../parts/banner'
 import { serverName } from '../parts/server_name'
 
 export const ChannelNotices = (context: ChannelContext) => (
@@ -35,11 +35,26 @@ const AwayNotice = observer(({ home }: ChannelContext) => {
   return notice === undefined ? null : <Banner icon={<AwayIcon />} color="var(--warning)" text={notice} />
 })
 
-const OpenNotice = ({ community, channel }: ChannelContext) => {
+interface LastingNoticeProps extends ChannelContext, Pick<BannerProps, 'icon' | 'color' | 'text'> {
+  readonly name: string
+}
+
+/** What holds for good needs no room once it is read. */
+const LastingNotice = observer(({ home, channel, community, name, ...banner }: LastingNoticeProps) => {
+  const { readNotices } = home.panels
+  const id = `${name}:${community.communityId}/${channel.channelId}`
+  const close = () => {
+    readNotices.add(id)
+    home.composer.focus()
+  }
+  return readNotices.has(id) ? null : <Banner {...banner} onClose={close} />
+})
+
+const OpenNotice = (context: ChannelContext) => {
   const l = useL()
-  if (channel.encrypted) return null
-  const text = l.channelOpenNotice(serverName(community.serverAddress))
-  return <Banner icon={<OpenIcon />} color="var(--warning)" text={text} />
+  if (context.channel.encrypted) return null
+  const text = l.channelOpenNotice(serverName(context.community.serverAddress))
+  return <LastingNotice {...context} name="open" icon={<OpenIcon />} color="var(--warning)" text={text} />
 }
 
 const waitingText = (l: L, { pendingNames, memberCount }: ChannelContext['community']) => {
@@ -71,10 +86,12 @@ const KeysNotice = ({ channel: { encrypted, hasKeys } }: ChannelContext) => {
   return <Banner icon={<PendingIcon />} color="var(--accent)" text={l.chatJoiningEncryption} />
 }
 
-const AnnouncementNotice = ({ channel }: ChannelContext) => {
+const AnnouncementNotice = (context: ChannelContext) => {
   const l = useL()
-  const { kind, isVoice, canManage, canSend } = channel
+  const { kind, isVoice, canManage, canSend } = context.channel
   if (kind !== 'announcement' || isVoice) return null
   const text = canManage || canSend ? l.announcementSomeRolesOnly : l.announcementOnlyManagers
-  return <Banner icon={<AnnouncementIcon />} color="var(--accent)" text={text} />
+  return (
+    <LastingNotice {...context} name="announcement" icon={<AnnouncementIcon />} color="var(--accent)" text={text} />
+  )
 }

@@ -1,6 +1,6 @@
 /** Asks before a community is deleted, and wants its name typed. */
 import TextField from '@mui/material/TextField'
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'
@@ -18,6 +18,7 @@ interface DeleteCommunityDialogProps extends DoomedCommunity {
 const DeleteCommunityDialog = ({ name, memberCount, close }: DeleteCommunityDialogProps) => {
   const l = useL()
   const [typed, setTyped] = useState('')
+  const field = useId()
   return (
     <AppDialog
       title={l.communityDeleteAsk(name)}
@@ -31,8 +32,12 @@ const DeleteCommunityDialog = ({ name, memberCount, close }: DeleteCommunityDial
       }}
     >
       <p className={dialog.text}>{l.communityDeleteExplain(memberCount)}</p>
+      {/* the name has to be read whole */}
+      <label htmlFor={field} className={dialog.text}>
+        {l.communityDeleteTypeConfirm(name)}
+      </label>
       <TextField
-        label={l.communityDeleteTypeConfirm(name)}
+        id={field}
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
         autoFocus

@@ -58,7 +58,7 @@ const JoinLinkDialog = observer(({ link, close }: JoinLinkDialogProps) => {
         placeholder={exampleLink}
         {...bindText(state, 'link')}
         autoFocus
-        slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
+        slotProps={{ htmlInput: { inputMode: 'url', enterKeyHint: 'go', autoComplete: 'off', spellCheck: false } }}
       />
     </AppDialog>
   )

@@ -2,6 +2,7 @@
 import { computed, observable } from 'mobx'
 import { recall, remember } from '../../core_bridge/memory'
 import { layout } from '../../toolkit/layout'
+import { KeptIds } from '../parts/kept_ids'
 import { centreViews } from './home_centre'
 import { HomePart } from './home_part'
 
@@ -10,9 +11,12 @@ export class HomePanels extends HomePart {
   @observable accessor membersHidden = false
   @observable accessor channelDrawerOpen = false
   @observable accessor memberDrawerOpen = false
+  /** What holds for good in a channel is read once. */
+  readonly readNotices = new KeptIds('read_notices')
 
   override start() {
     this.#load()
+    this.readNotices.load()
     // a drawer for which there was room meanwhile doesn't open again by itself
     this.react(
       () => this.membersShown,

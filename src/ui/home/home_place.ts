@@ -1,12 +1,15 @@
 /** Where the person is: in a community or conversation, in one of its channels, and maybe in a thread. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
+import { recall, remember, valuesIn } from '../../core_bridge/memory'
 import { dismissLayers, holdsUnsaved } from '../../toolkit/launchers'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { emojiDrawer } from '../emoji/emoji_picture'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
 import { mayThrowAway } from '../parts/confirmation'
 import { HomePart } from './home_part'
+
+const lastChannels = 'last_channels'
 
 interface Here {
   /** The id of a community or conversation. */
@@ -39,7 +42,7 @@ export class HomePlace extends HomePart {
   /** Nothing else takes its place until the person goes somewhere: they may be in mid-sentence. */
   @observableRef accessor gone: GonePlace | undefined = undefined
   /** The channel that was open last in each community. */
-  readonly #lastIn = new Map<string, string>()
+  #lastIn = new Map<string, string>()
   /** The open community as it last was. */
   #known: CommunityView | undefined
   /** Where the person was when it vanished. */
@@ -73,6 +76,14 @@ export class HomePlace extends HomePart {
     const { community = '' } = this
     const view = CommunityEmojis.view(community)
     return view && emojiDrawer(community, view)
+  }
+
+  async load() {
+    const stored = Object.entries(valuesIn(await recall(lastChannels)))
+    this.#lastIn = new Map([
+      ...stored.map(([community, channel]) => [community, String(channel)] as const),
+      ...this.#lastIn,
+    ])
   }
 
   /** Lists the conversations; the open chat stays. */
@@ -212,7 +223,10 @@ export class HomePlace extends HomePart {
   #go(community: string | undefined, channelId: string | undefined) {
     if (community === this.community && channelId === this.channel?.channelId) return
     const hasChannel = community !== undefined && channelId !== undefined
-    if (hasChannel) this.#lastIn.set(community, channelId)
+    if (hasChannel) {
+      this.#lastIn.set(community, channelId)
+      remember(lastChannels, JSON.stringify(Object.fromEntries(this.#lastIn)))
+    }
     this.here = { community, channel: hasChannel ? { communityId: community, channelId } : undefined }
     this.thread = undefined
   }

@@ -86,11 +86,17 @@ export class HomeSync extends HomePart {
       },
     )
     this.#prepare()
-    // nobody begins in a conversation that they put away
-    this.home.closed.load().then(() => this.home.data.reload())
-    this.fetchUpdates()
+    this.#begin()
     this.refreshInvites()
     quietly(core.cleanUp())
+  }
+
+  async #begin() {
+    const { closed, place, data } = this.home
+    // people begin where they were, and in no conversation that they put away
+    await Promise.all([closed.load(), place.load()])
+    data.reload()
+    this.fetchUpdates()
   }
 
   /** Most events ask for the news of one community. */

@@ -66,7 +66,13 @@ export const AppDialog = (props: AppDialogProps) => {
     <>
       {page ? (
         <div className={style.pageTitle}>
-          <IconAction size="medium" data-key="dialog-close" label={l.actionClose} onClick={dismiss}>
+          <IconAction
+            size="medium"
+            data-key="dialog-close"
+            label={l.actionClose}
+            autoFocus={focusButton && !action}
+            onClick={dismiss}
+          >
             <CloseIcon />
           </IconAction>
           {heading}
@@ -88,24 +94,29 @@ export const AppDialog = (props: AppDialogProps) => {
           )}
         </div>
       </DialogContent>
-      <DialogActions disableSpacing className={page ? style.pageActions : style.actions}>
-        <BusyButton data-key="dialog-cancel" busy={busy} autoFocus={focusButton && !action} onClick={dismiss}>
-          {closeLabel}
-        </BusyButton>
-        {action && (
-          <BusyButton
-            type="submit"
-            data-key={action.key}
-            variant="contained"
-            color={action.danger ? 'error' : 'primary'}
-            busy={busy}
-            disabled={action.disabled}
-            autoFocus={focusButton}
-          >
-            {action.label}
-          </BusyButton>
-        )}
-      </DialogActions>
+      {(action || !page) && (
+        <DialogActions disableSpacing className={page ? style.pageActions : style.actions}>
+          {/* a page has its way back at the top, and small windows need the room */}
+          {!page && (
+            <BusyButton data-key="dialog-cancel" busy={busy} autoFocus={focusButton && !action} onClick={dismiss}>
+              {closeLabel}
+            </BusyButton>
+          )}
+          {action && (
+            <BusyButton
+              type="submit"
+              data-key={action.key}
+              variant="contained"
+              color={action.danger ? 'error' : 'primary'}
+              busy={busy}
+              disabled={action.disabled}
+              autoFocus={focusButton}
+            >
+              {action.label}
+            </BusyButton>
+          )}
+        </DialogActions>
+      )}
     </>
   )
   if (!action) return frame

@@ -1,42 +1,32 @@
 /** Conversations that the person put away on this device: they aren't listed until something new comes or they are opened. */
-import { observableRef } from 'mobx'
-import { recall, remember, valuesIn } from '../../core_bridge/memory'
 import { HomePart } from '../home/home_part'
-
-const setting = 'closed_conversations'
+import { KeptIds } from '../parts/kept_ids'
 
 export class ClosedConversations extends HomePart {
-  @observableRef private accessor ids: ReadonlySet<string> = new Set()
+  readonly #closed = new KeptIds('closed_conversations')
 
   override start() {
     this.react(
       () => this.home.data.communities.filter((view) => this.has(view.communityId) && this.#isBack(view)),
-      (back) =>
-        back.length > 0 && this.#keep([...this.ids].filter((id) => !back.some((view) => view.communityId === id))),
+      (back) => back.length > 0 && this.#closed.drop(back.map(({ communityId }) => communityId)),
     )
   }
 
-  async load() {
-    const { ids } = valuesIn(await recall(setting))
-    if (Array.isArray(ids)) this.ids = new Set(ids.map(String))
+  load() {
+    return this.#closed.load()
   }
 
   has(communityId: string) {
-    return this.ids.has(communityId)
+    return this.#closed.has(communityId)
   }
 
   async close(communityId: string) {
     this.home.friends.openInsteadOf(communityId)
-    await this.#keep([...this.ids, communityId])
+    await this.#closed.add(communityId)
   }
 
   #isBack({ communityId, unreadCount }: { readonly communityId: string; readonly unreadCount: number }) {
     const { place, friends } = this.home
     return unreadCount > 0 || (place.community === communityId && !friends.friendsOpen)
-  }
-
-  #keep(ids: readonly string[]) {
-    this.ids = new Set(ids)
-    return remember(setting, JSON.stringify({ ids }))
   }
 }

@@ -1,0 +1,31 @@
+/** What the person has put away on this device, over restarts. */
+import { observableRef } from 'mobx'
+import { recall, remember, valuesIn } from '../../core_bridge/memory'
+
+export class KeptIds {
+  @observableRef private accessor ids: ReadonlySet<string> = new Set()
+
+  constructor(private readonly setting: string) {}
+
+  async load() {
+    const { ids } = valuesIn(await recall(this.setting))
+    if (Array.isArray(ids)) this.ids = new Set(ids.map(String))
+  }
+
+  has(id: string) {
+    return this.ids.has(id)
+  }
+
+  add(id: string) {
+    return this.#keep([...this.ids, id])
+  }
+
+  drop(ids: readonly string[]) {
+    return this.#keep([...this.ids].filter((id) => !ids.includes(id)))
+  }
+
+  #keep(ids: readonly string[]) {
+    this.ids = new Set(ids)
+    return remember(this.setting, JSON.stringify({ ids }))
+  }
+}
