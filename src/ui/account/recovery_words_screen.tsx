@@ -48,6 +48,7 @@ class RecoveryWordsScreenState extends ViewState {
 
   answer(index: number, text: string) {
     this.answers = this.answers.with(index, text)
+    this.error = undefined
   }
 
   back() {

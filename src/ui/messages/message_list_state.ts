@@ -85,9 +85,10 @@ export class MessageListState extends ViewState {
     this.scrolled()
   }
 
-  /** Goes to the newest message, as after sending one. */
+  /** Goes to the newest message, as after sending one; so does the keyboard when it comes back. */
   toNewest() {
     this.atNewest = true
+    this.current = undefined
     this.hold()
   }
 

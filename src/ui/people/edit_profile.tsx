@@ -150,5 +150,4 @@ const ProfileFields = observer(({ state }: { readonly state: EditProfileState })
 })
 
 /** True when something was saved. */
-export const showEditProfile = (me: string) =>
-  showDialog<boolean>((close) => <EditProfile me={me} close={close} />, { floating: true })
+export const showEditProfile = (me: string) => showDialog<boolean>((close) => <EditProfile me={me} close={close} />)
