@@ -83,7 +83,12 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       )}
       {channel.isVoice && <ChannelTablesMark home={home} channel={{ community, channel: channelId }} />}
       {muted && <MutedMark />}
-      {note && <span className={style.note}>{note}</span>}
+      {note && (
+        // the icon of an open channel says it already
+        <span aria-hidden={!encrypted} className={style.note}>
+          {note}
+        </span>
+      )}
       <UnreadBadge count={unreadCount} mentions={mentionCount} />
     </button>
   )

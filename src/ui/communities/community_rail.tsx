@@ -35,7 +35,7 @@ export const CommunityRail = observer(({ home }: RailProps) => {
   const conversations = data.communities.filter(({ kind }) => kind !== 'community')
   const unread = conversations.reduce((sum, { unreadCount }) => sum + unreadCount, friends.pendingFriends)
   return (
-    <nav className={style.rail} data-key="community-rail" {...listKeys}>
+    <nav className={style.rail} data-key="community-rail" aria-label={l.communities} {...listKeys}>
       <RailButton
         dataKey="direct-home"
         label={l.conversationsDirectMessages}

@@ -72,6 +72,7 @@ const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, pro
   const state = useViewState(() => new SearchDialogState(communityId))
   const away = hasChannels ? problem() : undefined
   const l = useL()
+  const found = state.hits.value?.length ?? 0
   return (
     <ListDialog
       title={l.searchTitle(name)}
@@ -89,6 +90,9 @@ const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, pro
           />
           <p className={dialog.note}>{hasChannels ? l.searchExplainChannels : l.searchExplain}</p>
           {away !== undefined && <StatusLine text={away} />}
+          <p role="status" className="visually-hidden">
+            {found > 0 && l.searchFound(found)}
+          </p>
         </>
       }
     >
