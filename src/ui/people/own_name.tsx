@@ -91,7 +91,9 @@ export class OwnName extends HomePart {
   }
 
   async change() {
-    const name = await showDialog<string>((close) => <RenameDialog currentName={this.shown} close={close} />)
+    const name = await showDialog<string>((close) => <RenameDialog currentName={this.shown} close={close} />, {
+      floating: true,
+    })
     if (name === undefined || this.ended) return
     this.changed = name
     showNotice(tr.displayNameChanged)
