@@ -62,6 +62,7 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
+            connectTimeout: longestMs,
             // a view's keys name its controls
             locators: { testIdAttribute: 'data-key' },
             screenshotFailures: false,
