@@ -16,12 +16,12 @@ test('a picture shows its person’s presence as it changes', async () => {
       <StatusAvatar id="ada" name="Ada" size={32} />
     </main>,
   )
-  await expect.element(page.getByRole('img', { name: 'Ada: Offline' })).toBeVisible()
+  await expect.element(page.getByRole('img', { name: 'Offline' })).toBeVisible()
   await Presence.refresh()
-  await expect.element(page.getByRole('img', { name: 'Ada: Do not disturb' })).toBeVisible()
+  await expect.element(page.getByRole('img', { name: 'Do not disturb' })).toBeVisible()
   status = 'invisible'
   await Presence.refresh()
-  await expect.element(page.getByRole('img', { name: 'Ada: Invisible' })).toBeVisible()
+  await expect.element(page.getByRole('img', { name: 'Invisible' })).toBeVisible()
 })
 
 test('the status menu marks the present status and sets the chosen one', async () => {

@@ -61,7 +61,8 @@ export const StatusAvatar = observer(({ id, name, size, ring, onTap }: StatusAva
         status={status}
         size={Math.min(largestDot, Math.max(smallestDot, size * 0.36))}
         ring={ring}
-        label={l.labelValue({ label: name, value: statusText(l, status) })}
+        // whose picture it is stands beside it, but a button is read alone
+        label={onTap ? l.labelValue({ label: name, value: statusText(l, status) }) : statusText(l, status)}
       />
     </>
   )
