@@ -62,7 +62,6 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            connectTimeout: longestMs,
             // a view's keys name its controls
             locators: { testIdAttribute: 'data-key' },
             screenshotFailures: false,

@@ -42,7 +42,7 @@ export class HomePlace extends HomePart {
   /** Nothing else takes its place until the person goes somewhere: they may be in mid-sentence. */
   @observableRef accessor gone: GonePlace | undefined = undefined
   /** The channel that was open last in each community. */
-  #lastIn = new Map<string, string>()
+  readonly #lastIn = new Map<string, string>()
   /** The open community as it last was. */
   #known: CommunityView | undefined
   /** Where the person was when it vanished. */
@@ -79,11 +79,8 @@ export class HomePlace extends HomePart {
   }
 
   async load() {
-    const stored = Object.entries(valuesIn(await recall(lastChannels)))
-    this.#lastIn = new Map([
-      ...stored.map(([community, channel]) => [community, String(channel)] as const),
-      ...this.#lastIn,
-    ])
+    const stored = valuesIn(await recall(lastChannels))
+    for (const [community, channel] of Object.entries(stored)) this.#lastIn.set(community, String(channel))
   }
 
   /** Lists the conversations; the open chat stays. */
