@@ -32,6 +32,7 @@ test('the best hand, and what it is called', () => {
   expect(bestScore(cards('KC 9D 9S 2C'), [], true)).toEqual([0, 11, 7, 7, 0])
   expect(handRankOf(bestScore(cards('8C 8D'), [], false))).toEqual({ category: 'pair', rank: '8', kicker: undefined })
   expect(handRankOf([1, 9, 12, 5, 2])).toEqual({ category: 'pair', rank: 'J', kicker: 'A' })
+  expect(handRankOf([1, 9, 12, 5, 2], [[1, 9, 12, 4, 3]])).toEqual({ category: 'pair', rank: 'J', kicker: '7' })
   expect(handRankOf([4, 3])).toMatchObject({ category: 'straight', rank: '5' })
   expect(compareScores([5, 12, 9, 7, 4, 2], [5, 12, 9, 7, 4, 1])).toBeGreaterThan(0)
 })

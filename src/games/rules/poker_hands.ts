@@ -66,8 +66,17 @@ export const bestScore = (hole: readonly string[], board: readonly string[], oma
   return highest === next ? [1, highest] : [0, ...values]
 }
 
-export const handRankOf = ([category = 0, rank = 0, kicker]: Score): HandRank => {
+/** Between pairs of the same rank the first kicker that isn't the same decides. */
+const kickerOf = (score: Score, rivals: readonly Score[]) => {
+  const alike = rivals.filter(([category, rank]) => category === score[0] && rank === score[1])
+  return score.find((value, at) => alike.some((rival) => rival[at] !== value)) ?? score[2]
+}
+
+/** `rivals` are the hands that it lies beside. */
+export const handRankOf = (score: Score, rivals: readonly Score[] = []): HandRank => {
+  const [category = 0, rank = 0] = score
   const name = handCategories[category] ?? 'highCard'
+  const kicker = kickerOf(score, rivals)
   return {
     category: name,
     rank: ranks.charAt(rank),

@@ -16,7 +16,7 @@ import {
 } from '../model/poker_view'
 import type { Player } from '../model/table_view'
 import { shuffleList, standardDeck } from './cards'
-import { bestScore, compareScores, handRankOf } from './poker_hands'
+import { bestScore, compareScores, handRankOf, type Score } from './poker_hands'
 import { GameTable } from './table'
 
 const PokerSeat = shape({
@@ -103,6 +103,18 @@ export class PokerTable extends GameTable<PokerState> {
 
   readonly #canAct = (seat: number) => this.#seat(seat).status === 'active'
   readonly #inHand = (seat: number) => ['active', 'allIn'].includes(this.#seat(seat).status)
+
+  /** Worked out once for each board: everybody at the table is told of them. */
+  readonly #scores = new WeakMap<readonly string[], { readonly board: readonly string[]; readonly score: Score }>()
+  readonly #scoreOf = (seat: number): Score => {
+    const { hole } = this.#seat(seat)
+    const { board } = this.state
+    const known = this.#scores.get(hole)
+    if (known?.board === board) return known.score
+    const score = bestScore(hole, board, this.#omaha)
+    this.#scores.set(hole, { board, score })
+    return score
+  }
 
   #where(test: (seat: number) => boolean) {
     return this.seats.map((_, seat) => seat).filter(test)
@@ -308,13 +320,9 @@ export class PokerTable extends GameTable<PokerState> {
   }
 
   #award(pots: readonly Pot[], isShowdown: boolean) {
-    const { board, button } = this.state
+    const { button } = this.state
     if (isShowdown) this.#set({ street: 'showdown' })
-    const scores = new Map(
-      isShowdown
-        ? this.#where(this.#inHand).map((seat) => [seat, bestScore(this.#seat(seat).hole, board, this.#omaha)])
-        : [],
-    )
+    const scores = new Map(isShowdown ? this.#where(this.#inHand).map((seat) => [seat, this.#scoreOf(seat)]) : [])
     for (const { amount, eligible } of pots) {
       const best =
         eligible
@@ -426,10 +434,10 @@ export class PokerTable extends GameTable<PokerState> {
 
   #playerFor(viewer: number | undefined, seat: number): PokerPlayer {
     const { stack, bet, status, last, hole } = this.#seat(seat)
-    const { street, board } = this.state
-    const isOwn = seat === viewer
+    const isShowdown = this.state.street === 'showdown'
     const isPlaying = this.#inHand(seat)
-    const isOpen = isOwn || (street === 'showdown' && isPlaying)
+    const isOpen = seat === viewer || (isShowdown && isPlaying)
+    const rivals = isShowdown ? this.#where(this.#inHand).map(this.#scoreOf) : []
     return {
       stack,
       bet,
@@ -437,7 +445,7 @@ export class PokerTable extends GameTable<PokerState> {
       status: status === 'waiting' && this.isOver ? 'active' : status,
       last,
       hole: isOpen ? hole : isPlaying ? hole.map(() => undefined) : [],
-      best: isOpen && isPlaying && hole.length > 0 ? handRankOf(bestScore(hole, board, this.#omaha)) : undefined,
+      best: isOpen && isPlaying && hole.length > 0 ? handRankOf(this.#scoreOf(seat), rivals) : undefined,
     }
   }
 }

@@ -44,7 +44,8 @@ const narrowSeat: SeatExtent = { width: 116, above: 20, below: 40 }
 
 /** Between cards of the board. */
 const cardGap = 6
-const heightOfCard = 1.4
+/** As a part of its width. */
+export const heightOfCard = 1.4
 /** Below the board. */
 const potsHeight = 46
 

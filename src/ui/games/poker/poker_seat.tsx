@@ -7,6 +7,7 @@ import { Avatar } from '../../parts/avatar'
 import { formatChips } from '../pieces/chip_amount'
 import { ChipDisc } from '../pieces/chips'
 import { PlayingCard } from '../pieces/playing_card'
+import { heightOfCard } from './felt_plan'
 import style from './poker_seat.module.css'
 import { handDescription, seatStatus } from './poker_texts'
 
@@ -95,7 +96,8 @@ export const OwnSeat = ({ cardWidth, ...about }: OwnSeatProps) => {
   const detail = hand ?? (poker.status === 'waiting' && l.pokerNextHand)
   const width = cardWidth * (poker.hole.length > 2 ? 0.8 : 1)
   return (
-    <div className={style.own} data-small={small}>
+    // as high without cards: the felt above stays where it is when some are dealt
+    <div className={style.own} data-small={small} style={{ minHeight: cardWidth * heightOfCard }}>
       {poker.hole.map((code, at) => (
         <span key={code ?? at} data-key={`my-card-${at}`}>
           <PlayingCard code={code} up width={width} />
