@@ -48,9 +48,11 @@ test.each([
   await expect.element(key('chess-draw')).toBeDisabled()
 })
 
-test('after mate nobody is in check any more, and another game can begin', async () => {
+test('after mate the board can be looked at, nobody is in check any more, and another game can begin', async () => {
   const asked = show({ kind: 'chess', over: true, chess: ChessView.read({ check: true, result: '1-0' }) })
-  await expect.element(key('game-result')).toBeVisible()
+  await key('game-result-close').click()
+  await expect.element(key('game-result')).not.toBeInTheDocument()
+  await expect.element(key('board-panel')).toHaveTextContent('White wins · 1-0')
   await expect.element(key('board-panel')).not.toHaveTextContent('Check')
   await key('table-again').click()
   expect(asked).toEqual([{ t: 'again' }])

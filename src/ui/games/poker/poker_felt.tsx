@@ -88,7 +88,7 @@ const Around = ({ view, plan, isNarrow }: AroundProps) => {
   const mine = mySeatIndex(view)
   // clockwise from the person's own, which is at the bottom
   const placeOf = (seat: number) => places[(seat - (mine ?? 0) + seats.length) % seats.length]
-  const button = placeOf(poker.button)?.button
+  const button = poker.hand > 0 && placeOf(poker.button)?.button
   return (
     <>
       <div className={style.oval} style={{ ...at(oval), width: oval.width, height: oval.height }} />
