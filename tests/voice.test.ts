@@ -98,7 +98,7 @@ const soundFile = () => {
   return new Uint8Array(wav.buffer)
 }
 
-test('one person’s tone and sounds reach the other, also after a dead line, until a moderator mutes them', async () => {
+test('one person’s tone and sounds reach the other, also after a dead line and a timeout, until a moderator mutes them', async () => {
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
   const channelId = await ada.page.evaluate((lounge) => velwyn.core.createVoiceChannel(lounge), lounge)
   const join = ({ page }: Person) =>
@@ -130,6 +130,15 @@ test('one person’s tone and sounds reach the other, also after a dead line, un
   expect(await playSound()).toContain('Wait a moment')
 
   const userId = (await people()).find(({ isSelf }) => !isSelf)?.userId ?? ''
+  const bobSeesThatHeSpeaks = () =>
+    bob.page.evaluate(async () => (await velwyn.core.voiceStatus()).people.some((one) => one.isSelf && one.speaking))
+  const timeout = { communityId, userId, seconds: 10, reason: '' }
+  await ada.page.evaluate((timeout) => velwyn.core.setTimeout(timeout), timeout)
+  await expect.poll(bobSeesThatHeSpeaks).toBe(false)
+  await expect.poll(heard.ada).not.toContain(1500)
+  await expect.poll(heard.ada).toContain(1500)
+  await expect.poll(bobSeesThatHeSpeaks).toBe(true)
+
   await ada.page.evaluate((muted) => velwyn.core.voiceSetServerState(muted), { communityId, userId, serverMuted: true })
   await expect.poll(heard.ada).not.toContain(1500)
   expect(await playSound()).toContain('permission')

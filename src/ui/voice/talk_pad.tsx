@@ -10,6 +10,8 @@ const lookEvery = 70
 
 class TalkPadState extends ViewState {
   @observable accessor isHeard = false
+  /** The pad itself; letting it go doesn't let go of a key. */
+  #isHeld = false
 
   override start() {
     this.own(() => this.hold(false))
@@ -17,6 +19,8 @@ class TalkPadState extends ViewState {
   }
 
   hold(pressed: boolean) {
+    if (pressed === this.#isHeld) return
+    this.#isHeld = pressed
     core.voicePushToTalk({ pressed })
     this.look()
   }

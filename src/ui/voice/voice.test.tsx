@@ -116,6 +116,7 @@ test('whoever holds the pad or their key for talking sees that they are heard', 
     },
   )
   await key('join-voice-shed').click()
+  await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
   voice.status = { ...voice.status, pushToTalk: true }
   const pad = page.getByRole('button', { name: 'Hold to talk' })
   await expect.element(pad).toHaveAttribute('aria-pressed', 'false')
