@@ -60,6 +60,7 @@ const imported = (take: (bytes: Bytes) => Promise<CryptoKey>) => {
 }
 
 const verifyingKey = imported((bytes) => subtle.importKey('raw', bytes, 'Ed25519', false, ['verify']))
+const agreeingKey = imported((bytes) => subtle.importKey('raw', bytes, 'X25519', false, []))
 const sealingKey = imported((bytes) => subtle.importKey('raw', bytes, 'AES-GCM', false, ['encrypt', 'decrypt']))
 
 const publicOf = async (key: CryptoKey): Promise<Bytes> => {
@@ -132,8 +133,8 @@ export class Receiver {
 
   /** The secret that only this key and the other one's owner know. */
   async agree(publicKey: Uint8Array): Promise<Bytes> {
-    const other = await subtle.importKey('raw', joined(publicKey), 'X25519', false, [])
-    return new Uint8Array(await subtle.deriveBits({ name: 'X25519', public: other }, this.key, 256))
+    const how = { name: 'X25519', public: await agreeingKey(publicKey) }
+    return new Uint8Array(await subtle.deriveBits(how, this.key, 256))
   }
 }
 

@@ -25,16 +25,7 @@ import {
   unseal,
 } from './keys'
 import { channelScope, type RowSet } from './kind'
-import {
-  channel,
-  followPurpose,
-  followText,
-  type KeyBox,
-  type Origin,
-  profile,
-  type SealedKey,
-  sealedKey,
-} from './rows'
+import { channel, followPurpose, followText, type KeyBox, type Origin, profile, SealedKey, sealedKey } from './rows'
 
 const Statement = growing({ context: field(1, text), keys: field(2, list(text)), box: field(3, bytes) })
 
@@ -137,6 +128,8 @@ export class Sealing {
   readonly #secrets = new Map<string, Promise<Bytes | undefined>>()
   /** Keys of large channels, as the node told them with what was written under them. */
   readonly #told = new Map<string, NamedKey>()
+  /** The ids under which keys were found to be signed by their makers. */
+  readonly #genuine = new WeakMap<SealedKey, string>()
 
   constructor(
     private readonly device: Device,
@@ -145,8 +138,15 @@ export class Sealing {
     private readonly office: KeyOffice,
   ) {}
 
-  takeKeys(keys: readonly NamedKey[]) {
-    for (const known of keys) this.#told.set(nameIn(known.key.communityId, known.id), known)
+  /** Answers them as they are held. One that comes again is the same object: a large channel has a hundred, and most stay. */
+  takeKeys(keys: readonly NamedKey[]): readonly NamedKey[] {
+    return keys.map((told) => {
+      const name = nameIn(told.key.communityId, told.id)
+      const held = this.#told.get(name)
+      if (held && sameBytes(encode(SealedKey, held.key), encode(SealedKey, told.key))) return held
+      this.#told.set(name, told)
+      return told
+    })
   }
 
   /**
@@ -302,8 +302,9 @@ export class Sealing {
     name: string,
     refused: ReadonlySet<string>,
   ) {
-    const { channel: present, groups } = await this.office.find(community.id, channelId)
-    this.takeKeys([...groups, ...(present ? [present] : [])])
+    const found = await this.office.find(community.id, channelId)
+    const groups = this.takeKeys(found.groups)
+    const [present] = this.takeKeys(found.channel ? [found.channel] : [])
     if (present && !refused.has(present.id) && present.key.readers === name && this.#madeBy(readers, present.key)) {
       const secret = await this.#secret(community, present.id)
       if (secret) return { id: present.id, secret, newKey: undefined }
@@ -370,11 +371,15 @@ export class Sealing {
     return opening
   }
 
-  #isSignedByMaker(community: Community, keyId: string, key: SealedKey) {
+  async #isSignedByMaker(community: Community, keyId: string, key: SealedKey) {
     const { communityId, readers, signature, publicKey } = key
     const maker = deviceOf(community, key.makerId, key.makerDevice)
+    if (!maker || communityId !== community.id) return false
+    if (this.#genuine.get(key) === keyId) return true
     const signed = encode(KeyStatement, { communityId, readers, keyId, publicKey })
-    return maker !== undefined && communityId === community.id && isSigned(maker.signKey, keyPurpose, signed, signature)
+    const isGenuine = await isSigned(maker.signKey, keyPurpose, signed, signature)
+    if (isGenuine) this.#genuine.set(key, keyId)
+    return isGenuine
   }
 
   async #openKey(community: Community, keyId: string, key: SealedKey) {
