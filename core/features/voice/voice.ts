@@ -48,6 +48,7 @@ class VoiceState {
   #node: NodeClient | undefined
 
   constructor(private readonly session: Session) {
+    session.own(() => this.#goAway())
     roomsOf(session).onChange = (scope, before) => this.#roomChanged(scope, before)
     streamListOf(session).follow((scope, before) => this.#streamsChanged(scope, before))
     session.signals.on(voiceEnded, ({ node, value }) => {
@@ -272,14 +273,16 @@ class VoiceState {
   }
 
   /** The community has moved: the person talks on there as soon as their page has come after it. */
-  async #comeAfter({ node, community, channel }: ChannelPlace, stay: Stay) {
+  async #comeAfter({ community, channel }: ChannelPlace, stay: Stay) {
     const { session } = this
     stay.cut()
     for (const until = Date.now() + followingMs; Date.now() < until; ) {
       await new Promise<void>((resolve) => session.after(lookEveryMs, resolve))
       if (this.#present?.stay !== stay) return
-      const now = session.nodeOf(community.id)
-      if (!now || now === node || !now.copy.channels.has(stay.scope)) continue
+      const now = session.nodeOf(community.id)?.copy
+      // it may be back already where it was
+      const isOpen = now?.communities.get(community.id)?.about?.keptBy === ''
+      if (!isOpen || !now.channels.has(stay.scope)) continue
       // the new node may have to learn first that the person is there
       const isIn = await this.#enter(session.channel(community.id, channel.channelId)).then(
         () => true,
