@@ -151,7 +151,7 @@ const play = async (seed: number, happened: string[]) => {
     .toEqual({ missing: [], others: ['the same', 'the same'] })
   const talking = async () => {
     const statuses = await Promise.all(people.map((person) => person.ask(core.voiceStatus)))
-    return people.flatMap(({ name }, i) => (statuses[i]?.inVoice ? name : []))
+    return people.flatMap(({ name }, i) => (statuses[i]?.inVoice && statuses[i].endReason === '' ? name : []))
   }
   const seenTalking = async (person: Person) => {
     const rooms = await person.ask(core.voiceRooms, { communityId })

@@ -1,7 +1,7 @@
 /** Carries a community to another node, and comes after those that moved. */
 
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
-import type { Community } from '../model/community'
+import { type Community, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { enteredAt, founderOf, membership, profile } from '../model/rows'
 import type { Said } from '../model/said'
@@ -149,15 +149,17 @@ export class Following {
     for (const [scope, written] of from.copy.channels) {
       const channel = to.copy.channels.get(scope)
       if (!channel || channel.community.id !== communityId) continue
-      const own = written.latest().filter(({ authorId, withdrawn }) => authorId === me && !withdrawn)
-      const isThere = async ({ id, born }: Said) => {
-        await to.copySingle(channel, [born])
-        return channel.get(id) !== undefined
+      const { channelId } = channel
+      const readers = [...peopleReading(written.community, channelId)]
+      const missing: Said[] = []
+      for (const said of [...written.latest()].reverse()) {
+        if (said.authorId !== me || said.withdrawn) continue
+        await to.copySingle(channel, [said.born])
+        if (channel.get(said.id)) break
+        missing.unshift(said)
       }
-      let known = own.length
-      while (known > 0 && !(await isThere(own[known - 1] as Said))) known--
-      for (const { id: localId, content } of own.slice(known))
-        await outbox.add({ localId, communityId, channelId: channel.channelId, content })
+      for (const { id: localId, content } of missing)
+        await outbox.add({ localId, communityId, channelId, content }, readers)
     }
   }
 

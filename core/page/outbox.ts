@@ -87,9 +87,12 @@ export class Outbox {
       this.#queued.set(value.localId, value)
   }
 
-  async add(entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'>) {
+  /** What was written before now is for those who could read it then. */
+  async add(
+    entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'>,
+    readers: readonly string[] = this.#readersOf(entry),
+  ) {
     const newest = this.queued.at(-1)?.queuedAt ?? 0
-    const readers = this.#readersOf(entry)
     const queuedAt = Math.max(Date.now(), newest + 1)
     const queued = { ...entry, queuedAt, error: undefined, failed: false, readers, asksAuthor: false, refusedAt: 0 }
     const { node, community } = this.session.community(entry.communityId)

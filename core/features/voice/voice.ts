@@ -5,6 +5,7 @@ import { isAwayChannel } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
+import { hasMoved } from '../../protocol/moving_operations'
 import { tablesOf } from '../games/known_tables'
 import type { SharedStream } from '../streams/model'
 import { streamListOf } from '../streams/stream_list'
@@ -108,7 +109,12 @@ class VoiceState {
         enter,
         guests: () => roomsOf(session).guests(scope),
         connectionChanged: () => equipment.cues.play('connection'),
-        lost: (reason) => this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection'),
+        lost: (reason) => {
+          const now = session.nodeOf(communityId)
+          // the line may end before the page hears why
+          if (reason === hasMoved || (now && now !== place.node)) this.#comeAfter(place, stay)
+          else this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection')
+        },
       },
       ticket,
     )
@@ -275,6 +281,7 @@ class VoiceState {
   /** The community has moved: the person talks on there as soon as their page has come after it. */
   async #comeAfter({ community, channel }: ChannelPlace, stay: Stay) {
     const { session } = this
+    if (stay.ended) return
     stay.cut()
     for (const until = Date.now() + followingMs; Date.now() < until; ) {
       await new Promise<void>((resolve) => session.after(lookEveryMs, resolve))
