@@ -53,3 +53,21 @@ test('a button that is off while it waits for the answer has the focus again', a
   await userEvent.keyboard('{Escape}')
   await expect.element(button).toHaveFocus()
 })
+
+const Rows = () => {
+  const [rows, setRows] = useState(['Ada', 'Ben', 'Cleo'])
+  return rows.map((row) => (
+    <button key={row} type="button" onClick={() => setRows(rows.filter((other) => other !== row))}>
+      Remove {row}
+    </button>
+  ))
+}
+
+test('a button that goes with its row leaves the keyboard at the next one', async () => {
+  draw(null)
+  showDialog(() => <Rows />)
+  await page.getByRole('button', { name: 'Remove Ben' }).click()
+  await expect.element(page.getByRole('button', { name: 'Remove Cleo' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Remove Ada' })).toHaveFocus()
+})

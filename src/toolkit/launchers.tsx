@@ -11,6 +11,7 @@ import { observer } from 'mobx-react-lite'
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import { flushSync } from 'react-dom'
 import type { Action } from './actions'
+import { keepPlace } from './keep_place'
 import style from './launchers.module.css'
 import { layout } from './layout'
 import { motionOf } from './motion'
@@ -211,7 +212,11 @@ const DialogLayer = observer(({ open, gone, floating, label, wide, full, childre
       transitionDuration={page ? 0 : motionOf('dialog')}
       slotProps={{
         transition: { onExited: gone },
-        paper: { 'aria-label': label, className: page ? style.page : `${style.dialog} ${wide ? style.wide : ''}` },
+        paper: {
+          ref: keepPlace,
+          'aria-label': label,
+          className: page ? style.page : `${style.dialog} ${wide ? style.wide : ''}`,
+        },
       }}
     >
       <IsPage value={page}>{children}</IsPage>

@@ -3,6 +3,7 @@ import AddIcon from '@mui/icons-material/AddRounded'
 import TagsIcon from '@mui/icons-material/LabelOutlined'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
+import { useEffect, useId, useRef } from 'react'
 import { Virtualizer } from 'virtua'
 import type { ForumPostView, ForumTagView } from '../../core_bridge/core'
 import { whenWithinText } from '../../l10n/times'
@@ -136,14 +137,23 @@ const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
   const { id, text, kind, author, replies, lastActivity, callCount } = post
   const title = plainTextOf(post.title) || kindText(l, kind) || l.pinsMessageMissing
   const names = post.tags.flatMap((tagId) => tags.find((tag) => tag.id === tagId)?.name || [])
+  const row = useRef<HTMLButtonElement>(null)
+  const facts = useId()
+  useEffect(() => {
+    const button = row.current
+    // whoever closes its thread comes back to it
+    return isOpen ? () => void setTimeout(() => document.activeElement === document.body && button?.focus()) : undefined
+  }, [isOpen])
   return (
     <button
+      ref={row}
       type="button"
       data-row
       data-key={`forum-post-${id}`}
       tabIndex={-1}
       aria-current={isOpen || undefined}
       aria-label={l.forumOpenPost(title)}
+      aria-describedby={facts}
       className={style.post}
       onClick={onOpen}
     >
@@ -152,7 +162,7 @@ const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
         <UnreadBadge count={callCount} mentions={callCount} />
       </span>
       {text !== '' && <span className={style.text}>{plainTextOf(text)}</span>}
-      <span className={style.facts}>
+      <span id={facts} className={style.facts}>
         {names.map((name) => (
           <span key={name} className={style.tag}>
             {name}

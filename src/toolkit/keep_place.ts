@@ -1,0 +1,19 @@
+/** What the keyboard stands on may go away, as a button does with the row that it removes: it goes on from what came next. */
+const stops = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
+
+/** Fits `ref`. */
+export const keepPlace = (around: HTMLElement | null) => {
+  if (!around) return
+  let others: readonly HTMLElement[] = []
+  around.addEventListener('focusin', () => {
+    const all = [...around.querySelectorAll<HTMLElement>(stops)]
+    const at = all.findIndex((stop) => stop.matches(':focus'))
+    others = [...all.slice(at + 1), ...all.slice(0, Math.max(0, at)).reverse()]
+  })
+  const watch = new MutationObserver(() => {
+    const { activeElement, body } = around.ownerDocument
+    if (activeElement === body) others.find((stop) => stop.isConnected && stop.checkVisibility())?.focus()
+  })
+  watch.observe(around, { childList: true, subtree: true })
+  return () => watch.disconnect()
+}
