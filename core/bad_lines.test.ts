@@ -64,6 +64,19 @@ test('a large file arrives though its page is closed again and again', async () 
   expect(await room.texts(ben)).toEqual(['the plan'])
 })
 
+test('whoever comes back over a slow line gets all that was written meanwhile', async () => {
+  const { anna, ben, room } = await meeting()
+  await room.texts(ben)
+  ben.close()
+  for (let i = 0; i < 40; i++) await room.say(anna, `${i} ${'word '.repeat(780)}`)
+  anna.close()
+  line.bytesPerSecond = 7500
+  await ben.open()
+  await ben.ask(core.sync)
+  line.bytesPerSecond = Number.POSITIVE_INFINITY
+  expect(await room.texts(ben)).toHaveLength(40)
+})
+
 test('a connection that dies while the page signs in is given up, and the next one serves', async () => {
   const { anna, ben, room } = await meeting()
   line.isDead = true

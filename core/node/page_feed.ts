@@ -20,6 +20,10 @@ import type { Share } from './shares'
 const mostMissing = 10_000
 /** Bytes in one answer, more or less: a window takes them without standing still. */
 const mostAtOnce = 128 * 1024
+const leastAtOnce = 8 * 1024
+const firstAtOnce = 32 * 1024
+/** What is asked meanwhile waits behind an answer: it is shorter on a line on which it takes longer than this. */
+const onItsWayMs = 1500
 /** Older messages that a page gets for one question. */
 const mostOlder = 2000
 /** Unread messages with which a new copy of a channel begins. */
@@ -71,6 +75,9 @@ export class PageFeed {
   #answer: (() => void) | undefined
   /** How many answers were given. */
   #answers = 0
+  #atOnce = firstAtOnce
+  /** When an answer went that was as long as it may be. */
+  #fullAt: number | undefined
 
   constructor(
     readonly who: SignedIn,
@@ -181,6 +188,7 @@ export class PageFeed {
   next() {
     // a page has one question open: an earlier one is over
     this.#answer?.()
+    this.#measureLine()
     return new Promise<News>((resolve, reject) => {
       this.#answer = () => {
         try {
@@ -192,6 +200,13 @@ export class PageFeed {
       }
       this.tell()
     })
+  }
+
+  /** The page asks for the next answer as soon as it has one. Few lengths let pages that ask for the same share the work. */
+  #measureLine() {
+    if (this.#fullAt === undefined) return
+    const isSlow = performance.now() - this.#fullAt > onItsWayMs
+    this.#atOnce = isSlow ? Math.max(this.#atOnce / 2, leastAtOnce) : Math.min(this.#atOnce * 2, mostAtOnce)
   }
 
   /** Has the page told everything at once, or as soon as it asks; says which answer that will be. */
@@ -253,7 +268,7 @@ export class PageFeed {
     const [crowd] = this.#crowds
     const scopes: ScopeNews[] = []
     const keys: NamedKey[] = []
-    let room = mostAtOnce
+    let room = this.#atOnce
     for (const scope of [...this.#due].sort((a, b) => depth(a) - depth(b))) {
       if (room <= 0) break
       const copy = this.#copies.get(scope)
@@ -288,6 +303,7 @@ export class PageFeed {
     this.memory.hold(0)
     this.#statuses.clear()
     this.#hurried = false
+    this.#fullAt = room <= 0 ? performance.now() : undefined
     this.#answers++
     const complete = this.#due.size === 0
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
