@@ -317,10 +317,11 @@ export class PageFeed {
   #introduce(scope: string, written: readonly StoredRow[]) {
     const { communityId, channelId } = placeOf(scope)
     const crowd = channelId === undefined ? undefined : this.#crowds.get(communityId)
+    if (!crowd) return []
     const said = written.filter(({ kind }) => isHistory(kind))
     const keyOf = (keyId: string) =>
       this.rows.read(this.who.accountId, sealedKey, keyId) ?? this.#groupedKey(scope, keyId)?.key
-    const people = crowd?.introduce(speakersOf(said, keyOf)) ?? []
+    const people = crowd.introduce(speakersOf(said, keyOf))
     return people.length > 0 ? [this.#newsOf(communityId, people)] : []
   }
 
