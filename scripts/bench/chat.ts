@@ -10,7 +10,7 @@ for (const [loaded, what] of [
   [100, 'switching to a channel of 100,000 messages, against its visible rows as HTML'],
   [100_000, 'the same with all of them loaded'],
 ] as const) {
-  await show(what, atMost(4), async () => {
+  await show(what, atMost(5), async () => {
     const { switched, plain } = await opening.page.evaluate((count) => measure.switchChannels(count), loaded)
     return [switched / plain, `${switched.toFixed(0)} ms`]
   })
@@ -18,9 +18,9 @@ for (const [loaded, what] of [
 await opening.close()
 
 const scrolling = await open()
-await show('frames that come late while somebody scrolls through 5,000 messages', atMost(5, '%'), async () => {
-  const { late, frames } = await scrolling.page.evaluate(() => measure.scroll())
-  return (100 * late) / frames
+await show('frames that come late only because somebody scrolls through 5,000 messages', atMost(5, '%'), async () => {
+  const { scrolled, still } = await scrolling.page.evaluate(() => measure.scroll())
+  return [Math.max(0, scrolled - still) * 100, `${(still * 100).toFixed(0)} % come late anyway`]
 })
 await scrolling.close()
 

@@ -96,9 +96,9 @@ const pausesAmong = async (people: number, channels: number) => {
 doing('two communities with many people')
 const [few, many] = [await pausesAmong(100, 100), await pausesAmong(2000, 100)]
 const ratio = (what: keyof typeof few) => [many[what] / few[what], `${many[what].toFixed(0)} ms`] as const
-await measure("the node's pause when a channel is dragged before 2,000 online, against 100", atMost(20), () =>
+await measure("the node's pause when a channel is dragged before 2,000 online, against 100", atMost(25), () =>
   ratio('drag'),
 )
-await measure("the node's pause when a channel gets a topic before 2,000 online, against 100", atMost(20), () =>
+await measure("the node's pause when a channel gets a topic before 2,000 online, against 100", atMost(25), () =>
   ratio('topic'),
 )

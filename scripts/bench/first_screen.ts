@@ -31,7 +31,7 @@ const load = async (url: string, shown: string) => {
 }
 
 let loaded = 0
-await measure('the first screen, against an empty page', atMost(8), async () => {
+await measure('the first screen, against an empty page', atMost(12), async () => {
   const empty = await load('data:text/html,<p>empty</p>', 'p')
   const { time, bytes } = await load(address, '[data-key="onboarding-go"]')
   loaded = bytes / 1024

@@ -80,23 +80,38 @@ const switchChannels = async (loaded: number) => {
   return { switched: middle(switched), plain: middle(plain) }
 }
 
-/** Scrolls through a channel as fast as a wheel does, and counts the frames that came late. */
-const scroll = async () => {
-  const root = createRoot(host)
-  root.render(list(lines(5000), 'scrolled'))
-  await new Promise((resolve) => setTimeout(resolve, 1000))
+/** The share of frames that came late while something was done in each. */
+const lateWhile = async (act: () => void, isOver: (frames: number) => boolean) => {
   let late = 0
   let frames = 0
   let last = await new Promise(requestAnimationFrame)
-  while (scroller().scrollTop > 0 && frames < 1200) {
-    scroller().scrollTop -= 120
+  while (!isOver(frames)) {
+    act()
     const now = await new Promise(requestAnimationFrame)
     if (now - last > 25) late++
     last = now
     frames++
   }
+  return late / frames
+}
+
+/** Scrolls through a channel as fast as a wheel does. */
+const scroll = async () => {
+  const root = createRoot(host)
+  root.render(list(lines(5000), 'scrolled'))
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  const still = await lateWhile(
+    () => {},
+    (frames) => frames === 300,
+  )
+  const scrolled = await lateWhile(
+    () => {
+      scroller().scrollTop -= 120
+    },
+    (frames) => scroller().scrollTop === 0 || frames === 1200,
+  )
   root.unmount()
-  return { late, frames }
+  return { scrolled, still }
 }
 
 const usedMemory = async () => {
