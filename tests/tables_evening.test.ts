@@ -1,0 +1,128 @@
+/** An evening of games with people who come late, close their window, lose their line and go. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { People, type Person } from './people'
+
+let people: People
+let ada: Person
+let bob: Person
+let cleo: Person
+
+beforeAll(async () => {
+  people = await People.gather()
+  // the channel is made by its operation
+  const looking = { VELWYN_LOG: 'calls' }
+  const [first, second, third] = ['Ada', 'Bob', 'Cleo'].map((name) => people.person(name, looking))
+  if (!first || !second || !third) throw new Error('nobody came')
+  ada = first
+  bob = second
+  cleo = third
+  const everybody = [ada, bob, cleo]
+  await Promise.all(everybody.map((person) => person.open()))
+  await Promise.all(everybody.map((person) => person.createAccount()))
+  const invitation = await ada.createCommunity('Evening')
+  await Promise.all([bob.join(invitation), cleo.join(invitation)])
+  const channelId = await ada.createVoiceChannel()
+  await ada.key(`channel-${channelId}`).click()
+  await ada.key('join-voice').click()
+})
+
+afterAll(() => people.leave())
+
+const start = async (game: string) => {
+  await ada.key('call-more').click()
+  await ada.key('games-button').click()
+  await ada.key(`game-${game}`).click()
+  await ada.key('picker-start').click()
+  await ada.key('table-header').waitFor()
+}
+
+const come = async ({ page }: Person, way: 'join' | 'watch' | 'open') => {
+  await page.locator(`[data-key^="table-${way}-"]`).click()
+  await page.locator('[data-key="table-header"]').waitFor()
+}
+
+const move = async (person: Person, from: string, to: string) => {
+  await person.key(`sq-${from}`).click()
+  await person.key(`sq-${to}`).click()
+}
+
+const reads = (person: Person, text: string) => person.page.getByText(text, { exact: true }).first().waitFor()
+
+/** Begins in a page whose line to the nodes can be down; the one to the person's own program stays. */
+const withFrailLine = () => {
+  const sockets = new Set<WebSocket>()
+  let isDown = false
+  window.WebSocket = class extends WebSocket {
+    constructor(address: string | URL) {
+      const isOwn = new URL(address).host === location.host
+      // nobody listens there
+      super(isDown && !isOwn ? 'ws://127.0.0.1:9' : address)
+      if (!isOwn) sockets.add(this)
+    }
+  }
+  const takeLine = (down: boolean) => {
+    isDown = down
+    if (down) for (const socket of sockets) socket.close()
+  }
+  Object.assign(window, { takeLine })
+}
+
+const takeLine = ({ page }: Person, down: boolean) =>
+  page.evaluate((isDown) => Reflect.get(window, 'takeLine')(isDown), down)
+
+/** Longer than it takes to be missed. */
+const untilMissed = { timeout: 90_000 }
+
+test('whoever watches takes the seat of a player who closed their window, and the game goes on', async () => {
+  await start('chess')
+  await reads(ada, 'Waiting for a second player')
+  await come(bob, 'join')
+  await come(cleo, 'watch')
+  await move(ada, 'e2', 'e4')
+  await expect.poll(() => bob.key('board-panel').textContent()).toContain('e4')
+  await bob.close()
+  await cleo.key('take-seat').click(untilMissed)
+  await reads(cleo, 'Your turn')
+  await move(cleo, 'e7', 'e5')
+  await expect.poll(() => ada.key('board-panel').textContent()).toContain('e5')
+
+  // whose seat was taken comes back as one of those who watch
+  await bob.open({}, withFrailLine)
+  await come(bob, 'watch')
+  await expect.poll(() => bob.key('board-panel').textContent()).toContain("Ada's turn")
+  await ada.key('table-leave').click()
+  await ada.key('confirm-yes').click()
+  await reads(cleo, 'Ada left')
+  await cleo.key('table-leave').click()
+  await bob.key('table-leave').click()
+  await expect.poll(() => ada.page.locator('[data-key^="table-row-"]').count()).toBe(0)
+})
+
+test('poker goes on without somebody whose line is down, and waits for its starter', { timeout: 300_000 }, async () => {
+  await start('holdem')
+  await come(bob, 'join')
+  await come(cleo, 'join')
+  const isOnTurn = ({ page }: Person) => page.locator('[data-my-turn="true"]').isVisible()
+  /** The others stay in until it is that person's turn. */
+  const turnOf = (waiting: Person, ...others: readonly Person[]) =>
+    expect
+      .poll(async () => {
+        for (const person of others) if (await isOnTurn(person)) await person.key('poker-call').click()
+        return isOnTurn(waiting)
+      }, untilMissed)
+      .toBe(true)
+  await turnOf(bob, ada, cleo)
+  await takeLine(bob, true)
+  const bobsSeat = cleo.page.locator('[data-key^="seat-"]').filter({ hasText: 'Bob' })
+  await bobsSeat.getByText('Offline').waitFor(untilMissed)
+  await turnOf(cleo, ada)
+  await takeLine(bob, false)
+  await bobsSeat.getByText('Offline').waitFor({ state: 'detached', ...untilMissed })
+
+  await ada.close()
+  await cleo.page.getByText('Waiting for the table…').waitFor(untilMissed)
+  await ada.open()
+  await come(ada, 'open')
+  await turnOf(bob, ada, cleo)
+  expect([...ada.faults, ...cleo.faults]).toEqual([])
+})
