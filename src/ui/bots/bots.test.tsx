@@ -36,20 +36,20 @@ test('every kind of bot says what it is doing', async () => {
   open([
     { id: 'on', kind: 'node', running: true, connected: true, readableChannels: ['secret'] },
     { id: 'off', kind: 'node' },
-    { id: 'paused', kind: 'node', running: true, error: 'no such channel' },
+    { id: 'paused', kind: 'node', running: true, error: 'That channel no longer exists.' },
     { id: 'hook', kind: 'webhook', webhookChannel: 'general' },
-    { id: 'over', kind: 'webhook', webhookChannel: 'general', error: 'no such channel' },
+    { id: 'over', kind: 'webhook', webhookChannel: 'general', error: 'That channel no longer exists.' },
     { id: 'api', kind: 'api', connected: true, apiEvents: 'https://example.org', dmsAllowed: true },
-    { id: 'broken', kind: 'api', connected: true, apiError: 'no answer' },
+    { id: 'broken', kind: 'api', connected: true, apiError: 'unknown channel' },
   ])
   const says = {
     on: 'On the server · running · reads secret',
     off: 'On the server · off',
-    paused: 'Paused: No such channel',
+    paused: 'Paused: That channel no longer exists.',
     hook: 'Webhook into #general',
-    over: 'Paused: No such channel',
+    over: 'Paused: That channel no longer exists.',
     api: 'API bot · events go to https://example.org · takes direct messages',
-    broken: 'API bot · delivery failed: No answer',
+    broken: 'API bot · delivery failed: Unknown channel',
   }
   for (const [id, status] of Object.entries(says)) {
     await expect.element(key(`bot-${id}`)).toHaveTextContent(status)

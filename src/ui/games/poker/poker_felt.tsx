@@ -117,7 +117,7 @@ const Around = ({ view, plan, isNarrow }: AroundProps) => {
 const Together = ({ view }: Pick<PokerFeltProps, 'view'>) => {
   const { poker, seats } = view
   const mine = mySeatIndex(view)
-  const button = <DealerButton place={{ left: '100%', top: 0 }} />
+  const button = <DealerButton place={{ left: '100%', top: 4 }} />
   return (
     <div className={style.together}>
       <div className={style.others}>
@@ -133,7 +133,7 @@ const Together = ({ view }: Pick<PokerFeltProps, 'view'>) => {
         )}
       </div>
       <div className={style.cloth}>
-        <Board cards={poker.board} width={40} />
+        <Board cards={poker.board} width={36} />
         <Pots poker={poker} />
         {poker.button === mine && button}
       </div>
