@@ -409,8 +409,8 @@ test('a changed page misleads nobody and reads no cards', async () => {
   for (const guest of [ada, ben, cleo]) {
     const hosts = async () => (await guest.tables()).map(({ hostName }) => hostName)
     await expect.poll(hosts).toEqual(['Ada', 'Eve', 'Eve', 'Eve', 'Eve'])
-    const [listed] = await guest.tables()
-    expect(listed).toMatchObject({ key: { id: table }, players: 3, joined: true })
+    const listed = async () => (await guest.tables())[0]
+    await expect.poll(listed).toMatchObject({ key: { id: table }, players: 3, joined: true })
   }
   expect(await hands()).toEqual(before)
 

@@ -172,9 +172,8 @@ export class HostedTable extends Owner {
     return { table: this.#keptWith(this.#table.saveForFile()), owners: new Set([this.session.me, ...sitting]) }
   }
 
-  /** Everybody's seat is theirs when they come; until then the game goes on without them. */
   missEverybody() {
-    for (const { slot } of this.#table.playing) this.#table.miss(slot)
+    this.#table.missEverybody()
   }
 
   #keptWith(saved: unknown): KeptTable {

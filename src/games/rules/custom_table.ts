@@ -2,7 +2,7 @@
 import { CoreError } from '../../core_bridge/native_core'
 import { emptyDoc, pieceOf, startingKind } from '../model/documents'
 import { mostItems } from '../model/json'
-import { type DeckKind, isKind, type Kind, type Obj } from '../model/objects'
+import { isKind, type Kind, type Obj } from '../model/objects'
 import { shuffleList } from './cards'
 import { FreeTable, isHandId } from './free_table'
 
@@ -31,10 +31,6 @@ export class CustomTable extends FreeTable {
     return this.setting.doc ?? emptyDoc
   }
 
-  protected override isShuffled(deck: DeckKind) {
-    return pieceOf(this.#doc, deck)?.shuffle ?? false
-  }
-
   protected override begin() {
     const doc = this.#doc
     const objects = doc.objects.filter(({ kind }) => kind.t !== 'hand')
@@ -52,6 +48,7 @@ export class CustomTable extends FreeTable {
       if (!piece) continue
       const cards = [...object.kind.cards]
       if (piece.shuffle) shuffleList(cards, this.setting.random)
+      else this.state = { ...this.state, ordered: [...this.state.ordered, object.id] }
       this.put([{ ...object, kind: { ...object.kind, cards } }])
       this.dealStartingHands(object.id, piece.dealEach)
     }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { openTrial, trialSetting } from '../../../tests/trial_table'
 import { type BuilderDoc, emptyDoc } from '../model/documents'
 import type { GameKind } from '../model/games'
+import type { GameIntent } from '../model/intents'
 import { type Kind, type Obj, tokenColor } from '../model/objects'
 import { backOf, laidOut } from './free_table'
 import { makeTable } from './tables'
@@ -56,6 +57,49 @@ test('a card goes from the deck over the table into a hand, back out and onto th
   expect(kindOf(1)).toMatchObject({ up: true, cards: [...hidden(51), expect.any(String)] })
   act({ t: 'draw', deck: 1, n: 1 })
   expect(kindOf(100)).toMatchObject({ cards: [expect.any(String)] })
+})
+
+test('whoever loads a saved game finds out nothing about the cards at the first table', () => {
+  const { table, kindOf, act, objects } = open('freeCards')
+  act({ t: 'take', deck: 1, x: 10, y: 20, up: true })
+  act({ t: 'flip', id: 2 })
+  for (let card = 0; card < 5; card++) for (const slot of [1, 2]) act({ t: 'draw', deck: 1, n: 1 }, slot)
+  const bosCards = kindOf(101, 2)
+  const saved = JSON.parse(JSON.stringify(table.saveForFile()))
+  const load = (...slots: number[]) => {
+    const again = makeTable(trialSetting('freeCards', Array(table.seats.length)))
+    again.reopen(saved)
+    again.missEverybody()
+    for (const slot of slots) again.join({ slot, account: `${slot}`, name: '' })
+    const play = (intent: GameIntent) => again.act(1, intent, again.viewFor(1).seq)
+    const hand = (seat: number, slot: number) => {
+      const kind = again.viewFor(slot).objects.get(100 + seat)?.kind
+      return kind?.t === 'hand' ? kind.cards : []
+    }
+    return { again, play, hand }
+  }
+
+  // with everybody there the game goes on as it was
+  const together = load(1, 2)
+  together.play({ t: 'draw', deck: 1, n: 1 })
+  expect({ ...bosCards, cards: together.hand(1, 2) }).toEqual(bosCards)
+
+  // whoever draws the whole deck while Bo isn't there could tell by what is missing
+  const alone = load(1)
+  for (let card = 0; card < 41; card++) alone.play({ t: 'draw', deck: 1, n: 1 })
+  alone.play({ t: 'tohand', card: 2 })
+  alone.again.join({ slot: 2, account: '2', name: '' })
+  expect(alone.hand(0, 1)).toHaveLength(47)
+  expect(alone.hand(1, 2)).toHaveLength(5)
+  expect({ ...bosCards, cards: alone.hand(1, 2) }).not.toEqual(bosCards)
+
+  // nor do the cards of who doesn't come lie together
+  const without = load(1)
+  without.again.leave(2)
+  without.play({ t: 'flip', id: 1 })
+  for (let card = 0; card < 5; card++) without.play({ t: 'draw', deck: 1, n: 1 })
+  expect({ ...bosCards, cards: without.hand(0, 1).slice(5).toReversed() }).not.toEqual(bosCards)
+  expect(objects()).toHaveLength(5)
 })
 
 test('locked things stay, turns are kept in a circle, dice roll', () => {

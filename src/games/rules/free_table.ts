@@ -16,6 +16,10 @@ const FreeState = shape({
   /** The cards with which everybody begins, by deck, and the slots of those who have had theirs. */
   startingHands: list(shape({ deck: whole(), cards: whole() })),
   served: list(whole()),
+  /** Decks that lie as the game's maker ordered them. */
+  ordered: list(whole()),
+  /** Slots of those who sat there when the table was saved, and haven't been here since it was loaded. */
+  awaited: list(whole()),
 })
 type FreeState = Value<typeof FreeState>
 
@@ -40,17 +44,18 @@ export const laidOut = (id: number, x: number, y: number, z: number, kind: Kind)
 export const backOf = (card: Card) =>
   card?.startsWith('piece:') ? `piece:${card.slice('piece:'.length).split('#')[0]}#back` : 'card:back'
 
-const concealedKind = (kind: Kind): Kind => {
+/** A thing with something else in the place of each card that not everybody sees. */
+const withHidden = (kind: Kind, replace: (card: Card) => Card): Kind => {
   switch (kind.t) {
     case 'card':
-      return kind.up ? kind : { ...kind, face: undefined }
+      return kind.up ? kind : { ...kind, face: replace(kind.face) }
     case 'deck':
       return {
         ...kind,
-        cards: kind.cards.map((card, at) => (kind.up && at === kind.cards.length - 1 ? card : undefined)),
+        cards: kind.cards.map((card, at) => (kind.up && at === kind.cards.length - 1 ? card : replace(card))),
       }
     case 'hand':
-      return kind.shown ? kind : { ...kind, cards: kind.cards.map(() => undefined) }
+      return kind.shown ? kind : { ...kind, cards: kind.cards.map(replace) }
     default:
       return kind
   }
@@ -61,7 +66,7 @@ const concealed = new WeakMap<Obj, Obj>()
 const conceal = (object: Obj) => {
   let known = concealed.get(object)
   if (!known) {
-    const kind = concealedKind(object.kind)
+    const kind = withHidden(object.kind, () => undefined)
     known = kind === object.kind ? object : { ...object, kind }
     concealed.set(object, known)
   }
@@ -70,26 +75,78 @@ const conceal = (object: Obj) => {
 
 export class FreeTable extends GameTable<FreeState> {
   protected readonly stateForm = FreeState
-  protected state: FreeState = { objects: new Map(), nextId: 1, startingHands: [], served: [] }
+  protected state: FreeState = {
+    objects: new Map(),
+    nextId: 1,
+    startingHands: [],
+    served: [],
+    ordered: [],
+    awaited: [],
+  }
 
   protected override isWhole({ objects }: FreeState) {
     return this.seats.every((_, seat) => isKind(objects.get(firstHand + seat), 'hand'))
   }
 
-  /** A deck that was shuffled once is shuffled again: nobody tries out which cards come next. */
+  /** Whoever loads a file finds out nothing about the cards that come next here. */
   protected override get stateForFile(): FreeState {
-    const objects = new Map(this.state.objects)
-    for (const [id, object] of objects) {
-      if (!isKind(object, 'deck') || object.kind.up || !this.isShuffled(object.kind)) continue
-      const cards = [...object.kind.cards]
-      shuffleList(cards, this.setting.random)
-      objects.set(id, { ...object, kind: { ...object.kind, cards } })
-    }
-    return { ...this.state, objects }
+    return { ...this.state, objects: this.#shuffledDecks() }
   }
 
-  protected isShuffled(_deck: DeckKind) {
-    return true
+  override missEverybody() {
+    this.state = { ...this.state, awaited: this.seats.flatMap((player) => player?.slot ?? []) }
+    super.missEverybody()
+  }
+
+  protected override peopleChanged() {
+    const { awaited } = this.state
+    const still = awaited.filter((slot) => {
+      const seat = this.seatOf(slot)
+      return seat !== undefined && !this.isThere(seat)
+    })
+    if (still.length < awaited.length) this.state = { ...this.state, awaited: still }
+  }
+
+  /**
+   * Before somebody sees a hidden card. At a table that was loaded they could look at everything alone and then play on at
+   * the first one: until all who sat there are back, others' cards are dealt anew, as many as they had.
+   */
+  #expectLook() {
+    const { awaited } = this.state
+    if (awaited.length === 0) return
+    const seats = awaited.map((slot) => this.seatOf(slot))
+    const takesPart = ({ id, kind }: Obj) => {
+      if (kind.t === 'deck') return !kind.up && !this.state.ordered.includes(id)
+      return kind.t !== 'hand' || seats.includes(kind.owner)
+    }
+    const objects = this.#mixed((object, card) => (takesPart(object) ? backOf(card) : undefined))
+    this.state = { ...this.state, objects, awaited: [] }
+  }
+
+  #shuffledDecks() {
+    return this.#mixed(({ id, kind }) => (kind.t === 'deck' && !this.state.ordered.includes(id) ? `${id}` : undefined))
+  }
+
+  /** The objects with hidden cards in each other's places, within the piles that are named; others stay. */
+  #mixed(pileOf: (object: Obj, card: Card) => string | undefined) {
+    const piles = new Map<string, Card[]>()
+    const exchange = (change: (pile: Card[], card: Card) => Card) =>
+      [...this.state.objects.values()].map((object) => {
+        const kind = withHidden(object.kind, (card) => {
+          const name = pileOf(object, card)
+          if (name === undefined) return card
+          const pile = piles.get(name) ?? []
+          piles.set(name, pile)
+          return change(pile, card)
+        })
+        return kind === object.kind ? object : { ...object, kind }
+      })
+    exchange((pile, card) => {
+      pile.push(card)
+      return card
+    })
+    for (const pile of piles.values()) shuffleList(pile, this.setting.random)
+    return new Map(exchange((pile) => pile.pop()).map((object) => [object.id, object]))
   }
 
   protected override begin() {
@@ -171,16 +228,17 @@ export class FreeTable extends GameTable<FreeState> {
   }
 
   #takeTop(id: number) {
+    this.#expectLook()
     const deck = this.#findKind(id, 'deck')
     this.#setDeck(deck, { cards: deck.kind.cards.slice(0, -1) })
     return deck.kind.cards.at(-1)
   }
 
-  /** Rounds of one card to everybody who sits, as long as there are any. */
+  /** Rounds of one card to everybody who sits there, as long as there are any. */
   protected deal(id: number, rounds: number) {
     for (let round = 0; round < rounds; round++) {
-      this.seats.forEach((player, seat) => {
-        if (player && this.#findKind(id, 'deck').kind.cards.length > 0) this.#draw(id, seat)
+      this.seats.forEach((_, seat) => {
+        if (this.isThere(seat) && this.#findKind(id, 'deck').kind.cards.length > 0) this.#draw(id, seat)
       })
     }
   }
@@ -239,6 +297,7 @@ export class FreeTable extends GameTable<FreeState> {
         const deck = this.#findKind(intent.deck, 'deck')
         const cards = [...deck.kind.cards]
         shuffleList(cards, this.setting.random)
+        this.state = { ...this.state, ordered: this.state.ordered.filter((id) => id !== deck.id) }
         return this.#setDeck(deck, { cards, up: false })
       }
       case 'deal':
@@ -251,6 +310,7 @@ export class FreeTable extends GameTable<FreeState> {
         return this.#putCard(this.#takeTop(intent.deck), intent.x, intent.y, back)
       }
       case 'tohand': {
+        this.#expectLook()
         const { face } = this.#findKind(intent.card, 'card').kind
         this.#remove(intent.card)
         return this.#setHand(seat, [...this.#hand(seat).kind.cards, face])
@@ -268,6 +328,7 @@ export class FreeTable extends GameTable<FreeState> {
   }
 
   #flip(id: number) {
+    this.#expectLook()
     const object = this.#find(id)
     if (isKind(object, 'card')) this.put([{ ...object, kind: { ...object.kind, up: !object.kind.up } }])
     else if (isKind(object, 'deck'))
@@ -275,6 +336,8 @@ export class FreeTable extends GameTable<FreeState> {
   }
 
   #move({ id, x, y, done }: IntentOf<'move'>) {
+    // a card that comes onto an open deck is seen
+    if (done && isKind(this.state.objects.get(id), 'card')) this.#expectLook()
     const object = this.#find(id)
     if (object.locked) throw new CoreError(moveNotAllowed)
     if (!done) return this.put([{ ...object, x, y, z: this.#topZ() }])
@@ -317,7 +380,7 @@ export class FreeTable extends GameTable<FreeState> {
     )
   }
 
-  /** Whoever sits down next finds an empty hand: the cards go under the deck that they came from, or stay on the table. */
+  /** Whoever sits down next finds an empty hand: the cards go into the deck that they came from, or stay on the table. */
   protected override seatLeft(seat: number) {
     const { cards } = this.#hand(seat).kind
     this.#setHand(seat, [])
@@ -329,6 +392,7 @@ export class FreeTable extends GameTable<FreeState> {
       if (deck) this.#setDeck(deck, { cards: [card, ...deck.kind.cards] })
       else this.#putCard(card, 460, 240, back, false)
     }
+    if (cards.length > 0) this.state = { ...this.state, objects: this.#shuffledDecks() }
   }
 
   protected gameView(seat: number | undefined) {

@@ -211,6 +211,12 @@ export abstract class GameTable<State = unknown> {
     this.#peopleChanged()
   }
 
+  /** The table was loaded from a file: everybody's seat is theirs when they come, and until then the game goes on without them. */
+  missEverybody() {
+    this.#gone = this.#seats.flatMap((player) => player?.slot ?? [])
+    this.#peopleChanged()
+  }
+
   #comeBack(slot: number) {
     if (!this.#gone.includes(slot)) return
     this.#gone = this.#gone.filter((other) => other !== slot)
