@@ -51,8 +51,8 @@ export class Relay {
   readonly #lines: Readonly<Record<Way, Map<number, Line>>> = { sound: new Map(), pictures: new Map() }
   /** As they were told last, by their rooms. */
   readonly #talks = new Map<string, Talk>()
-  /** Sockets that the process hasn't taken yet. */
-  readonly #leaving = new Map<number, Socket>()
+  /** Sockets that no process has taken yet: if one dies they go to the next. */
+  readonly #leaving = new Map<number, { readonly socket: Socket; readonly told: Told }>()
   #sockets = 0
   #process: ChildProcess | undefined
 
@@ -63,12 +63,11 @@ export class Relay {
     relay.on('message', (said: Said) => this.#hear(said))
     relay.on('error', console.error)
     relay.on('close', () => {
-      for (const socket of this.#leaving.values()) socket.destroy()
-      this.#leaving.clear()
       for (const lines of Object.values(this.#lines)) for (const line of lines.values()) line.follow('lost')
       setTimeout(() => this.start(program, voicePort), startedAt + betweenStartsMs - performance.now())
     })
     for (const talk of this.#talks.values()) this.#tell({ does: 'talk', ...talk })
+    for (const { told, socket } of this.#leaving.values()) this.#tell(told, socket)
   }
 
   /** Lets somebody open a socket soon. If it doesn't come, or is lost and doesn't come back, they have gone. */
@@ -82,12 +81,12 @@ export class Relay {
   /** Takes a socket that came with a ticket. */
   take(socket: Socket, { method, url, headers }: IncomingMessage, ticket: string) {
     const line = this.#tickets.take(ticket)
-    if (!line || !this.#process?.connected) return socket.destroy()
+    if (!line) return socket.destroy()
     const { seat, way } = line
     const number = ++this.#sockets
-    this.#leaving.set(number, socket)
     const told: Told = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
-    this.#process.send(told, socket, { keepOpen: true }, startedAgain)
+    this.#leaving.set(number, { socket, told })
+    this.#tell(told, socket)
   }
 
   /** From now on a talk is like this. */
@@ -112,14 +111,14 @@ export class Relay {
     }
   }
 
-  #tell(told: Told) {
-    if (this.#process?.connected) this.#process.send(told, startedAgain)
+  #tell(told: Told, socket?: Socket) {
+    if (this.#process?.connected) this.#process.send(told, socket, { keepOpen: true }, startedAgain)
   }
 
   #hear(said: Said) {
     if (said.says === 'socket') return this.#lines[said.way].get(said.seat)?.follow(said.state)
     const { socket } = said
-    this.#leaving.get(socket)?.destroy()
+    this.#leaving.get(socket)?.socket.destroy()
     this.#leaving.delete(socket)
     this.#tell({ does: 'open', socket })
   }
