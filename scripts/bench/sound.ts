@@ -105,8 +105,8 @@ for (const { links } of online) {
 }
 await wait(3000)
 
-await during(`twenty people write to ${members}`, async () => {
-  const writers = online.slice(0, 20)
+const writers = await Promise.all(Array.from({ length: 20 }, come))
+await during(`twenty people come back and write to ${members}`, async () => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   await Promise.all(writers.map((writer) => writer.look()))
   for (let i = 0; i < 10; i++) {
