@@ -11,7 +11,7 @@ import { useL } from '../../l10n/use_l'
 import { pointOf } from '../../toolkit/point'
 import { useSize } from '../../toolkit/use_size'
 import { IconAction } from '../parts/icon_action'
-import { feltAround, hasPlace } from './around'
+import { feltAround, hasPlace, occupied } from './around'
 import style from './felt.module.css'
 import type { SceneState } from './scene_state'
 
@@ -37,11 +37,13 @@ export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltP
   const l = useL()
   const { x, y, width, height } = feltAround(objects)
   const [measured, room] = useSize()
+  const lying = objects.filter(hasPlace)
   useLayoutEffect(() => {
     scene.felt = { x, y, width, height }
-  }, [scene, x, y, width, height])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever there is another room for it
-  useLayoutEffect(() => scene.resized(), [scene, room])
+    scene.occupied = occupied(lying)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever there is another room for it, or another thing on it
+  useLayoutEffect(() => scene.resized(), [scene, room, lying.length])
   useEffect(() => {
     // React's own wheel events can't keep the window from zooming
     const turn = (event: WheelEvent) => {
@@ -79,7 +81,7 @@ export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltP
           className={style.content}
         >
           <div className={style.felt} style={{ left: x, top: y, width, height }} />
-          <div inert={inert}>{objects.filter(hasPlace).map(children)}</div>
+          <div inert={inert}>{lying.map(children)}</div>
         </div>
       </div>
       <div className={style.tools}>
@@ -90,7 +92,7 @@ export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltP
         <FeltTool data-key="zoom-in" label={l.freeTableZoomIn} onClick={() => scene.zoomBy(1.25)}>
           <ZoomInIcon fontSize="small" />
         </FeltTool>
-        <FeltTool data-key="zoom-fit" label={l.freeTableFit} onClick={() => scene.lookAt()}>
+        <FeltTool data-key="zoom-fit" label={l.freeTableFit} onClick={() => scene.lookAt(scene.felt)}>
           <FitIcon fontSize="small" />
         </FeltTool>
       </div>

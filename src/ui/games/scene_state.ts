@@ -7,6 +7,8 @@ import type { Area } from './around'
 
 const smallest = 0.3
 const largest = 3
+/** Where all of the table would be smaller than this, its things are looked at more closely. */
+const readable = 0.6
 /** How far beyond its edges the table can be moved, in its own measure. */
 const margin = 400
 
@@ -23,6 +25,8 @@ export class SceneState {
   content: HTMLElement | null = null
   /** As far as the table reaches. */
   felt: Area = { x: 0, y: 0, width: 1, height: 1 }
+  /** The part of it where anything lies. */
+  occupied: Area | undefined
   /** The part of it that was chosen to be looked at; otherwise all of it. */
   #chosen: Area | undefined
   #scale = 1
@@ -50,8 +54,8 @@ export class SceneState {
     return place !== undefined && x >= place.left && x <= place.right && y >= place.top && y <= place.bottom
   }
 
-  /** All of the table or a part of it, never enlarged, in the middle. */
-  lookAt(part?: Area) {
+  /** A part of the table, never enlarged, in the middle. */
+  lookAt(part: Area | undefined) {
     this.#chosen = part
     this.#isFitted = true
     this.resized()
@@ -60,8 +64,10 @@ export class SceneState {
   resized() {
     if (!this.viewport || !this.#isFitted) return
     const { clientWidth, clientHeight } = this.viewport
-    const { x, y, width, height } = this.#chosen ?? this.felt
-    this.#scale = Math.min(1, clientWidth / width, clientHeight / height)
+    const scaleOf = (part: Area) => Math.min(1, clientWidth / part.width, clientHeight / part.height)
+    const part = this.#chosen ?? (scaleOf(this.felt) < readable ? this.occupied : undefined) ?? this.felt
+    const { x, y, width, height } = part
+    this.#scale = scaleOf(part)
     this.#x = Math.max(0, (clientWidth - width * this.#scale) / 2) - x * this.#scale
     this.#y = Math.max(0, (clientHeight - height * this.#scale) / 2) - y * this.#scale
     this.#show()

@@ -10,6 +10,8 @@ test('cards go from the deck into the hand, to the table and where they are drag
 
   await key('obj-1').click()
   await expect.element(key('hand-card-5')).toBeVisible()
+  // how many cards everybody holds decides who has won
+  await expect.element(page.getByRole('list', { name: 'Players' })).toHaveTextContent(/\(you\)6 cards.*5 cards/)
   await key('hand-card-0').dropTo(key('obj-2'))
   await expect.element(key('hand-card-5')).not.toBeInTheDocument()
   expect(object(3)).toMatchObject({

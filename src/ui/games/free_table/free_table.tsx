@@ -13,6 +13,7 @@ import { HeaderChip, TableHeader } from '../table_header'
 import { TakeSeat } from '../take_seat'
 import style from './free_table.module.css'
 import { HandStrip } from './hand_strip'
+import { SeatedPeople } from './seated_people'
 import { TableCanvas } from './table_canvas'
 
 export const FreeTable = (props: TableProps) => {
@@ -37,6 +38,7 @@ export const FreeTable = (props: TableProps) => {
           />
         )}
       </TableHeader>
+      <SeatedPeople view={view} />
       <div className={style.table}>
         <TableCanvas {...props} scene={scene} />
         {hand && (hasCards || hand.kind.cards.length > 0) && <HandStrip {...props} hand={hand.kind} scene={scene} />}
