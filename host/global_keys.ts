@@ -3,7 +3,10 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { Mailbox } from './mailbox'
 
 export interface KeyPress {
-  /** As `KeyboardEvent.code` names it; a mouse button is "Mouse" with the number of `MouseEvent.button`. */
+  /**
+   * As `KeyboardEvent.code` names it; a mouse button is "Mouse" with the number of `MouseEvent.button`. "other" is
+   * one that nobody asked for, pressed while one of the others is held.
+   */
   readonly key: string
   readonly pressed: boolean
 }

@@ -30,12 +30,19 @@ const buttons = new Map<unknown, string>([
 const wanted = new Set(process.argv.slice(2))
 const held = new Set<string>()
 
+const send = (press: KeyPress) => process.send?.(press)
+
 const tell = (key: string | undefined, pressed: boolean) => {
+  if (!key || !wanted.has(key)) {
+    // which one it was is nobody's business
+    if (pressed && held.size > 0) for (const pressed of [true, false]) send({ key: 'other', pressed })
+    return
+  }
   // a key that is held repeats itself
-  if (!key || !wanted.has(key) || held.has(key) === pressed) return
+  if (held.has(key) === pressed) return
   if (pressed) held.add(key)
   else held.delete(key)
-  process.send?.({ key, pressed } satisfies KeyPress)
+  send({ key, pressed })
 }
 
 uIOhook.on('keydown', ({ keycode }) => tell(keys.get(keycode), true))

@@ -29,7 +29,8 @@ test.runIf(canRun('Xvfb', 'xdotool'))(
     expect(await hear(each.length)).toEqual(each)
 
     press('keydown', 'b')
-    expect(await hear(1)).toEqual(['KeyB down'])
+    press('key', 'a')
+    expect(await hear(3), 'which one was pressed with it isn’t told').toEqual(['KeyB down', 'other down', 'other up'])
     expect(await keys.bind(['KeyC'], page.signal)).toBe(true)
     press('keyup', 'b')
     expect(await hear(1)).toEqual(['KeyB up'])

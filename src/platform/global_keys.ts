@@ -5,6 +5,9 @@
 import { callHost } from './host'
 import { bindGlobalKeys, globalKeyPresses } from './host_operations'
 
+/** Any other key, told only while one of those that were asked for is held: both together mean something else. */
+const anyOther = 'other'
+
 interface Listener {
   readonly keys: readonly string[]
   readonly onPress: (key: string, pressed: boolean) => void
@@ -16,7 +19,7 @@ let following = false
 const tell = (key: string, pressed: boolean) => {
   for (const { keys, onPress } of [...listeners]) {
     try {
-      if (keys.includes(key)) onPress(key, pressed)
+      if (key === anyOther || keys.includes(key)) onPress(key, pressed)
     } catch (error) {
       reportError(error) // one listener's fault silences no other
     }

@@ -22,4 +22,7 @@ export const inEachWindow = (visit: Visit) => {
   }
 }
 
+/** The person is at work in one of them. */
+export const isOneInFront = () => [...windows].some(({ document }) => document.hasFocus())
+
 if (typeof window !== 'undefined') addWindow(window)

@@ -17,7 +17,15 @@ test('whoever clicks somewhere instead of pressing a key writes on undisturbed',
   await userEvent.keyboard('m')
   expect(await again).toEqual({ key: 'KeyM', label: 'M' })
   expect(field.value).toBe('m')
+  field.remove()
 })
+
+const listen = (settings: Partial<VoiceSettingsView>) => {
+  const voice = { muted: false, deafened: false, pressed: false }
+  const keys = new VoiceKeys(voice)
+  void keys.hear(make(VoiceSettingsView, settings))
+  return { voice, keys }
+}
 
 test('a combination is kept whole, and works nothing that one of its keys does', async () => {
   const both = captureKey()
@@ -28,12 +36,46 @@ test('a combination is kept whole, and works nothing that one of its keys does',
   await userEvent.keyboard('{Control}')
   expect(await alone).toEqual({ key: 'ControlLeft', label: 'Left Ctrl' })
 
-  const voice = { muted: false, deafened: false, pressed: false }
-  const keys = new VoiceKeys(voice)
-  void keys.hear(make(VoiceSettingsView, { muteKey: 'KeyD', deafenKey: key }))
+  const { voice, keys } = listen({ muteKey: 'KeyD', deafenKey: key })
   await userEvent.keyboard('{Control>}{Shift>}d{/Shift}{/Control}')
   expect(voice).toEqual({ muted: false, deafened: true, pressed: false })
   await userEvent.keyboard('{Control>}a{/Control}d')
   expect(voice).toEqual({ muted: true, deafened: true, pressed: false })
+  keys.stop()
+})
+
+test('a key that writes a text doesn’t open the microphone, and one that does writes nothing', async () => {
+  const field = document.createElement('textarea')
+  const typed: string[] = []
+  const note = ({ key }: KeyboardEvent) => typed.push(key)
+  document.body.append(field)
+  window.addEventListener('keydown', note)
+  const { voice, keys } = listen({ pushToTalk: true, pttKey: 'KeyV', muteKey: 'KeyM', deafenKey: 'F8' })
+  field.focus()
+  await userEvent.keyboard('{v>}')
+  expect(voice.pressed).toBe(false)
+  await userEvent.keyboard('{/v}m{Shift>}V{/Shift}{F8}')
+  expect([field.value, voice.muted, voice.deafened]).toEqual(['vmV', false, true])
+  field.blur()
+  typed.length = 0
+  await userEvent.keyboard('{v>}')
+  expect(voice.pressed).toBe(true)
+  await userEvent.keyboard('{/v}m')
+  expect([voice.pressed, voice.muted, typed]).toEqual([false, true, []])
+  window.removeEventListener('keydown', note)
+  keys.stop()
+})
+
+test('a modifier does its own work only when no other key follows', async () => {
+  const { voice, keys } = listen({ pushToTalk: true, pttKey: 'AltLeft', muteKey: 'ControlLeft' })
+  await userEvent.keyboard('{Control>}a{/Control}')
+  expect(voice.muted).toBe(false)
+  await userEvent.keyboard('{Control}')
+  expect(voice.muted).toBe(true)
+  await userEvent.keyboard('{Alt>}')
+  expect(voice.pressed).toBe(true)
+  await userEvent.keyboard('a')
+  expect(voice.pressed).toBe(false)
+  await userEvent.keyboard('{/Alt}')
   keys.stop()
 })

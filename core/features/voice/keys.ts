@@ -2,9 +2,9 @@
 import type { VoiceKeyView, VoiceSettingsView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { hearGlobalKeys } from '../../../src/platform/global_keys'
-import { inEachWindow } from '../../../src/platform/own_windows'
-import { Owner } from '../../../src/platform/owner'
+import { inEachWindow, isOneInFront } from '../../../src/platform/own_windows'
 import { part } from '../../../src/platform/part'
+import { isForText } from '../../../src/platform/text_fields'
 import type { Session } from '../../page/session'
 
 /** Nobody waits for a key forever. */
@@ -29,15 +29,19 @@ const ofButton = ({ button }: MouseEvent): VoiceKeyView => ({
   label: button === 1 ? 'Middle mouse button' : `Mouse button ${button + 1}`,
 })
 
-/** A combination names its keys as they are held down, the last one last. */
-const together = (keys: readonly VoiceKeyView[]): VoiceKeyView => ({
-  key: keys.map(({ key }) => key).join('+'),
-  label: keys.map(({ label }) => label).join(' + '),
-})
+/** A combination names its keys, the last one last; which of the others was held down first makes no difference. */
+const together = (held: Iterable<VoiceKeyView>, last?: VoiceKeyView): VoiceKeyView => {
+  const keys = [...held].sort((one, other) => (one.key < other.key ? -1 : 1))
+  if (last) keys.push(last)
+  return { key: keys.map(({ key }) => key).join('+'), label: keys.map(({ label }) => label).join(' + ') }
+}
 
 const keysOf = (bound: string) => bound.split('+')
 
-const isModifier = ({ code }: KeyboardEvent) => /^(Shift|Control|Alt|Meta)(Left|Right)$/.test(code)
+const isModifier = (key: string) => /^(Shift|Control|Alt|Meta)(Left|Right)$/.test(key)
+
+/** Other keys may follow, and mean something else with them. */
+const mayGoOn = (bound: string) => keysOf(bound).every(isModifier)
 
 /**
  * The next key, combination or button that the person presses; nothing when they press Escape, click or close a window
@@ -61,18 +65,18 @@ export const captureKey = () =>
     const takeKey = (event: KeyboardEvent) => {
       keep(event)
       if (event.key === 'Escape') end(undefined)
-      else if (isModifier(event)) held.set(event.code, ofKey(event))
-      else end(together([...held.values(), ofKey(event)]))
+      else if (isModifier(event.code)) held.set(event.code, ofKey(event))
+      else end(together(held.values(), ofKey(event)))
     }
-    // a modifier is meant by itself only when nothing else was pressed with it
+    // a modifier is meant by itself only when nothing else was pressed with it; whoever holds another key lets go of it too
     const letGo = (event: KeyboardEvent) => {
-      keep(event)
-      if (held.has(event.code)) end(together([...held.values()]))
+      event.preventDefault()
+      if (held.has(event.code)) end(together(held.values()))
     }
     const takeButton = (event: MouseEvent) => {
       if (event.button === mainButton) return end(undefined)
       keep(event)
-      end(together([...held.values(), ofButton(event)]))
+      end(together(held.values(), ofButton(event)))
     }
     const unfollow = inEachWindow((target) => {
       target.addEventListener('keydown', takeKey, options)
@@ -110,24 +114,52 @@ export const demandNoVoiceKey = (settings: VoiceSettingsView, key: string) => {
   if (ownUses.some((use) => settings[use] === key)) throw new CoreError(keyHasUse)
 }
 
-type OnPress = (key: string, pressed: boolean) => void
+interface Hearer {
+  /** Answers whether that did something: then the key does nothing else. */
+  press(key: string, isForText: boolean): boolean
+  letGo(key: string): void
+  /** Nobody hears in these windows what is let go in another one. */
+  leave(): void
+}
 
-const hearInFront = (onPress: OnPress, keys: readonly string[]) => {
-  const owner = new Owner()
-  const listenIn = (target: Window) => {
-    owner.listen(target, 'keydown', (event) => {
-      if (!event.repeat) onPress(event.code, true)
-    })
-    owner.listen(target, 'keyup', (event) => onPress(event.code, false))
-    owner.listen(target, 'mousedown', (event) => onPress(ofButton(event).key, true))
-    owner.listen(target, 'mouseup', (event) => onPress(ofButton(event).key, false))
-    // nobody hears a key that is let go in another window
-    owner.listen(target, 'blur', () => {
-      for (const key of keys) onPress(key, false)
-    })
+const hearInFront = ({ press, letGo, leave }: Hearer) => {
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  const used = new Set<string>()
+  const keep = (event: Event, key: string) => {
+    used.add(key)
+    event.preventDefault()
+    event.stopPropagation()
   }
-  owner.own(inEachWindow(listenIn))
-  return () => owner.dispose()
+  const unfollow = inEachWindow((target) => {
+    // before whatever has the focus, and after somebody who chooses a key
+    const page = target.document
+    const pressKey = (event: KeyboardEvent) => {
+      const { code, repeat } = event
+      if (repeat ? used.has(code) && !isForText(event) : press(code, isForText(event))) keep(event, code)
+    }
+    const pressButton = (event: MouseEvent) => {
+      const { key } = ofButton(event)
+      if (press(key, false)) keep(event, key)
+    }
+    const end = (event: Event, key: string) => {
+      if (used.delete(key)) event.preventDefault()
+      letGo(key)
+    }
+    page.addEventListener('keydown', pressKey, options)
+    page.addEventListener('keyup', (event) => end(event, event.code), options)
+    page.addEventListener('mousedown', pressButton, options)
+    page.addEventListener('mouseup', (event) => end(event, ofButton(event).key), options)
+    const forget = () => {
+      used.clear()
+      leave()
+    }
+    target.addEventListener('blur', forget, options)
+  })
+  return () => {
+    listening.abort()
+    unfollow()
+  }
 }
 
 /** What the keys act on. */
@@ -150,36 +182,65 @@ export class VoiceKeys {
   constructor(private readonly voice: Controlled) {}
 
   /** Hears the keys that are bound now: everywhere, or in front where the system allows no more. */
-  async hear({ pushToTalk, pttKey, muteKey, deafenKey }: VoiceSettingsView, more?: MoreKeys) {
+  async hear({ pushToTalk, pttKey: talkKey, muteKey, deafenKey }: VoiceSettingsView, more?: MoreKeys) {
     this.stop()
-    const bound = [pushToTalk ? pttKey : '', muteKey, deafenKey, ...(more?.keys ?? [])].filter(Boolean)
+    const pttKey = pushToTalk ? talkKey : ''
+    const bound = [pttKey, muteKey, deafenKey, ...(more?.keys ?? [])].filter(Boolean)
     if (typeof window === 'undefined' || bound.length === 0) return
-    const keys = [...new Set(bound.flatMap(keysOf))]
     const { voice } = this
     const held = new Set<string>()
-    const onPress = (key: string, pressed: boolean) => {
-      if (!pressed) {
-        held.delete(key)
-        if (pushToTalk && keysOf(pttKey).includes(key)) voice.pressed = false
-        return
-      }
-      held.add(key)
-      const meant = bound.filter((one) => keysOf(one).at(-1) === key && keysOf(one).every((each) => held.has(each)))
-      // Ctrl+D isn't D
-      const [chosen] = meant.sort((one, other) => keysOf(other).length - keysOf(one).length)
-      if (!chosen) return
-      if (pushToTalk && chosen === pttKey) voice.pressed = true
-      else if (chosen === muteKey) voice.muted = !voice.muted
+    /** What waits until it is let go, since it may go on. */
+    let waiting = ''
+    let isHeardEverywhere = false
+    const act = (chosen: string) => {
+      if (chosen === muteKey) voice.muted = !voice.muted
       else if (chosen === deafenKey) voice.deafened = !voice.deafened
       else more?.press(chosen)
     }
-    const endInFront = hearInFront(onPress, keys)
-    const everywhere = hearGlobalKeys(keys, onPress)
+    const press = (key: string, isForText: boolean) => {
+      held.add(key)
+      waiting = ''
+      if (isForText) return false
+      const isMeant = (one: string) =>
+        keysOf(one).every((each) => held.has(each)) && (mayGoOn(one) ? isModifier(key) : keysOf(one).at(-1) === key)
+      // Ctrl+D isn't D
+      const [chosen] = bound.filter(isMeant).sort((one, other) => keysOf(other).length - keysOf(one).length)
+      if (!chosen) return false
+      if (chosen === pttKey) voice.pressed = true
+      else if (mayGoOn(chosen)) waiting = chosen
+      else act(chosen)
+      return !mayGoOn(chosen)
+    }
+    const letGo = (key: string) => {
+      held.delete(key)
+      if (keysOf(pttKey).includes(key)) voice.pressed = false
+      if (!keysOf(waiting).includes(key)) return
+      if (waiting) act(waiting)
+      waiting = ''
+    }
+    const endInFront = hearInFront({
+      press: (key, isForText) => {
+        // here it goes on as a shortcut; in a game people talk while they play
+        if (mayGoOn(pttKey) && !keysOf(pttKey).includes(key)) voice.pressed = false
+        return press(key, isForText)
+      },
+      letGo,
+      leave: () => {
+        waiting = ''
+        if (!isHeardEverywhere) for (const key of held) letGo(key)
+      },
+    })
+    const everywhere = hearGlobalKeys([...new Set(bound.flatMap(keysOf))], (key, pressed) => {
+      if (!pressed) letGo(key)
+      // Velwyn's own windows know what is written there
+      else if (!isOneInFront()) press(key, false)
+    })
     this.#end = () => {
       endInFront()
       everywhere.end()
+      voice.pressed = false
     }
-    if (await everywhere.heard) endInFront()
+    isHeardEverywhere = await everywhere.heard
   }
 
   stop() {
