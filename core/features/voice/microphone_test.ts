@@ -22,7 +22,13 @@ class MicrophoneTest {
     const voice = new Voice(speakers)
     const talking = new Talking(speakers, settings.talkingWithoutKey, (packet) => voice.play(packet))
     this.#running = { talking, voice }
-    await talking.open()
+    try {
+      await talking.open()
+    } catch (error) {
+      // or it would open as soon as a microphone is plugged in
+      this.stop()
+      throw error
+    }
   }
 
   stop() {

@@ -110,15 +110,20 @@ export class Microphone {
       echoCancellation,
       autoGainControl: autoGain,
     }
+    // what may fail comes first: nobody would close the microphone
+    const filter = noise === 'strong' ? await this.#openFilter() : undefined
     const stream = await navigator.mediaDevices.getUserMedia({ audio }).catch((error) => {
+      filter?.destroy()
       throw problemOf(error)
     })
     const node = this.context.createMediaStreamSource(stream)
-    if (noise !== 'strong') return { stream, node, filter: undefined }
-    const filters = await import('./noise_filter')
-    const filter = await filters.noiseFilter(this.context)
-    node.connect(filter)
+    if (filter) node.connect(filter)
     return { stream, node, filter }
+  }
+
+  async #openFilter() {
+    const filters = await import('./noise_filter')
+    return filters.noiseFilter(this.context)
   }
 
   #end(source: Source | undefined) {

@@ -16,6 +16,7 @@ import { MemberPanel } from '../people/member_panel'
 import { StreamStage } from '../streams/stream_stage'
 import { VoiceBar, VoiceStrip } from '../voice/voice_bar'
 import { VoiceNotice } from '../voice/voice_notice'
+import { RecordingStrip } from '../voice_notes/voice_composer'
 import style from './home_screen.module.css'
 import { type HomeScreenProps, HomeScreenState } from './home_screen_state'
 import { UpdateStrip } from './home_update'
@@ -62,6 +63,7 @@ const Strips = ({ home }: HomeProps) => (
     <JoinSurgeBanner home={home} />
     <VoiceNotice home={home} />
     <VoiceStrip home={home} />
+    <RecordingStrip home={home} />
   </>
 )
 

@@ -1,5 +1,5 @@
 /** Voice messages on the home screen: where a recording goes, and which message is heard after another. */
-import { observableRef } from 'mobx'
+import { observable, observableRef } from 'mobx'
 import { lifeCycle } from '../../platform/life_cycle'
 import { HomePart } from '../home/home_part'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -11,6 +11,8 @@ export class HomeVoiceNotes extends HomePart {
   /** Where the person began to talk: a recording goes there, wherever they look meanwhile. */
   @observableRef accessor channel: ChannelIds | undefined = undefined
   readonly recorder: VoiceRecorder
+  /** How many fields there are for writing, in whose place the recording stands. */
+  @observable accessor fields = 0
 
   constructor(home: HomeScreenState) {
     super(home)
@@ -38,6 +40,11 @@ export class HomeVoiceNotes extends HomePart {
       },
       { fireImmediately: true },
     )
+  }
+
+  /** Nothing there shows that the person is recorded. */
+  get isOutOfSight() {
+    return this.recorder.mode !== 'idle' && (this.fields === 0 || this.home.panels.threadReplacesChat)
   }
 
   /** The name of the channel for which somebody records who looks at another one. */

@@ -5,7 +5,7 @@ import LockIcon from '@mui/icons-material/LockOpenRounded'
 import MicrophoneIcon from '@mui/icons-material/MicNoneRounded'
 import SendIcon from '@mui/icons-material/SendRounded'
 import { observer } from 'mobx-react-lite'
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef } from 'react'
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef } from 'react'
 import { formatMinSec } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
@@ -26,13 +26,36 @@ interface VoiceComposerProps {
 }
 
 export const VoiceComposer = observer(({ home, enabled, writing, children }: VoiceComposerProps) => {
-  const { recorder } = home.voiceNotes
+  const { voiceNotes } = home
+  const { recorder } = voiceNotes
   const recording = recorder.mode !== 'idle'
+  useEffect(() => {
+    voiceNotes.fields++
+    return () => {
+      voiceNotes.fields--
+      // the button that is held has gone with it
+      voiceNotes.recorder.release(true)
+    }
+  }, [voiceNotes])
   return (
     <div className={style.composer}>
       <div className={style.field}>{recording ? <RecordingBar home={home} recorder={recorder} /> : children}</div>
       {(recording || !layout.isNarrow || !writing) && <MicButton recorder={recorder} enabled={enabled || recording} />}
       {recorder.isFollowing && <LockHint recorder={recorder} />}
+    </div>
+  )
+})
+
+/** Above everything while no field is in sight: nobody is recorded without seeing it. */
+export const RecordingStrip = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const { recorder, isOutOfSight } = home.voiceNotes
+  if (!isOutOfSight) return null
+  return (
+    <div data-key="recording-strip" className={`${style.composer} ${style.strip}`}>
+      <div className={style.field}>
+        <RecordingBar home={home} recorder={recorder} />
+      </div>
+      <MicButton recorder={recorder} enabled />
     </div>
   )
 })
@@ -99,7 +122,7 @@ const takeFocus = (bar: HTMLElement | null) => bar?.focus()
 const RecordingBar = observer(({ home, recorder }: RecorderProps & { readonly home: HomeScreenState }) => {
   const l = useL()
   const { elapsedMs, levels, level, slid, isFollowing } = recorder
-  const { elsewhere } = home.voiceNotes
+  const { elsewhere, isOutOfSight } = home.voiceNotes
   const time = formatMinSec(elapsedMs)
   const pressKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget) return
@@ -110,7 +133,7 @@ const RecordingBar = observer(({ home, recorder }: RecorderProps & { readonly ho
   }
   return (
     <section
-      ref={takeFocus}
+      ref={isOutOfSight ? undefined : takeFocus}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it has the focus so that keys end the recording
       tabIndex={0}
       data-key="voice-recording"

@@ -80,6 +80,23 @@ test('a recording ends with Escape from anywhere, and where the window is hidden
   expect(fake.asked('voiceRecordStop')).toEqual([])
 })
 
+test('whoever is recorded sees it where there is nothing to write, too', async () => {
+  navigator.mediaDevices.getUserMedia = async () => new MediaStream()
+  const status = make(core.VoiceRecordingStatusView, { active: true })
+  const { fake } = startHome({
+    communities: [{ ...garden, channels: [channel('general', { canSend: true, canAttach: true })] }],
+    answers: { voiceRecordStart: undefined, voiceRecordCancel: undefined, voiceRecordStatus: status, friends: [] },
+  })
+  await key('voice-mic').click()
+  await expect.element(key('voice-recording')).toBeVisible()
+  await expect.element(key('recording-strip')).not.toBeInTheDocument()
+  await key('direct-home').click()
+  await key('friends-entry').click()
+  await key('recording-strip').getByTestId('voice-delete').click()
+  await expect.element(key('recording-strip')).not.toBeInTheDocument()
+  expect(fake.asked('voiceRecordCancel')).toHaveLength(1)
+})
+
 test('the next voice message of the same person follows by itself, faster if wanted', async () => {
   const voice = { durationMs: 20_000, levels: new Uint8Array([10, 200]) }
   const said = ['m1', 'm2'].map((id, i) => line(id, i, { text: '', voice }))
