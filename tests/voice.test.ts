@@ -237,14 +237,15 @@ test('people hear each other again when the node was started anew, and where the
   const far = await TestNode.start()
   const move = { communityId, serverAddress: far.address }
   await goLive(bob, 'off')
-  await bob.key('stream-live-strip').waitFor()
-  await Promise.all([
-    ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move),
-    // nobody believes that they are still seen
-    bob.page.getByText('The stream connection was lost.').waitFor({ timeout: 60_000 }),
-  ])
+  await ada.page.getByText('LIVE').first().click()
+  await ada.key('stream-texture').waitFor()
+  await ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move)
   await expect.poll(heard.bob).not.toContain(600)
   await bothHear()
+  // what is shown comes along, with the voice in it
+  await ada.key('stream-texture').waitFor()
+  await expect.poll(heard.ada).toEqual([1500])
+  expect(await bob.key('stream-live-strip').count()).toBe(1)
   for (const person of [ada, bob]) {
     expect(await person.key('voice-state').textContent()).toBe('Voice connected')
     expect(await person.key('voice-notice').count()).toBe(0)

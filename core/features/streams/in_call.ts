@@ -10,7 +10,7 @@ const made = part((_stay: Stay) => ({ pictures: undefined as Pictures | undefine
 const open = (session: Session, stay: Stay, place: ChannelPlace) => {
   const known = made(stay)
   if (!known.pictures) {
-    const pictures = new Pictures(session, stay, place)
+    const pictures = new Pictures(session, stay, place, voiceOf(session).films)
     known.pictures = pictures
     stay.own(() => pictures.dispose())
   }

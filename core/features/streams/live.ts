@@ -73,12 +73,14 @@ class OwnStream {
         filming.dispose()
         return shown.release()
       }
-      const mixer = this.#openMixer(filming, pictures.sendSound)
+      const mixer = this.#openMixer(filming)
       const live = { filming, mixer, startedAt: performance.now(), shown }
       const before = this.#live
       this.#live = live
       before?.filming.dispose()
       filming.own(() => this.#end(live))
+      // there they have opened their microphone anew
+      filming.onMoved = () => void this.mix()
       // without a fault it was "Stop sharing" in the browser's bar
       filming.onEnded = (problem) => {
         filming.dispose()
@@ -207,10 +209,11 @@ class OwnStream {
     }
   }
 
-  #openMixer(filming: Filming, send: (packet: Bytes) => void) {
+  #openMixer(filming: Filming) {
     const { speakers } = equipmentOf(this.session)
     if (!speakers) return undefined
     const mixer = new Mixer(speakers.context, () => voiceOf(this.session).stay?.talking?.isHeard ?? false)
+    const send = (packet: Bytes) => picturesOf(this.session)?.sendSound(packet)
     const speaking = new Speaking(mixer.track, openGate(), send, (error) => {
       console.error(error)
       this.#notice = noSound

@@ -61,8 +61,7 @@ class Watching extends Owner {
 }
 
 export class Pictures extends Owner {
-  readonly #filming = new Map<number, Filming>()
-  /** Those that the node has told everybody of. */
+  /** Own streams that the node has told everybody of. */
   readonly #known = new WeakSet<Filming>()
   readonly #watching = new Map<number, Watching>()
   /** How many watch each of the person's own streams. */
@@ -70,12 +69,13 @@ export class Pictures extends Owner {
   /** When a key picture of a stream was last asked for. */
   readonly #askedAt = new Map<number, number>()
   readonly #link: MediaLink
-  #screenHasVoice = false
 
   constructor(
     private readonly session: Session,
     private readonly stay: Stay,
     private readonly place: ChannelPlace,
+    /** What the person shows; some may have come along from another node. */
+    private readonly films: Map<Stream, Filming>,
   ) {
     super()
     this.#link = new MediaLink(
@@ -86,12 +86,14 @@ export class Pictures extends Owner {
     this.#link.onConnected = () => this.#tellAgain()
     this.own(() => this.#link.close())
     this.own(() => {
-      for (const one of [...this.#filming.values(), ...this.#watching.values()]) one.dispose()
+      for (const one of this.#watching.values()) one.dispose()
     })
-    stay.onSilent = () => this.#link.renew()
-    stay.onCut = () => {
-      for (const filming of [...this.#filming.values()]) filming.onEnded(lost)
+    for (const [stream, filming] of films) {
+      filming.way = this.#wayOf(stream)
+      this.#endAtNode(stream, filming)
+      filming.onMoved()
     }
+    stay.onSilent = () => this.#link.renew()
     stay.onShown = (guest, stream, content) => this.#show(guest, stream, content)
     this.own(streamListOf(session).follow((scope) => scope === stay.scope && this.#follow()))
   }
@@ -116,34 +118,44 @@ export class Pictures extends Owner {
     await this.tell(isCamera, hasVoice)
     if (this.ended) throw new CoreError('not in a voice channel')
     const stream = streamOf(isCamera)
-    const link = this.#link
-    const sealed = this.stay.sealed(stream, (packet) => link.send(packet))
-    const filming = new Filming(track, quality, {
-      send: (content, isKey) => sealed.pass(content, isKey),
-      get isBehind() {
-        return !link.isConnected || link.unsentBytes > mostWaiting
-      },
-    })
+    const filming = new Filming(track, quality, this.#wayOf(stream))
+    filming.hasVoice = hasVoice
     filming.watchers = this.#watchers.get(stream) ?? 0
-    this.#filming.set(stream, filming)
-    filming.own(() => {
-      if (this.#filming.get(stream) !== filming) return
-      this.#filming.delete(stream)
-      this.#watchers.delete(stream)
-      this.place.node.ask(endStream, { isCamera }).catch(() => {}) // it ends with the connection too
-    })
+    this.films.set(stream, filming)
+    filming.own(() => this.films.get(stream) === filming && this.films.delete(stream))
+    this.#endAtNode(stream, filming)
     return filming
   }
 
+  #wayOf(stream: Stream) {
+    const link = this.#link
+    const sealed = this.stay.sealed(stream, (packet) => link.send(packet))
+    return {
+      send: (content: Bytes, isKey: boolean) => sealed.pass(content, isKey),
+      get isBehind() {
+        return !link.isConnected || link.unsentBytes > mostWaiting
+      },
+    }
+  }
+
+  /** The node hears of its end, unless the talk there is over. */
+  #endAtNode(stream: Stream, filming: Filming) {
+    filming.own(() => {
+      if (this.ended || this.films.has(stream)) return
+      this.#watchers.delete(stream)
+      this.place.node.ask(endStream, { isCamera: stream === Stream.camera }).catch(() => {}) // it ends with the connection too
+    })
+  }
+
   tell(isCamera: boolean, hasVoice: boolean) {
-    if (!isCamera) this.#screenHasVoice = hasVoice
+    const filming = this.films.get(streamOf(isCamera))
+    if (filming) filming.hasVoice = hasVoice
     return this.place.node.ask(shareStream, { isCamera, hasVoice })
   }
 
   /** Sends a piece of the sound that goes with the screen. */
-  get sendSound() {
-    const sealed = this.stay.sealed(Stream.screenSound, (packet) => this.#link.send(packet))
-    return (content: Bytes) => sealed.pass(content)
+  sendSound(content: Bytes) {
+    this.stay.sealed(Stream.screenSound, (packet) => this.#link.send(packet)).pass(content)
   }
 
   /** Puts what somebody shows into a texture. */
@@ -216,8 +228,7 @@ export class Pictures extends Owner {
   #take(packet: PassedPacket) {
     if (packet.from !== fromNode) return this.stay.take(packet)
     this.#watchers.set(packet.stream, packet.number)
-    const filming = this.#filming.get(packet.stream)
-    if (filming) filming.watchers = packet.number
+    for (const [stream, filming] of this.films) if (stream === packet.stream) filming.watchers = packet.number
   }
 
   #show({ device }: Guest, stream: number, content: Bytes) {
@@ -240,7 +251,7 @@ export class Pictures extends Owner {
     const present = new Set(this.streams.map(({ id }) => id))
     for (const id of [...this.#watching.keys()]) if (!present.has(id)) this.#forget(id)
     this.followVolumes()
-    for (const [stream, filming] of this.#filming) {
+    for (const [stream, filming] of this.films) {
       const isCamera = stream === Stream.camera
       if (this.viewersOf(isCamera) !== undefined) this.#known.add(filming)
       else if (this.#known.delete(filming)) this.#followMissing(filming, isCamera)
@@ -250,7 +261,7 @@ export class Pictures extends Owner {
   /** What the node doesn't know any more has ended, unless the node has only been started anew. */
   #followMissing(filming: Filming, isCamera: boolean) {
     const end = () => {
-      const isMissing = this.#filming.get(streamOf(isCamera)) === filming && this.viewersOf(isCamera) === undefined
+      const isMissing = this.films.get(streamOf(isCamera)) === filming && this.viewersOf(isCamera) === undefined
       if (isMissing) filming.onEnded(this.#whyEnded(isCamera))
     }
     if (this.#mayShare) this.after(toldAgainMs, end)
@@ -259,9 +270,8 @@ export class Pictures extends Owner {
 
   /** A node that was started anew knows nothing of what is shown and watched. */
   #tellAgain() {
-    for (const stream of this.#filming.keys()) {
-      const isCamera = stream === Stream.camera
-      this.tell(isCamera, !isCamera && this.#screenHasVoice).catch(() => {}) // the next connection tries again
+    for (const [stream, { hasVoice }] of this.films) {
+      this.tell(stream === Stream.camera, hasVoice).catch(() => {}) // the next connection tries again
     }
     for (const id of this.#watching.keys()) this.place.node.ask(watchStream, { id }).catch(() => {})
   }

@@ -112,14 +112,6 @@ export class Stay extends Owner {
   /** The line to the node was found dead. */
   onSilent = () => {}
 
-  /** It is over though the person didn't leave. */
-  onCut = () => {}
-
-  cut() {
-    this.onCut()
-    this.dispose()
-  }
-
   /** Seals another stream than the voice. There is one for each in a stay: no number may count twice under a key. */
   sealed(stream: Stream, send: (packet: Packet) => void) {
     const sealed = this.#others.get(stream) ?? new SealedStream(stream, this.#secret, send)

@@ -3,8 +3,10 @@ import type { VoiceStatusView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { isAwayChannel } from '../../model/community'
 import { channelScope } from '../../model/kind'
+import type { Filming } from '../../page/media/filming'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
+import type { Stream } from '../../protocol/media'
 import { hasMoved } from '../../protocol/moving_operations'
 import { tablesOf } from '../games/known_tables'
 import type { SharedStream } from '../streams/model'
@@ -37,6 +39,8 @@ const isAway = ({ community, channel }: ChannelPlace) => isAwayChannel(community
 const nothing = { inVoice: false, communityId: '', channelId: '', people: [] }
 
 class VoiceState {
+  /** What the person shows where they talk, their camera and their screen: it goes along when their community moves. */
+  readonly films = new Map<Stream, Filming>()
   #muted = false
   #deafened = false
   #mutedBefore = false
@@ -282,7 +286,7 @@ class VoiceState {
   async #comeAfter({ community, channel }: ChannelPlace, stay: Stay) {
     const { session } = this
     if (stay.ended) return
-    stay.cut()
+    stay.dispose()
     for (const until = Date.now() + followingMs; Date.now() < until; ) {
       await new Promise<void>((resolve) => session.after(lookEveryMs, resolve))
       if (this.#present?.stay !== stay) return
@@ -302,12 +306,14 @@ class VoiceState {
 
   #end(ended: Ended, cue: 'moved' | 'connection') {
     if (!this.#present) return
-    this.#present.stay.cut()
+    for (const film of [...this.films.values()]) film.onEnded('The stream connection was lost.')
+    this.#present.stay.dispose()
     this.#present.ended = ended
     equipmentOf(this.session).cues.play(cue)
   }
 
   #stop() {
+    for (const film of [...this.films.values()]) film.dispose()
     this.#present?.stay.dispose()
     this.#present = undefined
   }

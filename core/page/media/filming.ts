@@ -27,6 +27,10 @@ const even = (pixels: number) => Math.max(2, 2 * Math.round(pixels / 2))
 export class Filming extends Owner {
   /** Ended from outside: by the node, for a reason, or without one by its device or the browser's own button. */
   onEnded: (problem: string) => void = () => {}
+  /** The person talks on at another node, where this goes out now. */
+  onMoved = () => {}
+  /** The sound that goes with it has the person's voice in it. */
+  hasVoice = false
   readonly #pace: Pace
   #reader: ReadableStreamDefaultReader<VideoFrame> | undefined
   #encoder: VideoEncoder | undefined
@@ -50,7 +54,7 @@ export class Filming extends Owner {
   constructor(
     track: MediaStreamTrack,
     quality: Quality,
-    private readonly way: Way,
+    public way: Way,
   ) {
     super()
     this.#pace = new Pace(quality)

@@ -136,9 +136,9 @@ export class ScreenShare extends HomePart {
     }
     if (!this.#missed) return
     const again = this.liveStreamOf(this.#missed.userId)
-    if (again?.canWatch) {
+    if (again?.canWatch && !writing.isNow) {
       this.#missed = undefined
-      if (!writing.isNow) void watchStream(this, again.id)
+      void watchStream(this, again.id)
     } else if (hasEnded) showNotice(tr.errStreamEnded)
     else if (performance.now() > this.#missed.until) this.#missed = undefined
   }
