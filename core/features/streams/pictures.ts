@@ -231,10 +231,11 @@ export class Pictures extends Owner {
     for (const [stream, filming] of this.films) if (stream === packet.stream) filming.watchers = packet.number
   }
 
-  #show({ device }: Guest, stream: number, content: Bytes) {
+  #show({ device, userId }: Guest, stream: number, content: Bytes) {
     const isCamera = stream === Stream.camera
     for (const { stream: shown, pictures, voice } of this.#watching.values()) {
-      if (shown.device !== device || shown.isCamera !== isCamera) continue
+      // a node may say that it is somebody else's
+      if (shown.device !== device || shown.userId !== userId || shown.isCamera !== isCamera) continue
       if (stream !== Stream.screenSound) pictures.take(content)
       else if (!this.stay.deafened) voice?.play(content)
     }

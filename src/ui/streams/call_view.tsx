@@ -116,7 +116,7 @@ const isOf = (person: VoicePersonView, { stream }: TileRef) =>
   stream ? person.userId === stream.userId : person.isSelf
 
 export const callView: CentreView = {
-  applies: ({ share, voice }) => share.callViewOpen && share.watching === undefined && voice.status !== undefined,
+  applies: ({ share, voice }) => share.callViewShown && voice.status !== undefined,
   View: CallView,
   giveWay: ({ share }) => share.setCallViewOpen(false),
 }

@@ -37,7 +37,7 @@ const encoderLabel = (l: L, encoder: string) =>
 /** Back to everybody's cameras, once they gave way to a chat. */
 const ShowCall = observer(({ home: { share } }: StripProps) => {
   const l = useL()
-  if (share.callViewOpen) return null
+  if (share.callViewShown) return null
   return (
     <Button size="small" data-key="camera-show-call" onClick={() => share.setCallViewOpen(true)}>
       {l.callShowCall}
@@ -56,7 +56,7 @@ export const CameraStrip = observer(({ home }: StripProps) => {
     if (isOn) countCameras().then(setCameras, () => {})
   }, [isOn])
   if (!isOn) {
-    return share.cameraStreams.length > 0 && !share.callViewOpen ? (
+    return share.cameraStreams.length > 0 && !share.callViewShown ? (
       <section aria-label={l.callCameras} className={style.strip}>
         <div className={style.facts}>
           <CameraIcon />

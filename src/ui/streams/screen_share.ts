@@ -10,6 +10,7 @@ import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { writing } from '../../toolkit/writing'
 import { HomePart } from '../home/home_part'
+import { channelKey } from '../messages/message_ids'
 
 const statusEvery = 250
 /** A tile that moves is a new one, and wants the same picture a moment later. */
@@ -45,11 +46,12 @@ export class ScreenShare extends HomePart {
 
   override start() {
     this.react(
-      () => this.home.voice.status !== undefined,
-      (inVoice) => {
+      () => this.home.voice.status && channelKey(this.home.voice.status),
+      (place) => {
         this.#stopPolling()
-        if (inVoice) this.#stopPolling = this.every(statusEvery, () => this.refresh())
-        else this.#reset()
+        // what was shown in another channel goes on there
+        this.#reset()
+        if (place) this.#stopPolling = this.every(statusEvery, () => this.refresh())
       },
     )
     this.own(() => this.#reset())
@@ -67,6 +69,11 @@ export class ScreenShare extends HomePart {
 
   get watchableStreams() {
     return this.status?.streams.filter(({ camera, ended }) => !camera && !ended) ?? []
+  }
+
+  /** A stream that is watched alone stands in place of the cameras. */
+  get callViewShown() {
+    return this.callViewOpen && this.watching === undefined
   }
 
   /** What somebody shares, which isn't their camera. */

@@ -9,7 +9,7 @@ import style from './streams_now.module.css'
 export const StreamsNow = observer(({ home: { share } }: { readonly home: HomeScreenState }) => {
   const l = useL()
   // the view of the call has them too
-  const streams = share.callViewOpen ? [] : share.watchableStreams.filter(({ id }) => id !== share.watching)
+  const streams = share.callViewShown ? [] : share.watchableStreams.filter(({ id }) => id !== share.watching)
   if (streams.length === 0) return null
   return (
     <div className={style.streams}>
