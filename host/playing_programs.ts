@@ -17,7 +17,7 @@ interface SinkInput {
   readonly properties: Readonly<Partial<Record<string, string>>>
 }
 
-export interface PlayingSound {
+interface PlayingSound {
   /** Of the sound; a program may play several. */
   readonly index: number
   readonly programId: number

@@ -48,7 +48,7 @@ class Recorder {
   }
 }
 
-export class ProgramSound {
+class ProgramSound {
   readonly #recorders = new Map<number, Recorder>()
   readonly #pieces = new Mailbox<Uint8Array>(mostWaiting)
   readonly #timer = setInterval(() => this.#mix(), pieceMs)

@@ -227,7 +227,7 @@ const isPlain = ({ permissions }: Role) =>
   (permissions & ~plainPermissions.reduce((bits, name) => bits | permissionBit(name), 0)) === 0
 
 /** How high a role stands where it comes to power. Its stored rank gives it a place in lists. */
-export const powerOf = (one: Role) => (isPlain(one) ? 0 : one.rank)
+const powerOf = (one: Role) => (isPlain(one) ? 0 : one.rank)
 
 /** Above every role for the owner, 0 for somebody whose roles neither moderate nor manage. */
 export const rankOf = (community: Community, userId: string) => {

@@ -20,10 +20,6 @@ import { digest } from './keys'
 import { type Kind, kind, placeOf } from './kind'
 import { goesOn, KnownProfile, openProfile } from './profile'
 
-/** Empty for people. All but external bots run on the node: whatever they read, it can read too. */
-
-/** A record that says nothing. */
-
 // Rows of an account, read by its devices.
 
 /** A community or conversation that the account is in; its id is the row's. */
@@ -125,8 +121,8 @@ export const sealedKey = kind(7, 'account', SealedKey)
 // Rows of a community or conversation, read by its members.
 
 /** That an owner gave the community to somebody else, signed by one of their devices. */
-export const Handover = growing({ to: field(1, text), device: field(2, text), signature: field(3, bytes) })
-export type Handover = Value<typeof Handover>
+const Handover = growing({ to: field(1, text), device: field(2, text), signature: field(3, bytes) })
+type Handover = Value<typeof Handover>
 
 export const handoverPurpose = 'velwyn handover'
 /** The same people may hand a community back and forth: each time is another one. */
@@ -134,7 +130,6 @@ export const handoverText = (communityId: string, to: string, earlier: number) =
   new TextEncoder().encode(`${communityId} ${to} ${earlier}`)
 
 export const About = growing({
-  /** "community", "direct" or "group" */
   kind: field(1, CommunityKind),
   name: field(2, text),
   ownerId: field(3, text),
@@ -171,8 +166,8 @@ export const about = kind(20, 'community', About, {
   isGenuine: async (id, known) => !known || id === (await communityIdOf(known)),
 })
 
-export const Category = growing({ name: field(1, text), position: field(2, f64) })
-export type Category = Value<typeof Category>
+const Category = growing({ name: field(1, text), position: field(2, f64) })
+type Category = Value<typeof Category>
 export const category = kind(21, 'community', Category)
 
 export const Role = growing({
@@ -377,7 +372,7 @@ export const groupedKey = kind(85, 'office', growing(key))
 /** The key that a set of devices writes under; the row is named after the set. */
 export const presentKey = kind(80, 'office', growing({ keyId: field(1, text) }))
 
-export const Ban = growing({ by: field(1, text), at: field(2, u64) })
+const Ban = growing({ by: field(1, text), at: field(2, u64) })
 export const ban = kind(81, 'office', Ban)
 
 /** The timeout of somebody who has left: it still holds if they come back. */

@@ -58,7 +58,8 @@ export const storeOwnPicture = {
   banner: nodeOperation(1045, 'storeBanner', { picture: field(1, bytes) }, nothing),
 } as const
 
-/** What people search at the GIF service, and the GIFs themselves, go through their home node. */
+// What people search at the GIF service, and the GIFs themselves, go through their home node.
+
 /** Whether GIFs can be searched at the node. */
 export const offersGifs = nodeOperation(1094, 'offersGifs', {}, bool)
 

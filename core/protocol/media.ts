@@ -22,7 +22,7 @@ export const Stream = {
 } as const
 export type Stream = (typeof Stream)[keyof typeof Stream]
 
-export interface StreamBounds {
+interface StreamBounds {
   readonly mostBytes: number
   /** What was held up by the network arrives at once: more than is made in a second. */
   readonly mostASecond: number

@@ -60,8 +60,11 @@ export const expectCommunity = nodeOperation(
 export const listBelongings = nodeOperation(
   1061,
   'listBelongings',
-  /** Who carries the last of it has nobody change anything meanwhile. */
-  { communityId: field(1, text), hold: field(2, bool) },
+  {
+    communityId: field(1, text),
+    /** Who carries the last of it has nobody change anything meanwhile. */
+    hold: field(2, bool),
+  },
   growing({ files: field(2, list(CarriedFile)), latest: field(3, u64) }),
 )
 

@@ -10,7 +10,7 @@ import { isDiskFull } from './reserve'
 import { StartProblem } from './start_problem'
 
 /** The folder in which the operating system wants applications to keep what they need. */
-export const applicationSupport = () => {
+const applicationSupport = () => {
   const { HOME = homedir(), XDG_DATA_HOME, APPDATA } = process.env
   if (process.platform === 'darwin') return join(HOME, 'Library/Application Support')
   if (process.platform === 'win32') return APPDATA ?? join(HOME, 'AppData/Roaming')

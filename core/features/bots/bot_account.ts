@@ -18,7 +18,7 @@ const privateKey = (type: KeyType, secret: Uint8Array) =>
 const publicKeyOf = (type: KeyType, secret: Uint8Array) =>
   new Uint8Array(createPublicKey(privateKey(type, secret)).export({ format: 'der', type: 'spki' }).subarray(-32))
 
-export interface BotSecrets {
+interface BotSecrets {
   readonly accountSecret: Uint8Array
   readonly deviceId: string
   readonly signSecret: Uint8Array

@@ -15,7 +15,7 @@ const Credential = growing({
   sealSecret: field(4, bytes),
   profile: field(5, SignedProfile),
 })
-export type Credential = Value<typeof Credential>
+type Credential = Value<typeof Credential>
 
 /** It can stand in addresses and settings as it is. */
 export const inBase64 = (content: Uint8Array) =>

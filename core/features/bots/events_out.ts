@@ -18,7 +18,7 @@ const patienceMs = 10_000
 /** Between attempts; the last one again and again. */
 const pauses = [5000, 30_000, 120_000, 600_000]
 
-export interface SentEvent {
+interface SentEvent {
   /** Later ones have higher numbers, also after the node was off. */
   readonly number: number
   readonly kind: BotEvent['kind']

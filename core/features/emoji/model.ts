@@ -8,7 +8,6 @@ import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
 
 export const Emoji = growing({
-  /** "emoji", "sticker" or "sound" */
   kind: field(1, EmojiKind),
   name: field(2, text),
   animated: field(3, bool),

@@ -20,8 +20,7 @@ export const serveFriends = (table: OperationTable<Session>) => {
       .filter(([id, { relation }]) => relation !== 'none' && !session.isBlocked(id))
       .map(([id, { relation }]) => ({ id, name: nameOfPerson(acquaintance(session, id)), relation }))
     const blocked = (await blockedPeople(session)).map((person) => ({ ...person, relation: 'blocked' as const }))
-    const all: readonly Omit<core.FriendView, 'unused3'>[] = [...friends, ...blocked]
-    return all.map((person) => ({ ...person })).sort((a, b) => a.name.localeCompare(b.name))
+    return [...friends, ...blocked].sort((a, b) => a.name.localeCompare(b.name))
   })
 
   table.serve(core.friendNews, (_args, session) => friendshipsOf(session).takeNews())

@@ -60,7 +60,7 @@ interface Waiting {
 }
 
 /** One table as it is seen from here. */
-export class GuestTable {
+class GuestTable {
   heardAt = performance.now()
   #line: TableLine | undefined
   #visit = ''

@@ -8,7 +8,7 @@ import { field, growing } from '../../model/growing'
 import { nodeOperation } from '../../protocol/node_operation'
 
 const RoleForm = growing({ name: field(1, text), permissions: field(2, u32), color: field(3, optional(u32)) })
-export type RoleForm = Value<typeof RoleForm>
+type RoleForm = Value<typeof RoleForm>
 
 /** A role that hasn't been before is a new one; the answer is its id. */
 export const changeRole = nodeOperation(

@@ -3,8 +3,7 @@ import type { SetupView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { randomId } from '../../model/ids'
 import type { Kept } from '../../page/kept'
-import type { StudioKept } from './model'
-import { mostSetups, type Setup } from './model'
+import { mostSetups, type Setup, type StudioKept } from './model'
 
 const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
   setupId: id,

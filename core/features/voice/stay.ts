@@ -34,7 +34,7 @@ interface HeardGuest {
   askedAt: number
 }
 
-export interface Surroundings {
+interface Surroundings {
   readonly session: Session
   readonly place: ChannelPlace
   readonly settings: VoiceSettings

@@ -2,7 +2,7 @@
 import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
 import { decibelsOfAudio, loudnessOf } from './loudness'
 
-export interface Recorded {
+interface Recorded {
   readonly audio: Uint8Array
   readonly durationMs: number
   /** 0 to 255, from the beginning to the end. */

@@ -3,7 +3,7 @@ import type { Community } from '../../model/community'
 import { channel } from '../../model/rows'
 import type { Said } from '../../model/said'
 
-export const isForum = (community: Community, channelId: string) => {
+const isForum = (community: Community, channelId: string) => {
   const known = community.get(channel, channelId)
   return known?.kind === 'forum' && !known.isVoice
 }
