@@ -136,7 +136,22 @@ export class Receiver {
     const how = { name: 'X25519', public: await agreeingKey(publicKey) }
     return new Uint8Array(await subtle.deriveBits(how, this.key, 256))
   }
+
+  /** A box that only another key's owner opens. Whoever lists something that is no key reads nothing, and stops nobody. */
+  async sealFor(sealKey: Uint8Array, purpose: string, content: Uint8Array, context: string): Promise<Bytes> {
+    const shared = await this.agree(sealKey).catch(() => undefined)
+    return shared ? seal(await boxKey(shared, this.publicKey, sealKey, purpose), content, context) : new Uint8Array()
+  }
+
+  /** Opens what was sealed for this key with the one of the public half `sealedWith`. */
+  async open(sealedWith: Uint8Array, purpose: string, box: Uint8Array, context: string): Promise<Bytes> {
+    return unseal(await boxKey(await this.agree(sealedWith), sealedWith, this.publicKey, purpose), box, context)
+  }
 }
+
+/** Fits no other pair of keys. */
+const boxKey = (shared: Bytes, sealedWith: Uint8Array, sealKey: Uint8Array, purpose: string) =>
+  derive(joined(shared, sealedWith, sealKey), purpose)
 
 const nonceLength = 12
 

@@ -13,7 +13,6 @@ import { idFromBytes } from './ids'
 import { groupsOf, groupText, isLarge, readersText } from './key_groups'
 import {
   type Bytes,
-  derive,
   digest,
   isSigned,
   joined,
@@ -91,16 +90,6 @@ export const locked = Symbol('locked')
 
 const utf8 = new TextEncoder()
 const noBytes = new Uint8Array()
-
-/** What a key is sealed with, in a box that fits no other pair of keys. */
-const boxKey = (shared: Bytes, sealedWith: Uint8Array, sealKey: Uint8Array) =>
-  derive(joined(shared, sealedWith, sealKey), keyPurpose)
-
-/** Whoever lists something that is no key reads nothing, and keeps nobody from writing. */
-const boxFor = async (once: Receiver, sealKey: Uint8Array, secret: Bytes, keyId: string) => {
-  const shared = await once.agree(sealKey).catch(() => undefined)
-  return shared ? seal(await boxKey(shared, once.publicKey, sealKey), secret, keyId) : noBytes
-}
 
 /** A key's id is its digest: nobody can pass another key off as the one that was signed. */
 const keyIdOf = async (secret: Bytes) => idFromBytes(await digest(joined(utf8.encode(`${keyPurpose}\n`), secret)))
@@ -252,7 +241,7 @@ export class Sealing {
       const { communityId, publicKey } = key
       const community = communityOf(communityId)
       const secret = community && publicKey.length === 0 ? await this.#secret(community, id) : undefined
-      if (secret) keys.push({ id, communityId, box: await boxFor(once, sealKey, secret, id) })
+      if (secret) keys.push({ id, communityId, box: await once.sealFor(sealKey, keyPurpose, secret, id) })
     }
     return { sealedWith: once.publicKey, keys }
   }
@@ -347,7 +336,10 @@ export class Sealing {
     const once = await Receiver.from(randomBytes(32))
     const publicKey = isGroup ? (await Receiver.from(secret)).publicKey : noBytes
     const boxes = await Promise.all(
-      holders.map(async (holder) => ({ holder: holder.id, box: await boxFor(once, holder.sealKey, secret, id) })),
+      holders.map(async (holder) => ({
+        holder: holder.id,
+        box: await once.sealFor(holder.sealKey, keyPurpose, secret, id),
+      })),
     )
     const statement = encode(KeyStatement, { communityId, readers, keyId: id, publicKey })
     const signature = await this.device.signer.sign(keyPurpose, statement)
@@ -356,7 +348,7 @@ export class Sealing {
     return { id, secret, newKey }
   }
 
-  #secret(community: Community, keyId: string) {
+  #secret(community: Community, keyId: string): Promise<Bytes | undefined> {
     const name = nameIn(community.id, keyId)
     const known = this.#secrets.get(name)
     if (known) return known
@@ -393,11 +385,7 @@ export class Sealing {
       const opener = holder === deviceId ? receiver : isGroup ? undefined : await this.#ofGroup(community, holder)
       if (!opener) continue
       try {
-        const secret = await unseal(
-          await boxKey(await opener.agree(sealedWith), sealedWith, opener.publicKey),
-          box,
-          keyId,
-        )
+        const secret = await opener.open(sealedWith, keyPurpose, box, keyId)
         const fits = (await keyIdOf(secret)) === keyId
         const { publicKey } = key
         if (fits && (publicKey.length === 0 || sameBytes((await Receiver.from(secret)).publicKey, publicKey)))
