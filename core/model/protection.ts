@@ -4,7 +4,7 @@
  */
 import type { ProtectionView } from '../../src/core_bridge/core'
 import type { Refusal } from '../../src/core_bridge/native_core'
-import { bool, decode, list, oneOf, text, u32, u64, type Value } from '../../src/core_bridge/wire'
+import { bool, emptyOf, list, oneOf, text, u32, u64, type Value } from '../../src/core_bridge/wire'
 import type { Community } from './community'
 import { field, growing } from './growing'
 import { randomId } from './ids'
@@ -46,8 +46,8 @@ const Filters = growing({
 type Filters = Value<typeof Filters>
 export const filters = kind(39, 'community', Filters)
 
-const noProtection: ProtectionView = decode(Protection, new Uint8Array(1))
-const noFilters: Filters = decode(Filters, new Uint8Array(1))
+const noProtection: ProtectionView = emptyOf(Protection)
+const noFilters: Filters = emptyOf(Filters)
 
 export const protectionOf = (community: Community) => community.get(protection, '') ?? noProtection
 export const filtersOf = (community: Community) => community.get(filters, '') ?? noFilters

@@ -348,7 +348,7 @@ export const Content = growing({
 })
 export type Content = Value<typeof Content>
 
-const noContent = emptyOf(Content)
+export const noContent = emptyOf(Content)
 
 export const textContent = (text: string): Content => ({ ...noContent, text })
 

@@ -4,10 +4,8 @@ import type { NewRow } from '../protocol/node_operations'
 import type { Poll } from './attached'
 import type { Community } from './community'
 import { field, growing } from './growing'
-import { Author, Content, longestText, message, reaction, reply, textContent, vote } from './rows'
+import { Author, Content, longestText, message, noContent, reaction, reply, vote } from './rows'
 import { locked, type Sealing } from './sealing'
-
-const noContent = textContent('')
 
 export const Said = growing({
   id: field(1, text),

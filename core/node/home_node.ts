@@ -5,11 +5,11 @@ import { errorReply } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { type Operation, Reply } from '../../src/core_bridge/operations'
 import { OperationTable } from '../../src/core_bridge/serve'
-import { decode } from '../../src/core_bridge/wire'
+import { decode, make } from '../../src/core_bridge/wire'
 import { isId } from '../model/ids'
 import { type Kind, officeScope } from '../model/kind'
 import { activeDevices, type Profile } from '../model/profile'
-import { about, type LogEntry, logEntry } from '../model/rows'
+import { about, LogEntry, logEntry } from '../model/rows'
 import { betweenVersions } from '../protocol/node_operation'
 import { hurry, news, noNews, passOn } from '../protocol/node_operations'
 import { Accounts } from './accounts'
@@ -218,9 +218,8 @@ export class HomeNode {
 
   /** Notes what a moderator did. */
   log(communityId: string, actorId: string, entry: Partial<LogEntry>) {
-    const empty = { action: 'other' as const, memberId: '', channelId: '', role: '', number: 0, reason: '' }
     const id = String(this.rows.latest + 1)
-    this.rows.put(officeScope(communityId), logEntry, id, { ...empty, actorId, at: Date.now(), ...entry })
+    this.rows.put(officeScope(communityId), logEntry, id, make(LogEntry, { actorId, at: Date.now(), ...entry }))
   }
 
   /** Devices that an account has removed are signed out at once. */

@@ -1,20 +1,12 @@
 /** The account of this device: made, opened, brought back from its words. */
 import type { AccountView } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
-import { bool, bytes, text, type Value } from '../../src/core_bridge/wire'
+import { bool, bytes, make, text, type Value } from '../../src/core_bridge/wire'
 import { isImpostor } from '../../src/platform/host_operations'
 import { deletionOf, deletionPurpose } from '../model/deletion'
 import { field, growing } from '../model/growing'
 import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
-import {
-  accountIdOf,
-  activeDevices,
-  goesOn,
-  openProfile,
-  type Profile,
-  SignedProfile,
-  signProfile,
-} from '../model/profile'
+import { accountIdOf, activeDevices, goesOn, openProfile, Profile, SignedProfile, signProfile } from '../model/profile'
 import type { Device } from '../model/sealing'
 import { findProfile, findWordsSecret, keepWordsSecret, wordsLost } from '../protocol/node_operations'
 import { Connections, openLink } from './connections'
@@ -135,23 +127,8 @@ export class Account {
   static async create(store: Store, homeServer: string, name: string) {
     const entropy = newEntropy()
     const owner = await accountSigner(entropy)
-    return Account.#join(
-      store,
-      entropy,
-      {
-        accountKey: owner.publicKey,
-        number: 0,
-        name,
-        homeServer,
-        createdAt: Date.now(),
-        picture: '',
-        banner: '',
-        about: '',
-        color: undefined,
-        devices: [],
-      },
-      await newDevice(),
-    )
+    const profile = make(Profile, { accountKey: owner.publicKey, name, homeServer, createdAt: Date.now() })
+    return Account.#join(store, entropy, profile, await newDevice())
   }
 
   /** Adds this device to the account that the words belong to, which lives at the named node from now on. */

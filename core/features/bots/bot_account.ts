@@ -1,8 +1,8 @@
 /** Makes the accounts of bots that run on the node: like anybody's, with one device, whose keys the node has. */
 import { createPrivateKey, createPublicKey, randomBytes, sign } from 'node:crypto'
-import { encode } from '../../../src/core_bridge/wire'
+import { encode, make } from '../../../src/core_bridge/wire'
 import { signedText, wrapping } from '../../model/keys'
-import { type KnownProfile, Profile, profilePurpose } from '../../model/profile'
+import { Device, type KnownProfile, Profile, profilePurpose } from '../../model/profile'
 import { digestId } from '../../node/signatures'
 
 type KeyType = 'Ed25519' | 'X25519'
@@ -18,13 +18,6 @@ const privateKey = (type: KeyType, secret: Uint8Array) =>
 const publicKeyOf = (type: KeyType, secret: Uint8Array) =>
   new Uint8Array(createPublicKey(privateKey(type, secret)).export({ format: 'der', type: 'spki' }).subarray(-32))
 
-interface BotSecrets {
-  readonly accountSecret: Uint8Array
-  readonly deviceId: string
-  readonly signSecret: Uint8Array
-  readonly sealSecret: Uint8Array
-}
-
 const signed = (accountSecret: Uint8Array, profile: Profile): KnownProfile => {
   const content = encode(Profile, profile)
   const signature = new Uint8Array(
@@ -36,31 +29,17 @@ const signed = (accountSecret: Uint8Array, profile: Profile): KnownProfile => {
 export const newBotAccount = (homeServer: string, name: string) => {
   const secret = () => new Uint8Array(randomBytes(32))
   const [accountSecret, signSecret, sealSecret] = [secret(), secret(), secret()]
-  const deviceId = digestId(Buffer.concat([publicKeyOf('Ed25519', signSecret), publicKeyOf('X25519', sealSecret)]))
-  const secrets: BotSecrets = { accountSecret, deviceId, signSecret, sealSecret }
-  const accountKey = publicKeyOf('Ed25519', secrets.accountSecret)
+  const accountKey = publicKeyOf('Ed25519', accountSecret)
+  const signKey = publicKeyOf('Ed25519', signSecret)
+  const sealKey = publicKeyOf('X25519', sealSecret)
+  const deviceId = digestId(Buffer.concat([signKey, sealKey]))
   const now = Date.now()
-  const device = {
-    id: secrets.deviceId,
-    name: '',
-    signKey: publicKeyOf('Ed25519', secrets.signSecret),
-    sealKey: publicKeyOf('X25519', secrets.sealSecret),
-    addedAt: now,
-    removedAt: undefined,
-  }
-  const known = signed(secrets.accountSecret, {
-    accountKey,
-    number: 1,
-    name,
-    homeServer,
-    createdAt: now,
-    picture: '',
-    banner: '',
-    about: '',
-    color: undefined,
-    devices: [device],
-  })
-  return { id: digestId(accountKey), known, secrets }
+  const devices = [make(Device, { id: deviceId, signKey, sealKey, addedAt: now })]
+  const known = signed(
+    accountSecret,
+    make(Profile, { accountKey, number: 1, name, homeServer, createdAt: now, devices }),
+  )
+  return { id: digestId(accountKey), known, secrets: { accountSecret, deviceId, signSecret, sealSecret } }
 }
 
 export const renamed = ({ profile }: KnownProfile, accountSecret: Uint8Array, name: string) =>

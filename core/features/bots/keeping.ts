@@ -1,5 +1,6 @@
 /** How bots come into a community, are changed there, and go. Every function here belongs into a change of the node. */
 import type { BotKind } from '../../../src/core_bridge/core'
+import { make } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import type { KnownProfile, SignedProfile } from '../../model/profile'
@@ -13,27 +14,8 @@ import { timersId } from './bot_memory'
 import { joinPurpose } from './bot_operations'
 import { checkRules } from './language/editing'
 import { type Flow, readRules } from './language/flow'
-import { type Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostHeld, pending } from './model'
+import { Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostHeld, pending } from './model'
 import { notHeld } from './secrets'
-
-const noBytes = new Uint8Array()
-
-const nothing: Omit<Bot, 'communityId' | 'kind'> = {
-  accountSecret: noBytes,
-  deviceId: '',
-  signSecret: noBytes,
-  sealSecret: noBytes,
-  rules: '',
-  isOn: false,
-  error: '',
-  channelId: '',
-  secretDigest: noBytes,
-  signingSecret: '',
-  eventsAddress: '',
-  takesMessages: false,
-  holderId: '',
-  listenerId: '',
-}
 
 /** Bots by their community, and by whoever holds them. */
 export const knownBots = part(({ rows }: HomeNode) =>
@@ -68,7 +50,7 @@ const join = (
   accounts.put(account.id, account.known)
   rows.put(account.id, botAccount, '', { kind, isRevoked: false })
   people.join(community.id, account.id)
-  rows.put(botsScope, bot, account.id, { ...nothing, ...known, communityId: community.id, kind })
+  rows.put(botsScope, bot, account.id, make(Bot, { ...known, communityId: community.id, kind }))
   return account.id
 }
 
@@ -122,6 +104,7 @@ export const sendAway = (node: HomeNode, botId: string) => {
   node.rows.put(botsScope, bot, botId, { ...known, error: notHeld })
   revoke(node, botId)
 }
+
 export const hadToGo = ({ kind, error }: Bot) => kind === 'external' && error !== ''
 
 const named = ({ lines }: Flow) =>

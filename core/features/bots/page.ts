@@ -2,13 +2,15 @@
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { make } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { channelsInOrder } from '../../model/community'
-import { digest, Receiver, randomBytes, Signer } from '../../model/keys'
+import { digest, randomBytes, Signer } from '../../model/keys'
 import { channelScope } from '../../model/kind'
-import { deviceIdOf, signProfile } from '../../model/profile'
+import { Profile, signProfile } from '../../model/profile'
 import { member } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
+import { newDevice } from '../../page/own_device'
 import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { admitBot, joinPurpose, openApiBot, openWebhook } from './bot_operations'
@@ -34,22 +36,11 @@ const newSecret = async () => {
 
 /** An account of its own, with one device. */
 const newProgram = async (homeServer: string, name: string) => {
-  const [account, signSecret, sealSecret] = [randomBytes(32), randomBytes(32), randomBytes(32)]
-  const owner = await Signer.from(account)
-  const now = Date.now()
-  const signKey = (await Signer.from(signSecret)).publicKey
-  const sealKey = (await Receiver.from(sealSecret)).publicKey
-  const device = {
-    id: await deviceIdOf({ signKey, sealKey }),
-    name: '',
-    signKey,
-    sealKey,
-    addedAt: now,
-    removedAt: undefined,
-  }
-  const about = { name, homeServer, createdAt: now, picture: '', banner: '', about: '', color: undefined }
-  const profile = await signProfile(owner, { accountKey: owner.publicKey, number: 1, devices: [device], ...about })
-  return { profile, deviceId: device.id, signSecret, sealSecret }
+  const owner = await Signer.from(randomBytes(32))
+  const { listed, signSecret, sealSecret } = await newDevice()
+  const devices = [{ ...listed, name: '' }]
+  const said = { accountKey: owner.publicKey, number: 1, name, homeServer, createdAt: listed.addedAt, devices }
+  return { profile: await signProfile(owner, make(Profile, said)), deviceId: listed.id, signSecret, sealSecret }
 }
 
 interface OfBot {

@@ -1,16 +1,16 @@
 /** Many members, put into a community as if they had joined one by one. */
 import { randomBytes, Signer } from '../../../core/model/keys'
-import { accountIdOf, signProfile, withContent } from '../../../core/model/profile'
+import { accountIdOf, Profile, signProfile, withContent } from '../../../core/model/profile'
 import { member, membership, profile } from '../../../core/model/rows'
+import { make } from '../../../src/core_bridge/wire'
 import type { TestNode } from '../../../tests/core_people'
 import { newDevice } from '../../../tests/stranger'
 
 const memberOf = async (homeServer: string) => {
   const owner = await Signer.from(randomBytes(32))
   const { listed } = await newDevice()
-  const empty = { createdAt: 0, picture: '', banner: '', about: '', color: undefined }
   const said = { accountKey: owner.publicKey, number: 1, name: 'Member', homeServer, devices: [listed] }
-  return { id: await accountIdOf(owner.publicKey), known: withContent(await signProfile(owner, { ...said, ...empty })) }
+  return { id: await accountIdOf(owner.publicKey), known: withContent(await signProfile(owner, make(Profile, said))) }
 }
 type Crowd = readonly Awaited<ReturnType<typeof memberOf>>[]
 
