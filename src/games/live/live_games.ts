@@ -4,6 +4,7 @@
  */
 import * as core from '../../core_bridge/core'
 import { messageOf } from '../../core_bridge/native_core'
+import { Owner } from '../../platform/owner'
 import { Audience } from '../model/audience'
 import type { GameController, Listener } from '../model/controller'
 import { assetBytes, type BuilderDoc, decodeDoc, emptyDoc, encodeDoc } from '../model/documents'
@@ -47,8 +48,7 @@ const docFrom = (text: string, assets: readonly core.GameAssetBytes[]) => {
 
 const docText = (doc: BuilderDoc) => JSON.stringify(encodeDoc(doc))
 
-export class LiveGames implements GameController {
-  readonly #stopHints: () => void
+export class LiveGames extends Owner implements GameController {
   readonly #roomAudience = new Audience<RoomView>()
   readonly #tableAudience = new Audience<TableView>()
   readonly #noticeAudience = new Audience<string>()
@@ -59,10 +59,12 @@ export class LiveGames implements GameController {
   /** Whole pictures by their names, asked for once. */
   readonly #asked = new Set<string>()
   readonly #availability = new Map<string, Promise<boolean>>()
-  readonly #timers = new Set<ReturnType<typeof setTimeout>>()
 
   constructor() {
-    this.#stopHints = core.gameHints({ onEvent: (hint) => this.#take(hint) })
+    super()
+    this.own(core.gameHints({ onEvent: (hint) => this.#take(hint) }))
+    for (const audience of [this.#roomAudience, this.#tableAudience, this.#noticeAudience])
+      this.own(() => audience.end())
   }
 
   catalogue() {
@@ -176,21 +178,9 @@ export class LiveGames implements GameController {
     return asked
   }
 
-  dispose() {
-    this.#stopHints()
-    for (const timer of this.#timers) clearTimeout(timer)
-    for (const audience of [this.#roomAudience, this.#tableAudience, this.#noticeAudience]) audience.end()
-  }
-
   async #ask(community: string) {
     const answer = await core.gameCheck({ communityId: community }).catch(() => false)
-    if (!answer) {
-      const timer = setTimeout(() => {
-        this.#timers.delete(timer)
-        this.#availability.delete(community)
-      }, askAgainAfter)
-      this.#timers.add(timer)
-    }
+    if (!answer) this.after(askAgainAfter, () => this.#availability.delete(community))
     return answer
   }
 

@@ -1,7 +1,8 @@
 /** The games that a local controller starts with. */
 import { type BuilderDoc, type BuilderPiece, emptyDoc } from '../model/documents'
 import type { GameInfo } from '../model/games'
-import { type Kind, type Obj, tokenColor } from '../model/objects'
+import { tokenColor } from '../model/objects'
+import { laidOut } from '../rules/free_table'
 
 export const sampleGames: readonly GameInfo[] = [
   {
@@ -61,20 +62,9 @@ const piece = (
   dealEach: 0,
 })
 
-const object = (id: number, x: number, y: number, z: number, kind: Kind): Obj => ({
-  id,
-  x,
-  y,
-  z,
-  rot: 0,
-  locked: false,
-  layer: 'all',
-  kind,
-})
-
 const tokens = (firstId: number, firstX: number, y: number, image: string) =>
   [0, 1, 2, 3].map((at) =>
-    object(firstId + at, firstX + 70 * at, y, 3, {
+    laidOut(firstId + at, firstX + 70 * at, y, 3, {
       t: 'token',
       image,
       size: 48,
@@ -98,15 +88,15 @@ export const castleSiege: BuilderDoc = {
     piece('gold', 'chips', 'Gold coins', 1, 0xff6b5a2a, 'coins'),
   ],
   objects: [
-    object(1, 320, 320, 0, {
+    laidOut(1, 320, 320, 0, {
       t: 'board',
       image: 'piece:board',
       w: 560,
       h: 560,
       grid: { hex: false, cell: 80, cols: 7, rows: 7 },
     }),
-    object(2, 680, 100, 2, { t: 'deck', cards: [], back: 'piece:events', up: false }),
-    object(3, 760, 272, 1, { t: 'zone', w: 200, h: 145, rule: { t: 'pile', deck: 2 }, label: 'Discard zone' }),
+    laidOut(2, 680, 100, 2, { t: 'deck', cards: [], back: 'piece:events', up: false }),
+    laidOut(3, 760, 272, 1, { t: 'zone', w: 200, h: 145, rule: { t: 'pile', deck: 2 }, label: 'Discard zone' }),
     ...tokens(10, 330, 70, 'piece:raider'),
     ...tokens(20, 66, 530, 'piece:knight'),
   ],

@@ -40,6 +40,7 @@ export type CheckersView = Value<typeof CheckersView>
 
 export const backgammonBar = 24
 export const backgammonOff = -1
+export const highestCube = 64
 
 const fromTo = list(whole(), 2)
 

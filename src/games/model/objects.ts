@@ -90,17 +90,11 @@ const Kind = tagged(kinds, 'note')
 /** What an object is, told apart by `t`. */
 export type Kind = Value<typeof Kind>
 type KindOf<Tag> = Extract<Kind, { t: Tag }>
-export type CardKind = KindOf<'card'>
 export type DeckKind = KindOf<'deck'>
 export type HandKind = KindOf<'hand'>
 export type TokenKind = KindOf<'token'>
 export type BoardKind = KindOf<'board'>
-export type DieKind = KindOf<'die'>
-export type ChipsKind = KindOf<'chips'>
 export type CounterKind = KindOf<'counter'>
-export type ZoneKind = KindOf<'zone'>
-export type FogKind = KindOf<'fog'>
-export type NoteKind = KindOf<'note'>
 
 /** What only a game master sees lies on the layer "gm". */
 export const Layer = word(['all', 'gm'], 'all')

@@ -21,7 +21,6 @@ export const handCategories = [
   'quads',
   'straightFlush',
 ] as const
-export type HandCategory = (typeof handCategories)[number]
 
 export const HandRank = shape({
   category: word(handCategories, 'highCard'),

@@ -3,7 +3,7 @@
  * that one of the dice allows may be made.
  */
 import { CoreError } from '../../core_bridge/native_core'
-import { backgammonBar, backgammonOff } from '../model/board_views'
+import { backgammonBar, backgammonOff, highestCube } from '../model/board_views'
 import { type GameIntent, moveNotAllowed } from '../model/intents'
 import { flag, list, optional, shape, text, type Value, whole } from '../model/json'
 import { BoardGame } from './board_game'
@@ -33,7 +33,6 @@ type Move = readonly [from: number, to: number]
 const whiteSeat = 0
 const blackSeat = 1
 const checkersEach = 15
-const highestCube = 64
 /** How long a roll that allows nothing is seen. */
 const passTime = 900
 

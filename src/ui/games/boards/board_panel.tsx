@@ -1,7 +1,7 @@
 /** Beside a board: whose turn it is, the moves so far, and what can be asked of the other side. */
 import UndoIcon from '@mui/icons-material/UndoRounded'
-import type { ChessView } from '../../../games/model/board_views'
-import type { ChessRequest } from '../../../games/model/intents'
+import { type ChessView, highestCube } from '../../../games/model/board_views'
+import type { BackgammonRequest, ChessRequest } from '../../../games/model/intents'
 import { mySeatIndex, type TableView } from '../../../games/model/table_view'
 import { tr } from '../../../l10n/locales'
 import { useL } from '../../../l10n/use_l'
@@ -16,8 +16,6 @@ import { TakeSeat } from '../take_seat'
 import style from './board_panel.module.css'
 import { resultText } from './game_result'
 import { pgnText } from './pgn'
-
-const highestCube = 64
 
 const resultOf = ({ chess, checkers, backgammon }: TableView) => (chess ?? checkers ?? backgammon)?.result
 
@@ -142,7 +140,7 @@ const BackgammonButtons = ({ view, actions }: TableProps) => {
   const seat = mySeatIndex(view)
   const { rolled = true, cube = 1, cubeOwner = seat } = view.backgammon ?? {}
   const isFree = seat !== undefined && onTurn(view) === seat && !rolled
-  const ask = (request: 'roll' | 'double') => () => sendIntent(actions, view, { t: 'bgask', request })
+  const ask = (request: BackgammonRequest) => () => sendIntent(actions, view, { t: 'bgask', request })
   const mayDouble = isFree && cube < highestCube && cubeOwner === seat
   return (
     <div className={style.buttons}>
