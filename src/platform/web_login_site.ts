@@ -3,16 +3,15 @@
  * https://velwyn.example. Where none is set, nobody can be signed in anywhere.
  */
 import { environmentValue } from './start_data'
+import { isOnThisMachine } from './this_machine'
 
 /** The part of the site that people sign in to. */
 export const webLoginBase = '/feedback'
 
-const thisMachine = new Set(['localhost', '127.0.0.1', '[::1]'])
-
 /** The site as its links and signatures name it. On its way over http others could read who signs in. */
 export const webLoginSiteOf = (setting = '') => {
   const site = URL.canParse(setting) ? new URL(setting) : undefined
-  const isPrivate = site?.protocol === 'https:' || (site?.protocol === 'http:' && thisMachine.has(site.hostname))
+  const isPrivate = site?.protocol === 'https:' || (site?.protocol === 'http:' && isOnThisMachine(setting))
   return isPrivate ? site.origin : undefined
 }
 

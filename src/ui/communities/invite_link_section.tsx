@@ -1,5 +1,4 @@
 /** Makes an invite link that anybody can use while it lasts, and copies it. */
-
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import Button from '@mui/material/Button'
@@ -10,6 +9,7 @@ import { observer } from 'mobx-react-lite'
 import { useId } from 'react'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
+import { isOnThisMachine } from '../../platform/this_machine'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
@@ -17,9 +17,6 @@ import { BusyButton } from '../parts/busy_button'
 import style from './invite_link_section.module.css'
 
 const validities = [1, 7, 30] as const
-
-/** It leads to the node that came with the program, which nobody else's computer reaches. */
-const worksOnlyHere = (link: string) => /^https?:\/\/(127\.0\.0\.1|localhost|\[::1\])(:|\/)/.test(link)
 
 class InviteLinkSectionState extends FormState {
   @observable accessor expiryDays = 7
@@ -93,7 +90,7 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
           <p data-key="invite-link" className={style.link}>
             {link}
           </p>
-          {worksOnlyHere(link) && <p className={dialog.note}>{l.inviteLinkOnlyHere}</p>}
+          {isOnThisMachine(link) && <p className={dialog.note}>{l.inviteLinkOnlyHere}</p>}
           <Button
             data-key="invite-link-copy"
             variant="contained"

@@ -1,0 +1,4 @@
+/** Whether an address leads nowhere but to the machine that opens it. */
+const ownNames = new Set(['localhost', '127.0.0.1', '[::1]'])
+
+export const isOnThisMachine = (address: string) => URL.canParse(address) && ownNames.has(new URL(address).hostname)
