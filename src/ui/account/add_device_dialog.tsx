@@ -10,6 +10,8 @@ import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { formatByteSize } from '../../l10n/byte_size'
 import { useL } from '../../l10n/use_l'
+import { isOnThisMachine } from '../../platform/this_machine'
+import { bindChecked } from '../../toolkit/bind'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
@@ -23,13 +25,11 @@ interface StepProps {
   readonly state: AddDeviceState
 }
 
-export const isOnThisMachine = (address: string) => /^http:\/\/(localhost|127\.|\[::1\])/.test(address)
-
 const Code = ({ link: { code, qr }, server }: { readonly link: core.LinkView; readonly server: string }) => {
   const l = useL()
   return (
     <>
-      {isOnThisMachine(server) && <p className={style.warning}>{l.linkOnlyThisComputer}</p>}
+      {isOnThisMachine(server) && <p className={dialog.error}>{l.linkOnlyThisComputer}</p>}
       <p className={dialog.text}>{l.linkCodeExplain}</p>
       <QrCode text={qr} label={l.scanQrCode} />
       <output className={style.code} data-key="link-code">
@@ -55,14 +55,7 @@ const HistoryChoices = observer(({ state, offer }: StepProps & { readonly offer:
       <FormControlLabel
         data-key="send-history"
         label={l.historySendOffer({ count: messageCount, size })}
-        control={
-          <Checkbox
-            checked={state.sendHistory}
-            onChange={(_event, checked) => {
-              state.sendHistory = checked
-            }}
-          />
-        }
+        control={<Checkbox {...bindChecked(state, 'sendHistory')} />}
       />
       {fileBytes > 0 && (
         <FormControlLabel
@@ -70,14 +63,7 @@ const HistoryChoices = observer(({ state, offer }: StepProps & { readonly offer:
           className={style.further}
           disabled={!state.sendHistory}
           label={l.historyWithPictures(formatByteSize(l, fileBytes))}
-          control={
-            <Checkbox
-              checked={state.sendHistory && state.sendMore}
-              onChange={(_event, checked) => {
-                state.sendMore = checked
-              }}
-            />
-          }
+          control={<Checkbox {...bindChecked(state, 'sendMore')} checked={state.sendHistory && state.sendMore} />}
         />
       )}
     </div>

@@ -86,7 +86,7 @@ const DeleteAccountDialog = observer(({ close }: { readonly close: (deleted: boo
             <Blockers blockers={blockers} />
           ) : (
             <>
-              <p className={`${dialog.text} ${style.text}`}>{l.accountDeleteExplain}</p>
+              <p className={dialog.text}>{l.accountDeleteExplain}</p>
               <TextField
                 data-key="delete-account-word"
                 label={l.accountDeleteTypeConfirm}

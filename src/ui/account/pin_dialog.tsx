@@ -7,6 +7,7 @@ import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import type { L } from '../../l10n/gen/l'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { FormState } from '../../toolkit/form_state'
@@ -124,7 +125,7 @@ const SecretField = observer(({ state, name, label, hint }: SecretFieldProps) =>
   />
 ))
 
-const textsFor = (l: ReturnType<typeof useL>, { mode, pass }: PinDialogState, purpose: string) => {
+const textsFor = (l: L, { mode, pass }: PinDialogState, purpose: string) => {
   if (mode === 'enter') {
     return pass
       ? { title: l.passphraseEnterTitle, text: purpose, label: l.passphraseLabel, go: l.pinOk }
@@ -151,7 +152,7 @@ const PinDialog = observer((props: PinDialogProps) => {
       action={{ key: 'pin-go', label: go, run: () => state.go(), disabled: !state.isComplete }}
       {...state.progress}
     >
-      <p className={`${dialog.text} ${style.text}`}>{text}</p>
+      <p className={dialog.text}>{text}</p>
       {mode === 'choose' && (
         <p className={dialog.note}>
           {props.keyInFile ? `${l.pinKeepsOthersOut} ${l.databaseKeyInFileExplain}` : l.pinProtectionExplain}

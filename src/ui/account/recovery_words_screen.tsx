@@ -2,7 +2,6 @@
  * Shows a new account's twelve recovery words and asks three of them back: there is no way on without having written them
  * down.
  */
-
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import Button from '@mui/material/Button'
 import Checkbox from '@mui/material/Checkbox'
@@ -13,6 +12,7 @@ import { observer } from 'mobx-react-lite'
 import type { FormEvent, ReactNode } from 'react'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { bindChecked } from '../../toolkit/bind'
 import { layout } from '../../toolkit/layout'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { BusyButton } from '../parts/busy_button'
@@ -142,14 +142,7 @@ const WordsStep = observer(({ state, words }: { state: RecoveryWordsScreenState;
       </div>
       <FormControlLabel
         data-key="recovery-written-down"
-        control={
-          <Checkbox
-            checked={state.confirmed}
-            onChange={(_event, checked) => {
-              state.confirmed = checked
-            }}
-          />
-        }
+        control={<Checkbox {...bindChecked(state, 'confirmed')} />}
         label={l.recoveryWrittenDown}
       />
       <Button

@@ -1,7 +1,5 @@
 /** Lets the owner decide which encrypted channels a bot on the server reads. */
 import WarningIcon from '@mui/icons-material/WarningAmberRounded'
-import FormControlLabel from '@mui/material/FormControlLabel'
-import Switch from '@mui/material/Switch'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -11,6 +9,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { SwitchRow } from '../parts/switch_row'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './access_dialog.module.css'
 
@@ -71,18 +70,12 @@ const AccessDialog = observer((of: BotOfCommunity) => {
         {(channels) => (
           <div className={style.channels}>
             {channels.map((channel) => (
-              <FormControlLabel
+              <SwitchRow
                 key={channel.channelId}
-                label={`#${channel.name}`}
-                labelPlacement="start"
-                className={style.channel}
-                control={
-                  <Switch
-                    data-key={`bot-access-${channel.channelId}`}
-                    checked={channel.allowed}
-                    onChange={({ target }) => state.allow(channel, target.checked)}
-                  />
-                }
+                data-key={`bot-access-${channel.channelId}`}
+                title={`#${channel.name}`}
+                checked={channel.allowed}
+                onChange={(allowed) => state.allow(channel, allowed)}
               />
             ))}
           </div>

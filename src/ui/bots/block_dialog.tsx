@@ -9,6 +9,7 @@ import TextField from '@mui/material/TextField'
 import { observable, observableRef, observableShallow } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
+import { bindChecked } from '../../toolkit/bind'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
@@ -111,16 +112,7 @@ const ConditionCard = observer(
         </div>
         <FormControlLabel
           label={l.botCondNot}
-          control={
-            <Switch
-              size="small"
-              data-key="bot-condition-not"
-              checked={condition.not}
-              onChange={({ target }) => {
-                condition.not = target.checked
-              }}
-            />
-          }
+          control={<Switch size="small" data-key="bot-condition-not" {...bindChecked(condition, 'not')} />}
         />
         {/* another kind has other fields, whatever they are called */}
         <BlockFields

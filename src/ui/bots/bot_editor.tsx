@@ -10,6 +10,7 @@ import { observer } from 'mobx-react-lite'
 import { errorText } from '../../l10n/errors'
 import { needLabel } from '../../l10n/need_label'
 import { useL } from '../../l10n/use_l'
+import { bindChecked } from '../../toolkit/bind'
 import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
@@ -122,15 +123,7 @@ const BotEditor = observer(({ close, ...edited }: BotEditorProps) => {
         <FormControlLabel
           label={l.botRunning}
           labelPlacement="start"
-          control={
-            <Switch
-              data-key="bot-enabled"
-              checked={state.enabled}
-              onChange={({ target }) => {
-                state.enabled = target.checked
-              }}
-            />
-          }
+          control={<Switch data-key="bot-enabled" {...bindChecked(state, 'enabled')} />}
         />
       </div>
       {error !== '' && <p className={`${dialog.error} ${style.small}`}>{l.botPausedReason(errorText(error))}</p>}

@@ -60,10 +60,7 @@ export const BotTrial = observer(({ state }: BotTrialProps) => {
           size="small"
           data-key="bot-test-event"
           className={style.kind}
-          value={testEvent}
-          onChange={({ target }) => {
-            state.testEvent = target.value
-          }}
+          {...bindText(state, 'testEvent')}
           slotProps={{ htmlInput: { 'aria-label': l.botTestMode } }}
         >
           {testEvents(l).map(([event, label]) => (

@@ -26,13 +26,6 @@ import { encryptionText, slowModeText } from './channel_header_marks'
 import { muteKeyOf } from './channel_mute'
 import { ChannelsToggle, MembersButton } from './panel_toggles'
 
-/** A small pill with a short word. */
-const Chip = ({ text, title }: { readonly text: string; readonly title?: string }) => (
-  <span className={style.chip} title={title}>
-    {text}
-  </span>
-)
-
 export const ChannelIcon = ({ channel }: { readonly channel: ChannelView }) => {
   const Icon = channel.isVoice ? VoiceIcon : channel.encrypted ? LockIcon : OpenIcon
   return <Icon sx={{ fontSize: '1.125rem', color: channel.encrypted ? 'var(--accent)' : 'var(--warning)' }} />
@@ -46,7 +39,11 @@ const Marks = ({ community, channel }: ChannelContext) => {
   const readers = community.kind === 'community' ? l.channelServerCanRead : l.conversationServerCanRead
   return (
     <span className={style.marks}>
-      {!encrypted && <Chip text={l.channelMarkOpen} title={l.channelOpenNotEncrypted} />}
+      {!encrypted && (
+        <span className={style.chip} title={l.channelOpenNotEncrypted}>
+          {l.channelMarkOpen}
+        </span>
+      )}
       {serverCanRead && (
         <span role="img" aria-label={readers} className={`${style.chip} ${style.readers}`} title={readers}>
           <ServerIcon sx={{ fontSize: '0.875rem' }} />

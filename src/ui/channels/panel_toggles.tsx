@@ -5,7 +5,6 @@ import NoMembersIcon from '@mui/icons-material/PeopleAltOutlined'
 import MembersIcon from '@mui/icons-material/PeopleAltRounded'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
-import { layout } from '../../toolkit/layout'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
 import { UnreadBadge } from '../parts/unread_badge'
@@ -14,7 +13,7 @@ import style from './panel_toggles.module.css'
 /** Folds the channel panel away and brings it back; on narrow screens it opens the drawer with it. */
 export const ChannelsToggle = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
-  const shown = !layout.isNarrow && !home.panels.channelsFolded
+  const shown = home.panels.channelsShown
   const { unread, mentions } = home.data.waiting
   return (
     <IconAction

@@ -8,12 +8,12 @@ import WaitingIcon from '@mui/icons-material/ScheduleRounded'
 import { observer } from 'mobx-react-lite'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
-import { DeclinedNotice, hasAccount } from '../bots/declined_notice'
 import { CallingBar } from '../calls/calling_bar'
 import { OngoingCallBar } from '../calls/ongoing_call_bar'
 import type { ChannelContext } from '../channels/channel_context'
 import { Banner, type BannerProps } from '../parts/banner'
 import { serverName } from '../parts/server_name'
+import { DeclinedNotice, hasAccount } from '../people/declined_notice'
 
 export const ChannelNotices = (context: ChannelContext) => (
   <>

@@ -1,5 +1,4 @@
 /** Asks a community's managers whether the many who have just come are a raid. */
-
 import WarningIcon from '@mui/icons-material/WarningAmberRounded'
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -88,7 +87,6 @@ const Surge = observer(({ home, communityId }: SurgeProps) => {
 })
 
 export const JoinSurgeBanner = observer(({ home }: { readonly home: HomeScreenState }) => {
-  const { community } = home.place
-  const known = home.data.communities.find(({ communityId }) => communityId === community)
-  return known?.canManage ? <Surge key={known.communityId} home={home} communityId={known.communityId} /> : null
+  const { canManage, communityId = '' } = home.place.currentCommunity ?? {}
+  return canManage ? <Surge key={communityId} home={home} communityId={communityId} /> : null
 })

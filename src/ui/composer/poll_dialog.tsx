@@ -10,7 +10,7 @@ import { observable, observableShallow } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { bindText } from '../../toolkit/bind'
+import { bindChecked, bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
 import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
@@ -112,17 +112,7 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
           {l.pollAddAlternative}
         </Button>
       )}
-      <FormControlLabel
-        label={l.pollAllowSeveral}
-        control={
-          <Switch
-            checked={state.multiple}
-            onChange={({ target }) => {
-              state.multiple = target.checked
-            }}
-          />
-        }
-      />
+      <FormControlLabel label={l.pollAllowSeveral} control={<Switch {...bindChecked(state, 'multiple')} />} />
     </AppDialog>
   )
 })

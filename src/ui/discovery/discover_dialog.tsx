@@ -1,5 +1,4 @@
 /** Finds communities whose owners want them to be found, and joins one. */
-
 import FlagIcon from '@mui/icons-material/FlagOutlined'
 import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
@@ -143,7 +142,6 @@ const Search = observer(({ state }: { readonly state: DiscoverDialogState }) => 
       />
       <LanguageField
         data-key="discover-language"
-        label={l.listingLanguageLabel}
         hidesLabel
         none={l.discoveryAnyLanguage}
         code={state.language}

@@ -2,10 +2,10 @@
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { languageByCode, languages } from '../../l10n/languages'
+import { useL } from '../../l10n/use_l'
 
 interface LanguageFieldProps {
   readonly 'data-key': string
-  readonly label: string
   /** Read aloud, but shown only by what is chosen. */
   readonly hidesLabel?: boolean
   /** What the choice of no language says. */
@@ -17,24 +17,27 @@ interface LanguageFieldProps {
 
 export const languageNameOf = (code: string) => languageByCode(code)?.name ?? code
 
-export const LanguageField = ({ label, hidesLabel, none, code, onChange, ...field }: LanguageFieldProps) => (
-  <TextField
-    select
-    fullWidth
-    label={hidesLabel ? undefined : label}
-    value={code}
-    onChange={({ target }) => onChange(target.value)}
-    slotProps={{
-      inputLabel: { shrink: true },
-      select: { displayEmpty: true, ...(hidesLabel && { SelectDisplayProps: { 'aria-label': label } }) },
-    }}
-    {...field}
-  >
-    <MenuItem value="">{none}</MenuItem>
-    {languages.map(({ code, name }) => (
-      <MenuItem key={code} value={code} lang={code.replace('_', '-')}>
-        {name}
-      </MenuItem>
-    ))}
-  </TextField>
-)
+export const LanguageField = ({ hidesLabel, none, code, onChange, ...field }: LanguageFieldProps) => {
+  const label = useL().listingLanguageLabel
+  return (
+    <TextField
+      select
+      fullWidth
+      label={hidesLabel ? undefined : label}
+      value={code}
+      onChange={({ target }) => onChange(target.value)}
+      slotProps={{
+        inputLabel: { shrink: true },
+        select: { displayEmpty: true, ...(hidesLabel && { SelectDisplayProps: { 'aria-label': label } }) },
+      }}
+      {...field}
+    >
+      <MenuItem value="">{none}</MenuItem>
+      {languages.map(({ code, name }) => (
+        <MenuItem key={code} value={code} lang={code.replace('_', '-')}>
+          {name}
+        </MenuItem>
+      ))}
+    </TextField>
+  )
+}

@@ -87,7 +87,6 @@ const Fields = observer(({ state, community: { communityId, serverAddress } }: F
       />
       <LanguageField
         data-key="listing-language"
-        label={l.listingLanguageLabel}
         none={l.listingLanguageNone}
         code={state.language}
         disabled={disabled}

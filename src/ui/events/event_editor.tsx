@@ -1,5 +1,4 @@
 /** Plans an event, or changes one: what, where, when, and with which picture. */
-
 import RemoveIcon from '@mui/icons-material/CloseRounded'
 import PictureIcon from '@mui/icons-material/ImageOutlined'
 import ClockIcon from '@mui/icons-material/ScheduleRounded'
@@ -16,15 +15,13 @@ import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
-import { Choices } from '../communities/choice'
 import { AppDialog } from '../parts/app_dialog'
 import { BusyButton } from '../parts/busy_button'
+import { Choices } from '../parts/choices'
 import { IconAction } from '../parts/icon_action'
 import { dateLocaleOf } from './date_locale'
 import style from './event_editor.module.css'
 import { EventEditorState, type EventPlace } from './event_editor_state'
-
-export type { EventPlace } from './event_editor_state'
 
 interface TimeFieldProps {
   readonly dataKey: string

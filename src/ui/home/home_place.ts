@@ -22,7 +22,7 @@ type WantedReply = (reply: LineView) => boolean
 export const newestReply: WantedReply = () => true
 
 /** What was open until it could no longer be read. */
-export interface GonePlace {
+interface GonePlace {
   readonly kind: 'community' | 'conversation' | 'channel'
   readonly name: string
   /** Where it was, for what was typed there. */

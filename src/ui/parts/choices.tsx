@@ -4,7 +4,7 @@ import OtherIcon from '@mui/icons-material/RadioButtonUncheckedRounded'
 import { observer } from 'mobx-react-lite'
 import { type ReactNode, useId } from 'react'
 import { layout } from '../../toolkit/layout'
-import style from './choice.module.css'
+import style from './choices.module.css'
 
 interface Choice {
   /** Names its tile for tests, as `data-key`. */
