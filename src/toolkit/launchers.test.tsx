@@ -54,6 +54,19 @@ test('a button that is off while it waits for the answer has the focus again', a
   await expect.element(button).toHaveFocus()
 })
 
+test('a button that is pressed twice before its dialog has come opens one', async () => {
+  const loaded = Promise.withResolvers<void>()
+  draw(
+    <button type="button" onClick={() => loaded.promise.then(() => showDialog(() => 'A new post'))}>
+      Post
+    </button>,
+  )
+  await page.getByRole('button', { name: 'Post' }).dblClick()
+  loaded.resolve()
+  await expect.element(page.getByText('A new post')).toBeVisible()
+  expect(page.getByText('A new post').elements()).toHaveLength(1)
+})
+
 const Rows = () => {
   const [rows, setRows] = useState(['Ada', 'Ben', 'Cleo'])
   return rows.map((row) => (

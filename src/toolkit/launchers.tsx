@@ -56,6 +56,8 @@ class Layer {
     readonly dismiss: () => void,
     /** Whoever waits for an answer gets nothing. */
     readonly answerNothing: () => void,
+    /** What had the focus before. */
+    readonly opener: Element | null,
   ) {}
 
   get holdsUnsaved() {
@@ -126,6 +128,10 @@ const giveBackFocus = (opener: Element | null) => {
   enabled.observe(opener, { attributes: true, attributeFilter: ['disabled'] })
 }
 
+/** The button was pressed once more before its layer was there to take the focus. */
+const isPressedTwice = (opener: Element | null) =>
+  opener?.matches('button') && shown.layers.some((layer) => layer.open && layer.opener === opener)
+
 /**
  * Puts up a layer until it is closed. `draw` gets the function that closes it, whether it is still open, and what to call
  * when it has left the screen.
@@ -136,6 +142,10 @@ export const launch = <T,>(
 ) =>
   new Promise<T | undefined>((resolve) => {
     const opener = document.activeElement
+    if (isPressedTwice(opener)) {
+      resolve(undefined)
+      return
+    }
     const close: Close<T> = (value) => {
       // a layer gives the focus back where it was: whoever waits for the answer may then take it elsewhere
       flushSync(() => {
@@ -150,6 +160,7 @@ export const launch = <T,>(
       (open, gone) => draw(close, open, gone),
       () => close(),
       () => resolve(undefined),
+      opener,
     )
     shown.layers.push(layer)
   })

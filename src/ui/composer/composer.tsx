@@ -10,10 +10,9 @@ import type { ChannelContext } from '../channels/channel_context'
 import { TimeoutNotice } from '../people/timeout_notice'
 import { VoiceComposer } from '../voice_notes/voice_composer'
 import { AttachButton, GifButton } from './attach_menu'
-import { AttachmentPreview } from './attachment_preview'
+import { AttachedParts } from './attached_parts'
 import { ComposerField } from './composer_field'
 import { ComposerLinkPreview } from './composer_link_preview'
-import { FileAttachments } from './file_attachments'
 import { ReplyBar } from './reply_bar'
 
 /** A bot that runs at the node reads what is sealed, too. */
@@ -31,7 +30,6 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const { draft } = composer
   if (!draft) return null
   const { replyTo, link, attachments } = draft
-  const { picture, gif, files, more = [] } = attachments.attached
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const { communityId, timeoutUntil } = community
   const disabled = !canSend || (encrypted && !hasKeys)
@@ -44,24 +42,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const dropReply = () => draft.dropReply()
   return (
     <>
-      {(picture || gif) && (
-        <AttachmentPreview
-          picture={picture?.bytes}
-          gif={gif}
-          onRemove={() => leaveOut(() => attachments.removePicture())}
-        />
-      )}
-      {more.map((picture, index) => (
-        <AttachmentPreview
-          // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may be there twice
-          key={index}
-          picture={picture.bytes}
-          onRemove={() => leaveOut(() => attachments.removePicture(picture))}
-        />
-      ))}
-      {files.length > 0 && (
-        <FileAttachments files={files} onRemove={(file) => leaveOut(() => attachments.removeFile(file))} />
-      )}
+      {!attachments.isEmpty && <AttachedParts attachments={attachments} leaveOut={leaveOut} />}
       {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => leaveOut(() => link.remove())} />}
       {replyTo && <ReplyBar authorName={replyTo.authorName} onClose={() => leaveOut(dropReply)} />}
       {timeoutUntil > Date.now() ? (

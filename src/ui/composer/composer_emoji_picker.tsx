@@ -7,6 +7,7 @@ import Grow from '@mui/material/Grow'
 import { useEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { launch } from '../../toolkit/launchers'
+import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
 import { EmojiPicker } from '../emoji/emoji_picker'
 import { isWholeEmojiToken } from '../emoji/emoji_token'
@@ -71,7 +72,11 @@ const ComposerPanel = ({ field, communityId, open, close, gone }: ComposerPanelP
 /** The button that opened it also closes it: that press is one outside of the panel. */
 export const showComposerEmojiPicker = async (field: Field, communityId?: string) => {
   if (isShown) return
-  await launch<void>((close, open, gone) => (
-    <ComposerPanel field={field} communityId={communityId} open={open} close={close} gone={gone} />
-  ))
+  await launch<void>(
+    (close, open, gone) => (
+      <ComposerPanel field={field} communityId={communityId} open={open} close={close} gone={gone} />
+    ),
+    // beside it there is no room for messages
+    { covers: layout.isNarrow },
+  )
 }

@@ -154,21 +154,24 @@ const Switcher = observer(({ items, choose }: SwitcherProps) => {
 })
 
 const showSwitcher = (items: readonly SwitchItem[]) =>
-  launch<SwitchItem>((close, open, gone) => (
-    <Dialog
-      open={open}
-      onClose={() => close()}
-      maxWidth={false}
-      transitionDuration={motionOf('dialog')}
-      slotProps={{
-        transition: { onExited: gone },
-        container: { className: style.container },
-        paper: { className: style.switcher, 'aria-label': tr.switcherHint },
-      }}
-    >
-      <Switcher items={items} choose={close} />
-    </Dialog>
-  ))
+  launch<SwitchItem>(
+    (close, open, gone) => (
+      <Dialog
+        open={open}
+        onClose={() => close()}
+        maxWidth={false}
+        transitionDuration={motionOf('dialog')}
+        slotProps={{
+          transition: { onExited: gone },
+          container: { className: style.container },
+          paper: { className: style.switcher, 'aria-label': tr.switcherHint },
+        }}
+      >
+        <Switcher items={items} choose={close} />
+      </Dialog>
+    ),
+    { covers: true },
+  )
 
 export class QuickSwitcher extends HomePart {
   #isOpen = false

@@ -1,0 +1,39 @@
+/** All that will go with the message. However much it is, the field below stays in view. */
+import { observer } from 'mobx-react-lite'
+import { AttachmentPreview } from './attachment_preview'
+import type { Attachments } from './attachments'
+import style from './attachments.module.css'
+import { FileAttachments } from './file_attachments'
+
+interface AttachedPartsProps {
+  readonly attachments: Attachments
+  readonly leaveOut: (change: () => void) => void
+}
+
+export const AttachedParts = observer(({ attachments, leaveOut }: AttachedPartsProps) => {
+  const { picture, gif, files, more = [] } = attachments.attached
+  return (
+    <div className={style.scroller}>
+      <div className={style.parts}>
+        {(picture || gif) && (
+          <AttachmentPreview
+            picture={picture?.bytes}
+            gif={gif}
+            onRemove={() => leaveOut(() => attachments.removePicture())}
+          />
+        )}
+        {more.map((picture, index) => (
+          <AttachmentPreview
+            // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may be there twice
+            key={index}
+            picture={picture.bytes}
+            onRemove={() => leaveOut(() => attachments.removePicture(picture))}
+          />
+        ))}
+        {files.length > 0 && (
+          <FileAttachments files={files} onRemove={(file) => leaveOut(() => attachments.removeFile(file))} />
+        )}
+      </div>
+    </div>
+  )
+})
