@@ -19,7 +19,7 @@ import { calendarOf } from './events/calendar'
 import { serveEvents } from './events/page'
 import { serveExport } from './export/page'
 import { serveFeeds } from './feeds/page'
-import { serveAttachments } from './files/page'
+import { serveFiles } from './files/page'
 import { serveFollows } from './follows/page'
 import { serveForums } from './forums/page'
 import { friendshipsOf } from './friends/friendships'
@@ -40,8 +40,8 @@ import { serveProfiles } from './people/profile'
 import { servePins } from './pins/page'
 import { serveProtection } from './protection/page'
 import { serveRoles } from './roles/page'
-import { serveFinding } from './search/page'
-import { servePin } from './security/page'
+import { serveSearch } from './search/page'
+import { serveSecurity } from './security/page'
 import { serveSounds } from './sounds/page'
 import { soundboardOf } from './sounds/soundboard'
 import { serveStorage } from './storage/page'
@@ -49,7 +49,7 @@ import { serveStreams } from './streams/page'
 import { streamListOf } from './streams/stream_list'
 import { serveStudio } from './studio/page'
 import { studioOf } from './studio/studio'
-import { serveReading } from './threads/page'
+import { serveThreads } from './threads/page'
 import { serveVerification } from './verification/page'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
@@ -72,7 +72,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveEvents,
   serveExport,
   serveFeeds,
-  serveAttachments,
+  serveFiles,
   serveFollows,
   serveForums,
   serveFriends,
@@ -88,16 +88,16 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveNotifications,
   servePeople,
   serveProfiles,
-  servePin,
+  serveSecurity,
   servePins,
   serveProtection,
   serveRoles,
-  serveFinding,
+  serveSearch,
   serveSounds,
   serveStorage,
   serveStreams,
   serveStudio,
-  serveReading,
+  serveThreads,
   serveVerification,
   serveVoice,
   serveVoiceNotes,

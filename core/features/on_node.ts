@@ -9,10 +9,10 @@ import { serveDevices } from './devices/node'
 import { serveDiscovery } from './discovery/node'
 import { serveEmoji } from './emoji/node'
 import { serveEvents } from './events/node'
-import { serveTransfers } from './files/node'
+import { serveFiles } from './files/node'
 import { serveFollows } from './follows/node'
 import { serveForums } from './forums/node'
-import { serveFriendships } from './friends/node'
+import { serveFriends } from './friends/node'
 import './games/model' // its signals are passed on
 import { serveGifs } from './gifs/node'
 import { serveInvitations } from './invitations/node'
@@ -29,15 +29,15 @@ import { serveRoles } from './roles/node'
 import { serveSearch } from './search/node'
 import { serveStorage } from './storage/node'
 import { serveStreams } from './streams/node'
-import { serveThreadMarks } from './threads/node'
+import { serveThreads } from './threads/node'
 import { serveUpdates } from './updates/node'
 import { serveVerification } from './verification/node'
 import { serveVoice } from './voice/node'
 
 /** One line a feature, in the order of their names. */
 const features: readonly ((node: HomeNode) => void)[] = [
-  serveBots,
   serveAway,
+  serveBots,
   serveChannels,
   serveConversations,
   serveDeletion,
@@ -45,9 +45,10 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveDiscovery,
   serveEmoji,
   serveEvents,
+  serveFiles,
   serveFollows,
   serveForums,
-  serveFriendships,
+  serveFriends,
   serveGifs,
   serveInvitations,
   serveMembers,
@@ -63,8 +64,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveSearch,
   serveStorage,
   serveStreams,
-  serveThreadMarks,
-  serveTransfers,
+  serveThreads,
   serveUpdates,
   serveVerification,
   serveVoice,

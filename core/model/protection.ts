@@ -12,9 +12,7 @@ import { kind } from './kind'
 import { countMentions } from './mentions'
 import { type Author, member } from './rows'
 import { makesWord, type Readable, searchedText } from './searched'
-
-const minuteMs = 60_000
-const dayMs = 24 * 60 * minuteMs
+import { dayMs } from './times'
 
 const Protection = growing({
   perMinute: field(1, u32),

@@ -1,8 +1,10 @@
 /** How long somebody has to wait, as refusals say it. That is true in their moment: who reads one later has waited since. */
+import { dayMs, hourMs, minuteMs } from './times'
+
 const units = [
-  ['day', 86_400_000],
-  ['hour', 3_600_000],
-  ['minute', 60_000],
+  ['day', dayMs],
+  ['hour', hourMs],
+  ['minute', minuteMs],
   ['second', 1000],
 ] as const
 

@@ -5,6 +5,7 @@
 import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { mostFileBytes, mostFiles } from '../model/attached'
+import { dayMs } from '../model/times'
 import type { NodeDatabase } from './database'
 import { refuse } from './rules'
 
@@ -33,7 +34,6 @@ interface Removable {
 }
 const sizeOfAll = (files: readonly Removable[]) => files.reduce((all, { size }) => all + size, 0)
 
-const dayMs = 24 * 3600_000
 /** What somebody has in a community without a message: two of them may be on their way. */
 const mostUnused = 2 * (mostFiles + 2) * mostFileBytes
 /** Files leave this much of the disk to what people write. */

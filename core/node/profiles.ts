@@ -2,9 +2,9 @@
 import { officeScope } from '../model/kind'
 import { goesOn, type KnownProfile, type SignedProfile } from '../model/profile'
 import { firstSeen, membership, profile, wordsSecret } from '../model/rows'
+import { dayMs } from '../model/times'
 import { bringProfile } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
-import { dayMs } from './rates'
 import { openProfile } from './signatures'
 
 /** Every member of all its communities gets each. */

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { minuteMs, Rates, SlowMode } from './rates'
+import { minuteMs } from '../model/times'
+import { Rates, SlowMode } from './rates'
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] })

@@ -1,10 +1,7 @@
 /** How much one account may do in a while, and how often. Nobody waits longer because the computer's clock was put back. */
 import type { Refusal } from '../../src/core_bridge/native_core'
+import { dayMs, minuteMs } from '../model/times'
 import { demand } from './rules'
-
-export const minuteMs = 60_000
-export const hourMs = 60 * minuteMs
-export const dayMs = 24 * hourMs
 
 interface Spent {
   count: number

@@ -4,10 +4,10 @@ import { deletedAccount, deletedScope } from '../model/deletion'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
 import { type KnownProfile, openProfile, withContent } from '../model/profile'
 import { botAccount } from '../model/rows'
+import { dayMs } from '../model/times'
 import { accountDeleted, findDeletion } from '../protocol/deletion_operations'
 import { deviceRemoved, findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
-import { dayMs } from './rates'
 
 /** From one address: a school's worth. */
 const accountsADay = 500

@@ -2,11 +2,11 @@
 import { isInTimeout, presentRights } from '../model/community'
 import { placeOf } from '../model/kind'
 import { member } from '../model/rows'
+import { minuteMs } from '../model/times'
 import { passSignals } from '../protocol/node_operations'
 import { largestSignal, type SignalKind, signalOf } from '../protocol/signals'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
-import { minuteMs } from './rates'
 import { demand, inTimeout, noChannel, refuse } from './rules'
 
 const mostAtOnce = 500

@@ -3,9 +3,9 @@
  * rest: on a line that is cut again and again a large file arrives all the same.
  */
 import { sameBytes } from '../model/keys'
+import { minuteMs } from '../model/times'
 import type { SignedIn } from './connection'
 import type { StoredFile } from './files'
-import { minuteMs } from './rates'
 import { demand } from './rules'
 import type { Share, Shares } from './shares'
 

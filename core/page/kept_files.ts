@@ -4,6 +4,7 @@
  */
 import { bytes, u32, u64, type Value } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
+import { dayMs } from '../model/times'
 import { put, remove, type Store, under } from './store'
 
 const kinds = ['picture', 'file', 'gif', 'icon'] as const
@@ -23,8 +24,6 @@ const Limits = growing({
 export type Limits = Value<typeof Limits>
 
 const mebibyte = 1024 ** 2
-/** How exact the time of the last look is over a restart. */
-const dayMs = 24 * 3600_000
 
 const entryFolder = 'kept-entry/'
 const contentFolder = 'kept/'
@@ -45,6 +44,7 @@ export class KeptFiles {
     if (!known) return undefined
     const used = { ...known, usedAt: Date.now() }
     this.#kept.set(name, used)
+    // over a restart the time of the last look is exact to a day
     if (used.usedAt - known.usedAt > dayMs) await this.store.write([put(entryFolder + name, Entry, used)])
     return this.store.read(contentFolder + name, bytes)
   }

@@ -12,6 +12,7 @@ import { Past, type Start, Starts } from '../model/past'
 import { channel, member, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
+import { minuteMs } from '../model/times'
 import { type Copied, Decision, type NewRow, type News } from '../protocol/node_operations'
 import { ChannelCopy, Run } from './channel_copy'
 import { put, remove, type Store, under } from './store'
@@ -21,8 +22,6 @@ const isGenuine = ({ kind, id, value }: NewRow, community: Community | undefined
   const known = kindOf(kind)
   return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
 }
-
-const minuteMs = 60_000
 
 const emptyRun: Run = { from: 0, newest: 0, ahead: false }
 

@@ -2,7 +2,7 @@
  * Signals are passed on and never stored: who types, who speaks, who calls, what moves on a table. A signal goes to those who
  * have a scope open, or to one account or device among them.
  */
-import { type Lasting, nothing, text } from '../../src/core_bridge/wire'
+import { encode, type Lasting, nothing, text } from '../../src/core_bridge/wire'
 import { ChannelRight } from '../model/community'
 import { field, growing } from '../model/growing'
 
@@ -32,6 +32,15 @@ export const signalKind = <T>(
 }
 
 export const signalOf = (number: number) => kinds.get(number)
+
+/** What the node itself says has no sender. */
+export const saidByNode = <T>({ number, codec }: SignalKind<T>, scope: string, value: T) => ({
+  number,
+  scope,
+  from: '',
+  device: '',
+  content: encode(codec, value),
+})
 
 /** A picture's piece fits; more goes in several. */
 export const largestSignal = 300 * 1024

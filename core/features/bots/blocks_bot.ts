@@ -5,6 +5,7 @@ import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
 import { randomId } from '../../model/ids'
 import { channel, member } from '../../model/rows'
+import { dayMs, minuteMs } from '../../model/times'
 import { BotMemory } from './bot_memory'
 import { calm, NotToThem, Paused, perform } from './deeds'
 import { tellDirectly } from './direct'
@@ -18,9 +19,8 @@ import type { ServerBot } from './server_bot'
 
 /** Beyond these a flood is left to itself. */
 const mostWaiting = 200
-const minuteMs = 60_000
 /** Timers can't wait longer at once. */
-const longestTimer = 24 * 60 * minuteMs
+const longestTimer = dayMs
 
 export class BlocksBot extends Owner {
   readonly #flow: Flow

@@ -1,5 +1,5 @@
 /** The bots of a node at work: each hears what happens where it may look. They hear people only, so that none starts another. */
-import { decode, encode } from '../../../src/core_bridge/wire'
+import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
 import { type Kind, placeOf } from '../../model/kind'
@@ -18,6 +18,7 @@ import {
 } from '../../model/rows'
 import { emojiIn } from '../../model/said'
 import type { Committed, HomeNode } from '../../node/home_node'
+import { saidByNode } from '../../protocol/signals'
 import { declined } from '../conversations/model'
 import { changeMember } from '../members/actions'
 import { findMessage } from '../messages/writing'
@@ -59,8 +60,7 @@ class Bots {
     node.onCommitted(bot, ({ id, value, former }) => {
       this.#changed(id, value)
       const scope = (value ?? former)?.communityId ?? ''
-      const content = encode(botsChanged.codec, undefined)
-      node.news.signal({ number: botsChanged.number, scope, from: '', device: '', content })
+      node.news.signal(saidByNode(botsChanged, scope, undefined))
     })
     for (const kind of [message, reply]) node.onCommitted(kind, (row) => this.#heardMessage(kind, row))
     node.onCommitted(reaction, (row) => this.#heardReaction(row))

@@ -22,7 +22,7 @@ import {
   role,
   textContent,
 } from '../../model/rows'
-import { minuteMs } from '../../node/rates'
+import { minuteMs } from '../../model/times'
 import { giveRole, timeOut } from '../members/actions'
 import { findMessage, writings } from '../messages/writing'
 import { tellDirectly } from './direct'

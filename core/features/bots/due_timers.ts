@@ -1,11 +1,8 @@
 /** When the daily and repeated triggers of a bot are due. They go by UTC, and need no memory but of when they were looked at. */
+import { dayMs, hourMs, minuteMs } from '../../model/times'
 import type { Block } from './language/blocks'
 import type { Flow } from './language/flow'
 import type { BotEvent } from './language/world'
-
-const minuteMs = 60_000
-const hourMs = 60 * minuteMs
-const dayMs = 24 * hourMs
 
 /** The latest time, up to now, at which a trigger was due. */
 const lastDue = (said: Block, now: number) => {

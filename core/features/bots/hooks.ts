@@ -1,8 +1,8 @@
 /** Webhooks: whoever knows the secret address posts into its channel. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { textContent } from '../../model/rows'
+import { minuteMs } from '../../model/times'
 import type { HttpPath } from '../../node/http'
-import { minuteMs } from '../../node/rates'
 import { calm } from './deeds'
 import { hookText } from './hook_text'
 import { botOpenedBy } from './secrets'

@@ -4,9 +4,9 @@ import { decode } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, mayInChannel, withOverwrite } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { Content, channel, profile } from '../../model/rows'
+import { minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { minuteMs } from '../../node/rates'
 import { checkedName, demand, demandVoice, managed, ownCommunity, refuse } from '../../node/rules'
 import { findMessage, seenChannel } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
@@ -14,11 +14,11 @@ import { admitBot, openApiBot, openWebhook } from './bot_operations'
 import { bots } from './bots'
 import { EventsOut } from './events_out'
 import { addBot, admitProgram, changeBot, findBot, forgetBot, knownBots, saveRules } from './keeping'
+import { longestRules } from './language/editing'
 import { readRules } from './language/flow'
 import { longestName } from './model'
 import { endOf } from './secrets'
 
-const longestRules = 32 * 1024
 const pressesAMinute = 60
 
 const botName = (name: string) => checkedName(name, longestName, `A name is 1 to ${longestName} characters.`)

@@ -4,6 +4,7 @@ import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { u64 } from '../../../src/core_bridge/wire'
+import { dayMs, hourMs } from '../../model/times'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { put } from '../../page/store'
@@ -11,9 +12,8 @@ import { accountDeleted, eraseAccount } from '../../protocol/deletion_operations
 import { communityName } from '../feeds/communities'
 import { ownedWithOthers } from './model'
 
-const hourMs = 3_600_000
 /** A node that wasn't there for so long holds nobody back. */
-const longestAwayMs = 30 * 24 * hourMs
+const longestAwayMs = 30 * dayMs
 
 const reachedKey = (address: string) => `node-reached/${address}`
 

@@ -1,13 +1,12 @@
 /** Keeps the directory of the node's communities and the names of their short links. */
 import * as core from '../../../src/core_bridge/core'
-
 import { type Community, peopleIn } from '../../model/community'
 import { linksScope } from '../../model/kind'
 import { filters, newLinkCode } from '../../model/protection'
 import { about, inviteLink } from '../../model/rows'
+import { dayMs, minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { dayMs, minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import { keepReport } from '../people/reports'
 import {

@@ -2,6 +2,7 @@
 import { text, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { channelScope, type Kind, kind } from '../../model/kind'
+import { hourMs } from '../../model/times'
 
 export const PlannedEvent = growing({
   title: field(1, text),
@@ -42,8 +43,6 @@ export const homeOf = (communityId: string, channelId: string) =>
     : { ...ofChannel, scope: channelScope(communityId, channelId) }
 
 export const interestId = (eventId: string, userId: string) => `${eventId}.${userId}`
-
-const hourMs = 3600_000
 
 /** Without an end an event takes an hour. */
 export const endOf = ({ start, end }: Pick<PlannedEvent, 'start' | 'end'>) => end || start + hourMs

@@ -2,9 +2,9 @@
 import { u64 } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind, officeScope } from '../../model/kind'
+import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
-import { minuteMs } from '../../node/rates'
 import { bots } from '../bots/bots'
 import { ofChannel, ofCommunity } from './model'
 

@@ -19,11 +19,12 @@ import {
   theTwo,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
+import { nameIn } from '../../model/names'
 import { raidPauseSeconds } from '../../model/protection'
 import { away, type Channel, channel, invited, member } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
-import { initialsOf, nameIn } from '../../page/records/people'
+import { initialsOf } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
 import { groupNames } from '../conversations/group_name'
 import { declined } from '../conversations/model'

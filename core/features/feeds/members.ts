@@ -10,8 +10,9 @@ import {
   permissionsOf,
   permsOf,
 } from '../../model/community'
+import { nameIn } from '../../model/names'
 import { member, role } from '../../model/rows'
-import { colorIn, nameIn, rolesOf } from '../../page/records/people'
+import { colorIn, rolesOf } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { silenced } from '../voice/model'
 

@@ -3,19 +3,19 @@ import { mostFileBytes } from '../../model/attached'
 import { ChannelRight, mayInChannel, presentRights } from '../../model/community'
 import { isId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
+import { hourMs, minuteMs } from '../../model/times'
 import type { StoredFile } from '../../node/files'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
-import { countStored, minuteMs } from '../../node/rates'
+import { countStored } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import { lengthOf, noFile, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
 import { findMessage } from '../messages/writing'
 
 const largestFile = mostFileBytes + sealLength
 const filesAMinute = 60
-const hourMs = 3600_000
 
-export const serveTransfers = (node: HomeNode) => {
+export const serveFiles = (node: HomeNode) => {
   const { communities, changes, files, rates, uploads } = node
 
   node.serve(storePiece, async (asked, _connection, who) => {

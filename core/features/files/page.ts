@@ -45,7 +45,7 @@ export const post = async (
 
 const contentOf = (place: ChannelPlace, messageId: string) => findMessage(place, messageId).content
 
-export const serveAttachments = (table: OperationTable<Session>) => {
+export const serveFiles = (table: OperationTable<Session>) => {
   table.serve(core.sendImage, async ({ communityId, channelId, picture, text, threadId }, session) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, { text })

@@ -7,9 +7,9 @@ import { ChannelRight, channelsInOrder, mayInChannel, mayManageChannel } from '.
 import { idFromBytes, randomId } from '../../model/ids'
 import { digest } from '../../model/keys'
 import { channelScope } from '../../model/kind'
+import { nameIn } from '../../model/names'
 import { channel, followPurpose, followText } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
-import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { countFollowers, endLending, follow, lendChannel, receive } from './model'
 

@@ -3,8 +3,8 @@ import * as core from '../../../src/core_bridge/core'
 import { randomId } from '../../model/ids'
 import { officeScope } from '../../model/kind'
 import { blocked, botAccount, firstSeen } from '../../model/rows'
+import { dayMs, minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
-import { dayMs, minuteMs } from '../../node/rates'
 import type { Rows } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
 import { askFriend, type Friend, friend, friendMet, friendTold, tellFriend } from './model'
@@ -38,7 +38,7 @@ const makeRoom = (rows: Rows, accountId: string) => {
   }
 }
 
-export const serveFriendships = (node: HomeNode) => {
+export const serveFriends = (node: HomeNode) => {
   const { rows, accounts, rates } = node
 
   // requests and answers go the ways below; this is how a node that was restored learns of them again

@@ -5,8 +5,8 @@
 import { fetchFromWeb } from '../../../host/system/web'
 import type { GifItemView } from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
+import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
-import { minuteMs } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { lengthOf, offersGifs, readGif, searchGifs } from '../../protocol/file_operations'
 

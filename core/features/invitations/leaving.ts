@@ -1,8 +1,8 @@
 /** Leaves an invitation with the person invited, at their home node, whoever asks them: people and bots alike. */
 import type { Value } from '../../../src/core_bridge/wire'
 import { blocked, type Invitation, invitation, member } from '../../model/rows'
+import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
-import { minuteMs } from '../../node/rates'
 import { demand } from '../../node/rules'
 import type { leaveInvitation } from '../../protocol/node_operations'
 import { knownBots } from '../bots/keeping'

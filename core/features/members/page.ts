@@ -1,9 +1,9 @@
-/** Roles and permissions as the page works them out from its copy. Changes and lists seldom opened are the node's. */
+/** Members as the page's copy knows them, and how one leaves. Everything else is the node's. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { nameIn } from '../../model/names'
 import { handoverPurpose, handoverText, member } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
-import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { handOver } from '../../protocol/moving_operations'
 import { moderationView } from '../feeds/members'

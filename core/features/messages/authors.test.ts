@@ -4,14 +4,13 @@ import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { member } from '../../model/rows'
+import { dayMs } from '../../model/times'
 
 let node: TestNode
 beforeAll(async () => {
   node = await TestNode.start()
 })
 afterAll(() => node.end())
-
-const dayMs = 24 * 60 * 60_000
 
 test('messages stay as they were when their authors hand over, lose a role, leave and come back, or are removed', async () => {
   const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')

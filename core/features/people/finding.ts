@@ -1,10 +1,10 @@
 /** Who somebody is: known from communities and conversations, from among the friends, or asked of their home node. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { isId } from '../../model/ids'
+import { shownName } from '../../model/names'
 import { type KnownProfile, openProfile, type Profile, withContent } from '../../model/profile'
 import { member, profile } from '../../model/rows'
 import { nodeAddress, openLink } from '../../page/connections'
-import { shownName } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { findProfile } from '../../protocol/node_operations'
 import { friend } from '../friends/model'

@@ -6,14 +6,14 @@
 import { part } from '../../../src/platform/part'
 import { type KnownProfile, newerOf } from '../../model/profile'
 import { profile } from '../../model/rows'
+import { dayMs, minuteMs } from '../../model/times'
 import type { CommunityPlace, Session } from '../../page/session'
 import { bringProfile } from '../../protocol/node_operations'
 import { findAcquaintance, lookUp } from './finding'
 
-const minuteMs = 60_000
 /** What a home node said holds for so long. */
 const holdsMs = 5 * minuteMs
-const everyMs = 24 * 60 * minuteMs
+const everyMs = dayMs
 /** When somebody first sees a community, its node is the one to believe. */
 const mostAtOnce = 50
 

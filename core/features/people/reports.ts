@@ -2,9 +2,9 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import * as core from '../../../src/core_bridge/core'
+import { dayMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { dayMs } from '../../node/rates'
 import { demand } from '../../node/rules'
 
 const longestReport = 4000

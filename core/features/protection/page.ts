@@ -5,6 +5,7 @@ import { part } from '../../../src/platform/part'
 import { may } from '../../model/community'
 import { filtersOf, protectionOf } from '../../model/protection'
 import { member } from '../../model/rows'
+import { minuteMs } from '../../model/times'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 
@@ -18,7 +19,7 @@ class Surges {
     const { community } = this.session.community(communityId)
     const { alertJoins, alertMinutes: minutes, raid } = protectionOf(community)
     if (alertJoins === 0 || raid || !may(community, this.session.me, 'manageChannels')) return undefined
-    const windowBegan = this.session.now(communityId) - minutes * 60_000
+    const windowBegan = this.session.now(communityId) - minutes * minuteMs
     const since = Math.max(windowBegan, this.#dismissed.get(communityId) ?? 0)
     let joinCount = 0
     for (const { joinedAt, botKind } of community.all(member).values()) if (joinedAt > since && !botKind) joinCount++

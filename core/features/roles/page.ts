@@ -12,8 +12,8 @@ import {
   permissionBits,
   withOverwrite,
 } from '../../model/community'
+import { nameIn } from '../../model/names'
 import { channel, member, type Overwrite, role } from '../../model/rows'
-import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { changeOverwrite, changeRole } from './model'
 

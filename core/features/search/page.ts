@@ -42,7 +42,7 @@ const askNode = async ({ node, community }: CommunityPlace, query: string): Prom
   return (await Promise.all(found)).flat()
 }
 
-export const serveFinding = (table: OperationTable<Session>) => {
+export const serveSearch = (table: OperationTable<Session>) => {
   table.serve(core.searchMessages, async ({ communityId, query }, session) => {
     const words = plainly(query).split(/\s+/).filter(Boolean)
     if (words.length === 0) return []

@@ -9,6 +9,7 @@ import { bool, bytes, u32, u64, type Value } from '../../../src/core_bridge/wire
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
 import { joined, randomBytes, sameBytes, stretch } from '../../model/keys'
+import { minuteMs } from '../../model/times'
 import { entropyOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
 import { put } from '../../page/store'
@@ -24,7 +25,6 @@ type Pin = Value<typeof Pin>
 
 const storeKey = 'pin'
 const mostTries = 5
-const minuteMs = 60_000
 const lockMs = 5 * minuteMs
 
 class PinGuard {
@@ -81,7 +81,7 @@ class PinGuard {
 
 const pinOf = part((session: Session) => new PinGuard(session))
 
-export const servePin = (table: OperationTable<Session>) => {
+export const serveSecurity = (table: OperationTable<Session>) => {
   table.serve(core.hasPin, async (_args, session) => (await pinOf(session).find()) !== undefined)
   table.serve(core.usesPassphrase, async (_args, session) => (await pinOf(session).find())?.isPassphrase === true)
   table.serve(core.checkPin, ({ secret }, session) => pinOf(session).check(secret))

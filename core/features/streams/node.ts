@@ -1,12 +1,13 @@
 /** Who shows what in which call, who watches it, and how much a node takes. */
 import { randomInt } from 'node:crypto'
-import { encode } from '../../../src/core_bridge/wire'
 import { placeOf } from '../../model/kind'
 import { about, channel, member, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
+import type { PageFeed } from '../../node/page_feed'
 import { demand, refuse } from '../../node/rules'
 import { Stream } from '../../protocol/media'
+import { saidByNode } from '../../protocol/signals'
 import { demandCalm, type Talker, type VoiceRooms, voiceRoomsOf } from '../voice/node'
 import {
   endStream,
@@ -138,21 +139,20 @@ class Streams {
 
   /** Tells people what is shown there, and the relay who watches it. */
   tell(room: string) {
-    const content = this.#told(room)
-    this.node.news.signal({ number: sharedStreams.number, scope: room, from: '', device: '', content })
+    this.node.news.signal(this.#signalFor(room))
     this.rooms.tellRelay(room)
   }
 
   /** A page that opens a channel learns what is shown there; also that nothing is, since it may remember more. */
-  signalFor(scope: string) {
-    return { number: sharedStreams.number, scope, from: '', device: '', content: this.#told(scope) }
+  tellWhoOpens(feed: PageFeed, scope: string) {
+    if (this.rooms.isRoom(scope)) feed.signal(this.#signalFor(scope))
   }
 
   #in(room: string) {
     return [...this.#shown.values()].filter(({ from }) => from.room === room)
   }
 
-  #told(room: string) {
+  #signalFor(room: string) {
     const streams = this.#in(room).map(
       ({ id, from, stream, watchers, hasVoice }): SharedStream => ({
         id,
@@ -163,17 +163,13 @@ class Streams {
         hasVoice,
       }),
     )
-    return encode(sharedStreams.codec, { streams })
+    return saidByNode(sharedStreams, room, { streams })
   }
 }
 
 export const serveStreams = (node: HomeNode) => {
   const streams = new Streams(node, voiceRoomsOf(node))
-  node.news.onOpened((feed, scope) => {
-    const { communityId, channelId } = placeOf(scope)
-    const community = node.communities.find(communityId)
-    if (channelId !== undefined && community?.get(channel, channelId)?.isVoice) feed.signal(streams.signalFor(scope))
-  })
+  node.news.onOpened((feed, scope) => streams.tellWhoOpens(feed, scope))
   for (const kind of [about, member, role, channel]) {
     node.onCommitted<unknown>(kind, ({ scope }) => streams.review(placeOf(scope).communityId))
   }

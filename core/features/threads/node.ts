@@ -7,7 +7,7 @@ import { seenChannel } from '../messages/writing'
 /** Of one person: beyond these the oldest are taken as seen. */
 const mostMarks = 1000
 
-export const serveThreadMarks = (node: HomeNode) => {
+export const serveThreads = (node: HomeNode) => {
   const { rows } = node
 
   node.decisions.take(threadMark, Number.POSITIVE_INFINITY, (id, mark, who) => {

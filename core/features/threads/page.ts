@@ -24,7 +24,7 @@ const callsIn = (session: Session, node: NodeClient, channel: ChannelCopy): read
     .filter((said) => said.threadId !== '' && callsMe(session, channel, said))
     .reverse()
 
-export const serveReading = (table: OperationTable<Session>) => {
+export const serveThreads = (table: OperationTable<Session>) => {
   table.serve(core.markRead, ({ communityId, channelId }, session) => {
     const { node, channel } = session.channel(communityId, channelId)
     const waiting = new Map<string, number>()

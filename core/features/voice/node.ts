@@ -1,18 +1,17 @@
 /** Who is in which voice channel, whom the others hear, and what moderators do about it. */
 import * as core from '../../../src/core_bridge/core'
 import type { Refusal } from '../../../src/core_bridge/native_core'
-import { encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, isInTimeout, mayActOn, mayInChannel } from '../../model/community'
 import { channelScope, placeOf } from '../../model/kind'
 import { about, away, channel, member, profile, role } from '../../model/rows'
+import { minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import type { PageFeed } from '../../node/page_feed'
-import { minuteMs } from '../../node/rates'
 import { demand, ownCommunity, refuse } from '../../node/rules'
 import type { Stream } from '../../protocol/media'
-import type { SignalKind } from '../../protocol/signals'
+import { saidByNode } from '../../protocol/signals'
 import { flowsAmong, type Present } from './audience'
 import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
 
@@ -104,7 +103,7 @@ export class VoiceRooms {
   ) {
     const { room, who } = talker
     // whoever was removed hears nothing of the channel any more
-    this.#signal(voiceEnded, who.accountId, { room, reason, movedTo, by }, who.deviceId)
+    this.node.news.signal(saidByNode(voiceEnded, who.accountId, { room, reason, movedTo, by }), who.deviceId)
     this.leave(talker)
   }
 
@@ -133,7 +132,7 @@ export class VoiceRooms {
 
   /** Tells people who is there, and the relay who gets what from whom. */
   tell(room: string) {
-    this.#signal(voiceRoom, room, this.#shown(room))
+    this.node.news.signal(saidByNode(voiceRoom, room, this.#shown(room)))
     this.tellRelay(room)
   }
 
@@ -151,11 +150,12 @@ export class VoiceRooms {
 
   /** A page that opens a channel learns who is there; also that nobody is, since it may remember others. */
   tellWhoOpens(feed: PageFeed, scope: string) {
-    const { communityId, channelId } = placeOf(scope)
-    const community = this.node.communities.find(communityId)
-    if (channelId === undefined || !community?.get(channel, channelId)?.isVoice) return
-    const content = encode(voiceRoom.codec, this.#shown(scope))
-    feed.signal({ number: voiceRoom.number, scope, from: '', device: '', content })
+    if (this.isRoom(scope)) feed.signal(saidByNode(voiceRoom, scope, this.#shown(scope)))
+  }
+
+  isRoom(scope: string) {
+    const { communityId, channelId = '' } = placeOf(scope)
+    return this.node.communities.find(communityId)?.get(channel, channelId)?.isVoice === true
   }
 
   #shown(room: string) {
@@ -165,10 +165,6 @@ export class VoiceRooms {
   #in(room: string) {
     return [...(this.#rooms.get(room) ?? [])]
   }
-
-  #signal<T>({ number, codec }: SignalKind<T>, scope: string, value: T, to?: string) {
-    this.node.news.signal({ number, scope, from: '', device: '', content: encode(codec, value) }, to)
-  }
 }
 
 /** Counts what somebody changes in voice, for all to see. */
@@ -177,7 +173,7 @@ export const demandCalm = ({ rates }: HomeNode, { accountId }: SignedIn) =>
 
 export const voiceRoomsOf = part((node: HomeNode) => new VoiceRooms(node))
 
-const demandVoice = (community: Community, channelId: string, accountId: string, refusal: Refusal) => {
+const demandMayConnect = (community: Community, channelId: string, accountId: string, refusal: Refusal) => {
   demand(community.get(channel, channelId)?.isVoice === true, 'not a voice channel')
   demand(mayInChannel(community, channelId, accountId, ChannelRight.connect), refusal)
 }
@@ -192,7 +188,7 @@ export const serveVoice = (node: HomeNode) => {
   node.answer(enterVoice, ({ communityId, channelId, muted, deafened }, who) => {
     demandCalm(node, who)
     const community = ownCommunity(node.communities, communityId, who)
-    demandVoice(community, channelId, who.accountId, "you can't join this voice channel")
+    demandMayConnect(community, channelId, who.accountId, "you can't join this voice channel")
     const talker = rooms.enter(who, channelScope(communityId, channelId))
     Object.assign(talker, { muted, deafened })
     rooms.tell(talker.room)
@@ -237,8 +233,8 @@ export const serveVoice = (node: HomeNode) => {
     const { communityId, userId, channelId } = args
     const { community, talker } = moderated(args, who, 'moveMembers')
     demand(talker.room !== channelScope(communityId, channelId), 'already in that voice channel')
-    demandVoice(community, channelId, who.accountId, "you can't join that voice channel")
-    demandVoice(community, channelId, userId, "they can't join that voice channel")
+    demandMayConnect(community, channelId, who.accountId, "you can't join that voice channel")
+    demandMayConnect(community, channelId, userId, "they can't join that voice channel")
     rooms.end(talker, { movedTo: channelId, by: who.accountId })
   })
 

@@ -3,8 +3,8 @@ import type { VoicePersonView, VoiceRoomView } from '../../../src/core_bridge/co
 import { part } from '../../../src/platform/part'
 import { type Community, mayActOn } from '../../model/community'
 import { channelScope, placeOf } from '../../model/kind'
+import { nameIn } from '../../model/names'
 import { channel } from '../../model/rows'
-import { nameIn } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { type Guest, silenced, voiceRoom } from './model'
 

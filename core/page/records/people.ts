@@ -4,8 +4,6 @@ import { mentionToken } from '../../model/mentions'
 import { nameIn } from '../../model/names'
 import { member, role } from '../../model/rows'
 
-export { nameIn, shownName } from '../../model/names'
-
 /** The person's roles, highest first. */
 export const rolesOf = (community: Community, userId: string) =>
   (community.get(member, userId)?.roleIds ?? [])

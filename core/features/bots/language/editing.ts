@@ -7,7 +7,7 @@ import { flowOf, printFlow, readRules } from './flow'
 import { problems } from './problems'
 
 /** Longer rules aren't read. */
-const longestRules = 32 * 1024
+export const longestRules = 32 * 1024
 
 const tooLong = { line: 1, message: problems.tooLong(longestRules) }
 
