@@ -6,6 +6,7 @@ import { decode, encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import type { Community } from '../model/community'
 import { channelScope, type Kind, kindOf } from '../model/kind'
+import { nameIn } from '../model/names'
 import {
   blocked,
   channel,
@@ -33,7 +34,6 @@ import { type Arrived, type ChangedRow, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
 import { Portraits } from './portraits'
 import { Presence } from './presence'
-import { nameIn } from './records/people'
 import { SealedFiles } from './sealed_files'
 import { Signals } from './signals'
 import type { Store } from './store'
@@ -63,7 +63,7 @@ const pauseMs = 300
 
 export class Session extends Owner {
   readonly nodes = new Map<string, NodeClient>()
-  readonly #waitingForNodes: ((node: NodeClient) => void)[] = []
+  readonly #onReturned: ((node: NodeClient) => void)[] = []
   readonly outbox: Outbox
   readonly presence: Presence
   readonly signals = new Signals()
@@ -339,7 +339,7 @@ export class Session extends Owner {
         // what the copy knew better than a restored node
         node.tellDecisions().catch(() => {})
         this.sendWaiting()
-        for (const act of this.#waitingForNodes) act(node)
+        for (const act of this.#onReturned) act(node)
       },
     })
     this.nodes.set(address, node)
@@ -425,7 +425,7 @@ export class Session extends Owner {
 
   /** Acts whenever a node can be reached again, the first time too. */
   onReturned(act: (node: NodeClient) => void) {
-    this.#waitingForNodes.push(act)
+    this.#onReturned.push(act)
   }
 
   onHomeReturned(act: () => void) {

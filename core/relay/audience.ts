@@ -3,7 +3,9 @@ import type { Flow, Talk } from './told'
 
 const nobody: readonly number[] = []
 
-const nameOf = ({ from, stream }: Pick<Flow, 'from' | 'stream'>) => `${from}.${stream}`
+export type Watched = Pick<Flow, 'from' | 'stream'>
+
+export const nameOf = ({ from, stream }: Watched) => `${from}.${stream}`
 
 export class Audience {
   readonly #talks = new Map<string, Talk>()

@@ -4,11 +4,9 @@
  */
 import type { RawData, WebSocket } from 'ws'
 import { fromNode, type Packet, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
-import type { Audience } from './audience'
+import { type Audience, nameOf, type Watched } from './audience'
 import { Intakes } from './intake'
-import type { Flow, SocketState } from './told'
-
-type Watched = Pick<Flow, 'from' | 'stream'>
+import type { SocketState } from './told'
 
 /** A page that hasn't read everything for so long has fallen behind. */
 const behindMs = 1000
@@ -17,8 +15,6 @@ const mostUnread = 8 * 1024 ** 2
 const littleUnread = 64 * 1024
 const betweenAsksMs = 1000
 const pulseMs = 10_000
-
-const nameOf = ({ from, stream }: Watched) => `${from}.${stream}`
 
 const hasPictures = (stream: number) => stream === Stream.screen || stream === Stream.camera
 

@@ -1,6 +1,6 @@
 /** The bans and the log of a community. */
 import * as core from '../../../src/core_bridge/core'
-import { ChannelRight, mayInChannel, mayReadLog } from '../../model/community'
+import { ChannelRight, type Community, mayInChannel, mayReadLog } from '../../model/community'
 import { officeScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
 import { ban, channel, type LogEntry, logEntry, role } from '../../model/rows'
@@ -19,18 +19,12 @@ export const serveModeration = (node: HomeNode) => {
     node.log(communityId, who.accountId, { action: 'unban', memberId: userId })
   })
 
-  /** A person's name as the community knows it. */
-  const nameOf = (communityId: string, userId: string) => {
-    const community = communities.find(communityId)
-    return community ? nameIn(community, userId) : userId
-  }
-
   node.answer(core.bans, ({ communityId }, who) => {
-    managed(communities, communityId, who, 'ban')
+    const community = managed(communities, communityId, who, 'ban')
     return rows.list(officeScope(communityId), ban).map(([memberId, { by, at }]) => ({
       memberId,
-      name: nameOf(communityId, memberId),
-      bannedBy: nameOf(communityId, by),
+      name: nameIn(community, memberId),
+      bannedBy: nameIn(community, by),
       bannedAt: at,
     }))
   })
@@ -52,20 +46,19 @@ export const serveModeration = (node: HomeNode) => {
       if (!hidden.has(entry.channelId) && passed++ >= offset) entries.push(entry)
     }
     return {
-      entries: entries.slice(0, most).map((entry) => logView(entry, communityId)),
+      entries: entries.slice(0, most).map((entry) => logView(entry, community)),
       more: entries.length > most,
     }
   })
 
-  const logView = (entry: LogEntry, communityId: string) => {
-    const community = communities.find(communityId)
+  const logView = (entry: LogEntry, community: Community) => {
     const { action, actorId, memberId, channelId, number, at, reason } = entry
     return {
       action,
-      actor: nameOf(communityId, actorId),
-      member: memberId && nameOf(communityId, memberId),
-      channel: community?.get(channel, channelId)?.name ?? '',
-      role: action === 'channel_kind' ? entry.role : (community?.get(role, entry.role)?.name ?? ''),
+      actor: nameIn(community, actorId),
+      member: memberId && nameIn(community, memberId),
+      channel: community.get(channel, channelId)?.name ?? '',
+      role: action === 'channel_kind' ? entry.role : (community.get(role, entry.role)?.name ?? ''),
       number,
       at,
       reason,
