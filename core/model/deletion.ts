@@ -8,4 +8,4 @@ export const deletionOf = (accountId: string) => new TextEncoder().encode(accoun
 
 /** What opened the account opens nothing here any more. The row is named after it and lies in a scope of its own. */
 export const deletedScope = officeScope('deleted')
-export const deletedAccount = kind(150, 'office', growing({ signature: field(1, bytes) }))
+export const deletedAccount = kind(150, 'node', growing({ signature: field(1, bytes) }))

@@ -8,9 +8,9 @@ import type { Community } from './community'
 
 /**
  * Where rows of a kind lie. A channel's history is what people write there: copies hold it from a certain birth on, and
- * everything else whole. The office is read by the node alone.
+ * everything else whole. The node alone reads the office of an account or a community, and what it keeps for itself.
  */
-type Sort = 'account' | 'community' | 'channel' | 'history' | 'office'
+type Sort = 'account' | 'community' | 'channel' | 'history' | 'office' | 'node'
 
 /** The one thing that a half has to know of kinds which only a newer version has. */
 export const isHistory = (number: number) => number >= 60 && number <= 79

@@ -361,10 +361,10 @@ export const wordsSecret = kind(120, 'office', growing({ secret: field(1, bytes)
 export const firstSeen = kind(121, 'office', growing({ at: field(1, u64) }))
 
 /** That the node was started; the row is born with the number from which that start counts. */
-export const nodeStart = kind(122, 'office', growing({}))
+export const nodeStart = kind(122, 'node', growing({}))
 
 /** Where a community has gone from here; the row has its id, and stays when nobody is left here. */
-export const goneTo = kind(132, 'office', growing({ address: field(1, text) }))
+export const goneTo = kind(132, 'node', growing({ address: field(1, text) }))
 
 /** A key of a large channel, sealed to the groups of its readers. The row is named after the key. */
 export const groupedKey = kind(85, 'office', growing(key))
@@ -401,4 +401,4 @@ export const InviteLink = growing({
   isPublic: field(5, bool),
 })
 export type InviteLink = Value<typeof InviteLink>
-export const inviteLink = kind(83, 'office', InviteLink)
+export const inviteLink = kind(83, 'node', InviteLink)

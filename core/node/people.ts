@@ -1,6 +1,6 @@
 /** Who is in a community or conversation: coming, going, and its end. */
 import type { PermsView } from '../../src/core_bridge/core'
-import { type Community, everyone, permissionBits } from '../model/community'
+import { type Community, everyone, peopleIn, permissionBits } from '../model/community'
 import { linksScope, officeScope, waitingScope } from '../model/kind'
 import { type KnownProfile, newerOf } from '../model/profile'
 import {
@@ -111,7 +111,9 @@ export class People {
     if (until > Date.now()) this.rows.put(officeScope(community.id), keptTimeout, accountId, { until, reason })
     this.rows.remove(community.id, member, accountId)
     this.rows.remove(accountId, membership, community.id)
-    if (!this.isLivedIn(community)) this.dissolve(community)
+    // those who have still to come after it find it here, but nothing of one that has moved on
+    const isNeeded = community.about?.keptBy === '' ? peopleIn(community) > 0 : this.isLivedIn(community)
+    if (!isNeeded) this.dissolve(community)
   }
 
   isIn({ id }: Community, accountId: string) {

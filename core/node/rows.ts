@@ -43,9 +43,9 @@ interface Extra {
 export const sizeOf = ({ value }: StoredRow) => 100 + (value?.length ?? 0)
 
 /** Accounts and communities are named alike; all other scopes tell by their name what lies there. */
-const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
+export const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
   const isOffice = scope === linksScope || scope.startsWith(officeScope(''))
-  if (sort === 'office') return isOffice
+  if (sort === 'office' || sort === 'node') return isOffice
   return !isOffice && (sort === 'channel' || sort === 'history') === scope.includes('/')
 }
 

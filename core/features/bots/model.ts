@@ -38,10 +38,10 @@ export const Bot = growing({
   listenerId: field(16, text),
 })
 export type Bot = Value<typeof Bot>
-export const bot = kind(110, 'office', Bot)
+export const bot = kind(110, 'node', Bot)
 
 /** A value that a bot set; its id is that of the key and of whom it belongs to. */
-export const botValue = kind(111, 'office', growing({ value: field(1, text) }))
+export const botValue = kind(111, 'node', growing({ value: field(1, text) }))
 
 /** What a bot does later: it goes on with a run that waits, or says something to somebody. */
 export const Pending = growing({
@@ -54,7 +54,7 @@ export const Pending = growing({
   event: field(4, text),
 })
 export type Pending = Value<typeof Pending>
-export const pending = kind(112, 'office', Pending)
+export const pending = kind(112, 'node', Pending)
 
 /** The node says so to a community whose bots do something else from now on. */
 export const botsChanged = signalKind(50, nothing, { right: 0 })

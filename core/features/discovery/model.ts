@@ -26,13 +26,13 @@ const Listing = growing({
 export type Listing = Value<typeof Listing>
 
 /** Lies among the invite links, under its community's id, as long as the community is listed. */
-export const listing = kind(140, 'office', Listing)
+export const listing = kind(140, 'node', Listing)
 
 /** The name of a short link stays with its community, in use or not: nobody inherits what others have passed on. */
-export const linkName = kind(141, 'office', growing({ communityId: field(1, text), code: field(2, text) }))
+export const linkName = kind(141, 'node', growing({ communityId: field(1, text), code: field(2, text) }))
 
 /** A community that those who run the node have taken out for good. */
-export const barred = kind(142, 'office', growing({}))
+export const barred = kind(142, 'node', growing({}))
 
 const FoundListing = growing({ ...shown, communityId: field(6, text), members: field(7, u32) })
 export type FoundListing = Value<typeof FoundListing>

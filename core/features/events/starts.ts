@@ -13,7 +13,7 @@ const lookEveryMs = 5000
 const latestMs = 60 * minuteMs
 
 /** When the node last looked. */
-const looked = kind(151, 'office', growing({ at: field(1, u64) }))
+const looked = kind(151, 'node', growing({ at: field(1, u64) }))
 const scope = officeScope('events')
 
 export const tellBotsOfStarts = (node: HomeNode) => {

@@ -37,7 +37,7 @@ export const Source = growing({
   starts: field(7, Starts),
 })
 export type Source = Value<typeof Source>
-export const source = kind(130, 'office', Source)
+export const source = kind(130, 'node', Source)
 
 /** At the source: who takes its announcements elsewhere. The row has the id of the follow. */
 export const follower = kind(

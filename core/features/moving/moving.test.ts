@@ -8,11 +8,14 @@ import { decode, emptyOf, encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
+import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
-import { channelScope } from '../../model/kind'
-import { about, message, noAbout } from '../../model/rows'
+import { channelScope, officeScope } from '../../model/kind'
+import { about, membership, message, noAbout } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
 import { bringLinks, bringRows, expectCommunity } from '../../protocol/moving_operations'
+import { bot } from '../bots/model'
+import { source } from '../follows/model'
 
 let node: TestNode
 let far: TestNode
@@ -168,6 +171,22 @@ test('a community comes back though one of its members never came after it', asy
   expect((await room.texts(anna)).at(-1)).toBe('here as ever')
 })
 
+test('a community that its last present member leaves waits for those who have still to come after it', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.lines(ben)
+  ben.close()
+  await move(anna, room, far)
+  await room.say(anna, 'take care of it')
+  await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+  await anna.ask(core.leaveCommunity, room)
+  await ben.open()
+  await expect.poll(() => room.texts(ben)).toEqual(['take care of it'])
+  await ben.ask(core.leaveCommunity, room)
+  expect(keptBy(far, room)).toEqual({ scopes: 0, files: 0 })
+})
+
 test('nobody brings something over a community that is there, or under another id', async () => {
   const anna = await Person.create('Anna', node)
   const { communityId } = await Room.create(anna)
@@ -271,6 +290,26 @@ test('nobody fills a node by bringing it a community', async () => {
   await Promise.all([bring(), bring()])
   await expect(bring()).rejects.toThrow("you've uploaded too much today")
   await small.end()
+})
+
+test('nobody brings with a community what acts on others', async () => {
+  const eve = await Stranger.to(far.address)
+  const own = { ...noAbout, kind: 'community', seed: `${eve.id} y`, ownerId: eve.id, keptBy: node.address } as const
+  const communityId = communityIdOf(own)
+  await eve.links.ask(far.address, expectCommunity, { about: own, profiles: [] })
+  const foreign = [
+    [officeScope(communityId), deletedAccount, randomId()],
+    [officeScope(communityId), source, randomId()],
+    [officeScope(communityId), bot, randomId()],
+    [communityId, membership, randomId()],
+    [channelScope(communityId, randomId()), about, communityId],
+  ] as const
+  for (const [scope, { number: kind, codec }, id] of foreign) {
+    const rows = [{ kind, id, value: encode<unknown>(codec, emptyOf<unknown>(codec)), born: 1 }]
+    const brought = { communityId, carried: [{ scope, rows }] }
+    await expect.soft(eve.links.ask(far.address, bringRows, brought)).rejects.toThrow('bad community')
+  }
+  await eve.links.leave(far.address)
 })
 
 test('whoever has seen an invite link can’t keep its community from moving', async () => {

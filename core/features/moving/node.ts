@@ -8,7 +8,7 @@ import { about, goneTo, inviteLink, Message, member, membership, message, reply,
 import { hourMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { asCarried, sizeOf } from '../../node/rows'
+import { asCarried, fitsScope, sizeOf } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
 import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
 import {
@@ -59,6 +59,14 @@ export const serveMoving = (node: HomeNode) => {
   const isKeyOf = (communityId: string, { kind, value }: Pick<CarriedRow, 'kind' | 'value'>) =>
     kind === sealedKey.number && !!value && decode(sealedKey.codec, value).communityId === communityId
 
+  /** Its members' keys wait in a community. Else nothing of it is an account's, or the node's own: that acts on everybody there. */
+  const isOf = (communityId: string, scope: string, row: CarriedRow) => {
+    if (scope.startsWith(waitingScope(communityId, ''))) return isKeyOf(communityId, row)
+    const known = kindOf(row.kind)
+    const isOthers = known?.sort === 'account' || known?.sort === 'node' || known?.staysBehind
+    return !known || (!isOthers && fitsScope(known, scope))
+  }
+
   /** What lies where, and how it is named on the way: before anything that was written come the keys that open it. */
   const belongings = (communityId: string) => [
     ...[...(communities.find(communityId)?.all(member).keys() ?? [])].map((accountId) => ({
@@ -69,7 +77,7 @@ export const serveMoving = (node: HomeNode) => {
     ...rows.scopesOf(communityId).map((scope) => ({
       from: scope,
       scope,
-      goes: ({ kind }: CarriedRow) => !kindOf(kind)?.staysBehind,
+      goes: (row: CarriedRow) => isOf(communityId, scope, row),
     })),
   ]
 
@@ -180,7 +188,7 @@ export const serveMoving = (node: HomeNode) => {
   /** Keys are given to members who are here already; the others find them when they come. */
   const bringKey = (scope: string, communityId: string, row: CarriedRow) => {
     const accountId = scope.slice(waitingScope(communityId, '').length)
-    demand(isId(accountId) && isKeyOf(communityId, row), 'bad community')
+    demand(isId(accountId), 'bad community')
     if (!rows.read(accountId, membership, communityId)) rows.bring(scope, row)
     else if (!rows.find(accountId, sealedKey, row.id)) rows.bring(accountId, row)
   }
@@ -193,6 +201,7 @@ export const serveMoving = (node: HomeNode) => {
         const { kind, id, value, born } = row
         demand(born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
         checkRow(kind, value)
+        demand(isOf(communityId, scope, row), 'bad community')
         if (scope.startsWith(waitingScope(communityId, ''))) bringKey(scope, communityId, row)
         else if (value && kind === about.number) {
           rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy, isComing: true })
