@@ -64,6 +64,19 @@ test('a community whose node is away can be left, for good', async () => {
   for (const device of [anna, laptop]) await expect.poll(() => device.communities()).toHaveLength(1)
 })
 
+test('whoever left a community while its node was away is out of it, though it moved before they came back', async () => {
+  const { anna, dora, room } = await neighbours()
+  await far.kill()
+  await anna.ask(core.leaveCommunity, room)
+  anna.close()
+  await far.start()
+  await dora.ask(core.moveCommunity, { ...room, serverAddress: home.address })
+  await anna.open()
+  const names = async () => (await dora.ask(core.memberNames, room)).map(({ name }) => name)
+  await expect.poll(names).toEqual(['Dora'])
+  expect(await anna.communities()).toEqual([])
+})
+
 test('whoever joins and leaves while their home node is away has done so on all their devices', async () => {
   const { anna, dora, room } = await neighbours()
   const other = await Room.create(dora, { name: 'Kitchen' })

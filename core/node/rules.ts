@@ -19,12 +19,15 @@ export const demand = (allowed: boolean, otherwise: Refusal = noPermission) => {
 
 interface Known {
   find(communityId: string): Community | undefined
+  goneTo(communityId: string): string
 }
 
 /** A community that the person is in, and that this node keeps. */
 export const ownCommunity = (communities: Known, communityId: string, { accountId }: Pick<SignedIn, 'accountId'>) => {
   const community = communities.find(communityId)
-  if (!community?.get(member, accountId)) throw new CoreError('unknown community')
+  // another device of the account may have come after it already
+  if (!community?.get(member, accountId))
+    return refuse(communities.goneTo(communityId) ? hasMoved : 'unknown community')
   demand(!community.about?.keptBy, hasMoved)
   return community
 }

@@ -129,7 +129,7 @@ export class Following {
 
   async #follow(from: NodeClient, communityId: string) {
     const { session } = this
-    const to = await session.deal(await this.#seek(from.copy.address, communityId))
+    const to = await session.deal(await this.keeperOf(from.copy.address, communityId))
     await session.believe(to, communityId)
     if (to === from) return
     await to.change(comeAfter, { communityId, marks: from.copy.decidedIn(communityId) })
@@ -164,7 +164,7 @@ export class Following {
   }
 
   /** Asks from node to node until one keeps the community. */
-  async #seek(first: string, communityId: string) {
+  async keeperOf(first: string, communityId: string) {
     const asked = new Set<string>()
     let coming = ''
     for (let address = first; !asked.has(address); ) {
@@ -192,13 +192,15 @@ export class Following {
       const entered = session.home.copy.own.get(enteredAt, communityId)?.node
       if (!entered || entered === address || this.#underWay.has(communityId)) continue
       try {
-        const keeper = await this.#seek(entered, communityId)
+        const keeper = await this.keeperOf(entered, communityId)
         if (keeper === address) {
           await session.believe(node, communityId)
           continue
         }
         const isOwner = session.community(communityId).community.isOwner(session.me)
-        if (isOwner) await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
+        const { isHere, isComing } = await node.ask(findKeeper, { communityId })
+        if (isOwner && (isHere || isComing))
+          await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
         await node.change(leaveBehind, { communityId })
       } catch {
         // tried again when the node is back the next time

@@ -126,7 +126,9 @@ export class Outbox {
 
   #readersOf({ communityId, channelId }: Pick<Queued, 'communityId' | 'channelId'>) {
     const { node, community } = this.session.community(communityId)
-    return node.copy.knowsAll(community) ? [...peopleReading(community, channelId)] : []
+    // no conversation is a crowd: whoever runs its node can't say so, and then let somebody in unseen
+    const isKnown = community.about?.kind !== 'community' || node.copy.knowsAll(community)
+    return isKnown ? [...peopleReading(community, channelId)] : []
   }
 
   /** An invitation ends some day, and is gone once its sender was blocked for a while: each message brings it again. */

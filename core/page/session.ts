@@ -18,7 +18,7 @@ import {
   type SealedKey,
   sealedKey,
 } from '../model/rows'
-import { hasMoved } from '../protocol/moving_operations'
+import { findKeeper, hasMoved } from '../protocol/moving_operations'
 import { type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
@@ -230,13 +230,16 @@ export class Session extends Owner {
   /** Writes where a channel is: while its community moves that waits a moment, and goes on at the node it has come to. */
   async atItsNode(communityId: string, channelId: string, write: (place: ChannelPlace) => Promise<unknown>) {
     const until = performance.now() + movingMs
+    const scope = channelScope(communityId, channelId)
     for (;;) {
-      const place = this.channel(communityId, channelId)
+      const node = this.nodeOf(communityId)
       try {
-        await write(place)
+        // another device of the account came after it first, or this one has still to hear what is there
+        if (!node || !(node.copy.channels.has(scope) || node.sync.isCurrent)) throw new CoreError(hasMoved)
+        await write(this.channel(communityId, channelId))
         return
       } catch (error) {
-        const isElsewhere = this.nodeOf(communityId) !== place.node
+        const isElsewhere = this.nodeOf(communityId) !== node
         const mayCome = isRefusal(error, hasMoved) && performance.now() < until
         if (!isElsewhere && !mayCome) throw error
         if (!isElsewhere) await new Promise<void>((resolve) => this.after(pauseMs, resolve))
@@ -381,10 +384,17 @@ export class Session extends Owner {
       if (news.complete) this.#upToDate.add(communityId)
       else this.#upToDate.delete(communityId)
       this.events.emit(communityId)
-      if (this.#isOver(copy.address, communityId)) await this.outbox.end(communityId)
+      if (this.#isOver(copy.address, communityId)) this.#end(node, communityId).catch(() => {})
     }
     this.#tellChanged(node, changed)
     this.following.look(node)
+  }
+
+  /** Where another device of the account came after a community first, its old node keeps it no longer for this one either. */
+  async #end(node: NodeClient, communityId: string) {
+    const { address } = await node.ask(findKeeper, { communityId })
+    if (address !== '') await this.following.follow(node, communityId)
+    if (!this.nodeOf(communityId)) await this.outbox.end(communityId)
   }
 
   #tellChanged(node: NodeClient, changed: readonly ChangedRow[]) {

@@ -1,14 +1,16 @@
 /** Leaving communities and conversations, also those whose node is away or gone for good: that one hears of it if it comes back. */
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
-import { CoreError } from '../../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import { text, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
+import { randomId } from '../../model/ids'
 import { enteredAt } from '../../model/rows'
 import type { NodeClient } from '../../page/node_client'
 import { Owed } from '../../page/owed'
 import type { Session } from '../../page/session'
+import { hasMoved, leaveBehind } from '../../protocol/moving_operations'
 
 const OwedLeaving = growing({ address: field(1, text), communityId: field(2, text) })
 type OwedLeaving = Value<typeof OwedLeaving>
@@ -47,13 +49,23 @@ class Leaving {
     // they may have come in again
     if (!node || session.home.copy.own.get(enteredAt, communityId)?.node !== '') return
     try {
-      if (node.copy.communities.has(communityId)) await node.change(core.leaveCommunity, { communityId })
+      if (node.copy.communities.has(communityId)) await this.#leaveItsKeeper(node, communityId)
       await session.decide(enteredAt, communityId, undefined)
     } catch (error) {
-      if (error instanceof ConnectionLost || !(error instanceof CoreError)) throw error
+      const isOnItsWay = isRefusal(error, hasMoved)
+      if (error instanceof ConnectionLost || !(error instanceof CoreError) || isOnItsWay) throw error
       // its owner can't leave: there it is again
       await session.decide(enteredAt, communityId, { node: address })
     }
+  }
+
+  /** It may have moved since. */
+  async #leaveItsKeeper(node: NodeClient, communityId: string) {
+    const { session } = this
+    const keeper = await session.following.keeperOf(node.copy.address, communityId)
+    if (keeper === node.copy.address) return node.change(core.leaveCommunity, { communityId })
+    await session.visit(keeper, core.leaveCommunity, { communityId }, randomId())
+    await node.change(leaveBehind, { communityId })
   }
 }
 

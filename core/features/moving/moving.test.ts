@@ -154,6 +154,26 @@ test('whoever left before the move and comes back after it writes and reads like
   expect(await room.texts(anna)).toEqual(['both of us', 'the same two again', 'I am back'])
 })
 
+test('what somebody wrote on one device arrives though another one came after the community first', async () => {
+  const anna = await Person.create('Anna', far)
+  const ben = await Person.create('Ben', node)
+  const room = await Room.create(ben)
+  await room.bring(ben, anna)
+  const laptop = await anna.onNewDevice()
+  await expect.poll(() => room.lines(laptop).catch(() => undefined)).toBeDefined()
+  await node.kill()
+  await room.queue(laptop, 'from the laptop')
+  laptop.close()
+  await node.start()
+  await move(ben, room, far)
+  await room.say(anna, 'from the desk')
+  await far.kill()
+  await laptop.open()
+  await laptop.ask(core.flushOutbox)
+  await far.start()
+  await expect.poll(() => room.texts(ben)).toEqual(['from the desk', 'from the laptop'])
+})
+
 test('a community comes back though one of its members never came after it', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
@@ -227,6 +247,21 @@ test('only its owner moves a community, and only to somewhere else', async () =>
   await expect(move(anna, room, node)).rejects.toThrow('The community is already on that node.')
   await ben.ask(core.sync)
   expect(await ben.ask(core.nodeLatencies)).toEqual([{ address: node.address, latencyMs: expect.any(Number) }])
+})
+
+test('a community that two devices move to two nodes at once is at one of them', async () => {
+  const third = await node.other()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const laptop = await anna.onNewDevice()
+  await expect.poll(() => laptop.communities()).toHaveLength(1)
+  const moves = await Promise.allSettled([move(anna, room, far), move(laptop, room, third)])
+  expect(moves.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const people = [anna, laptop, ben]
+  for (const [i, person] of people.entries()) await room.say(person, `${i}`)
+  for (const person of people) await expect.poll(() => room.texts(person)).toEqual(['0', '1', '2'])
+  await third.end()
 })
 
 test('an invite link made before a move leads to where the community is', async () => {

@@ -115,6 +115,8 @@ export const serveMoving = (node: HomeNode) => {
   node.change(moveAway, ({ communityId, address, upTo }, who) => {
     const known = demandOwned(communityId, who)
     if (known.keptBy === address) return true
+    // another device of its owner took it elsewhere: it would live there twice
+    demand(known.keptBy === '' || known.isComing, hasMoved)
     if (rows.scopesOf(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
     communities.release(communityId)
     rows.put(communityId, about, communityId, { ...known, keptBy: address, isComing: false })
