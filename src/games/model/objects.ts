@@ -27,7 +27,7 @@ import {
 /** A card that somebody may not see is absent. */
 export const cardList = list(optional(text()))
 
-/** Of one board, and of all on a table. */
+/** Of one board, and of all on a table. Their fog may cover as many. */
 const mostCells = 10_000
 const mostCellsTogether = 4 * mostCells
 export const cellSet = setOf(whole(0, 0, mostCells - 1), mostCells)
@@ -114,14 +114,19 @@ export const Obj = shape({
 export type Obj = Value<typeof Obj>
 
 const objects = list(Obj)
-const cellsOf = ({ kind }: Obj) => (kind.t === 'board' && kind.grid ? kind.grid.cols * kind.grid.rows : 0)
+const cellsOf = ({ kind }: Obj) => {
+  if (kind.t === 'fog') return kind.hidden.size
+  return kind.t === 'board' && kind.grid ? kind.grid.cols * kind.grid.rows : 0
+}
 
 /** Every cell is drawn: many large boards would keep the page from anything else. */
 export const objectList: typeof objects = {
   read(value) {
     const found = objects.read(value)
-    if (found.reduce((cells, object) => cells + cellsOf(object), 0) > mostCellsTogether)
-      throw new CoreError('too large')
+    for (const t of ['board', 'fog']) {
+      const cells = found.reduce((sum, object) => (object.kind.t === t ? sum + cellsOf(object) : sum), 0)
+      if (cells > mostCellsTogether) throw new CoreError('too large')
+    }
     return found
   },
   write: objects.write,

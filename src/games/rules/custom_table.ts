@@ -1,10 +1,9 @@
 /** A table set up from a document: its objects, with every deck filled from the piece on its back. */
 import { CoreError } from '../../core_bridge/native_core'
 import { emptyDoc, pieceOf, startingKind } from '../model/documents'
-import { mostItems } from '../model/json'
 import { isKind, type Kind, type Obj } from '../model/objects'
 import { shuffleList } from './cards'
-import { FreeTable, isHandId } from './free_table'
+import { FreeTable, hasRoom, isHandId } from './free_table'
 
 /** The numbers of hands belong to the table; objects that have one get another, and so does what points to them. */
 const numbersFor = (objects: readonly Obj[]) => {
@@ -43,6 +42,8 @@ export class CustomTable extends FreeTable {
         kind: startingKind(doc, pointing(object.kind, numberOf)),
       })),
     )
+    // before anything is dealt: a file may have thousands of decks
+    if (!hasRoom(this.state)) throw new CoreError('too large')
     for (const object of [...this.state.objects.values()]) {
       const piece = isKind(object, 'deck') && pieceOf(doc, object.kind)
       if (!piece) continue
@@ -52,14 +53,5 @@ export class CustomTable extends FreeTable {
       this.put([{ ...object, kind: { ...object.kind, cards } }])
       this.dealStartingHands(object.id, piece.dealEach)
     }
-    this.#expectRoom()
-  }
-
-  /** Every card may come to lie on the table by itself. */
-  #expectRoom() {
-    let items = 0
-    for (const { kind } of this.state.objects.values())
-      items += 1 + (kind.t === 'deck' || kind.t === 'hand' ? kind.cards.length : 0)
-    if (items > mostItems) throw new CoreError('too large')
   }
 }

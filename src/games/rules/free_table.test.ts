@@ -147,6 +147,11 @@ test('a made game fills its decks, keeps the numbers of hands free, and its zone
 
   const huge = { ...doc, pieces: [{ ...piece, id: 'p1', kind: 'cards' as const, count: 999 }] }
   expect(() => open('custom', huge)).toThrow('too large')
+  const decks = Array.from({ length: 900 }, (_, id) =>
+    laidOut(id, 0, 0, 0, { t: 'deck', cards: [], back: 'piece:p1', up: false }),
+  )
+  const endless = { ...piece, id: 'p1', kind: 'cards' as const, count: 400, dealEach: 400 }
+  expect(() => open('custom', { ...doc, pieces: [endless], objects: decks })).toThrow('too large')
 })
 
 test('a card keeps the back of its own sheet', () => {

@@ -4,7 +4,7 @@
  */
 import { CoreError } from '../../core_bridge/native_core'
 import { type GameIntent, type IntentOf, moveNotAllowed } from '../model/intents'
-import { list, shape, type Value, whole } from '../model/json'
+import { list, mostItems, shape, type Value, whole } from '../model/json'
 import { type DeckKind, isKind, type Kind, type Obj, type ObjOf, objectMap } from '../model/objects'
 import type { Player } from '../model/table_view'
 import { shuffleList, standardDeck } from './cards'
@@ -73,6 +73,13 @@ const conceal = (object: Obj) => {
   return known
 }
 
+/** Every card may come to lie on the table by itself. */
+export const hasRoom = ({ objects }: FreeState) => {
+  let items = 0
+  for (const { kind } of objects.values()) items += 1 + (kind.t === 'deck' || kind.t === 'hand' ? kind.cards.length : 0)
+  return items <= mostItems
+}
+
 export class FreeTable extends GameTable<FreeState> {
   protected readonly stateForm = FreeState
   protected state: FreeState = {
@@ -84,8 +91,8 @@ export class FreeTable extends GameTable<FreeState> {
     awaited: [],
   }
 
-  protected override isWhole({ objects }: FreeState) {
-    return this.seats.every((_, seat) => isKind(objects.get(firstHand + seat), 'hand'))
+  protected override isWhole(state: FreeState) {
+    return hasRoom(state) && this.seats.every((_, seat) => isKind(state.objects.get(firstHand + seat), 'hand'))
   }
 
   /** Whoever loads a file finds out nothing about the cards that come next here. */
