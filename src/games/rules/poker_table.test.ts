@@ -139,6 +139,9 @@ test('a file tells no card, and gives everybody their bets back', () => {
   act('raise', 500)
   const file = table.saveForFile()
   expect(JSON.stringify(file)).not.toContain('card:')
+  const altered = JSON.parse(JSON.stringify(file))
+  altered.game.toAct = 7
+  expect(() => table.reopen(altered)).toThrow('bad file reference')
   table.reopen(file)
   expect(chips()).toEqual([2000, 2000, 2000])
   vi.advanceTimersByTime(0)

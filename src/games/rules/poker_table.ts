@@ -132,8 +132,8 @@ export class PokerTable extends GameTable<PokerState> {
     this.#set({ log: [...this.state.log, line] })
   }
 
-  protected override isWhole({ seats }: PokerState) {
-    return seats.length === this.seats.length
+  protected override isWhole({ seats, toAct }: PokerState) {
+    return seats.length === this.seats.length && seats[toAct] !== undefined
   }
 
   /** The hand is called off: everybody has their bets back, and loading deals anew. */
