@@ -32,6 +32,6 @@ test('a game begun in a call of two is joined by the other, and says when they h
   await bob.key('board-panel').waitFor()
   await expect.poll(() => ada.key('table-header').textContent()).toContain('Chess')
   await bob.close()
-  await ada.page.getByText('Offline', { exact: true }).first().waitFor()
+  await ada.page.getByText('Away', { exact: true }).first().waitFor()
   expect(ada.faults).toEqual([])
 })

@@ -114,10 +114,10 @@ test('poker goes on without somebody whose line is down, and waits for its start
   await turnOf(bob, ada, cleo)
   await takeLine(bob, true)
   const bobsSeat = cleo.page.locator('[data-key^="seat-"]').filter({ hasText: 'Bob' })
-  await bobsSeat.getByText('Offline').waitFor(untilMissed)
+  await bobsSeat.getByText('Away').waitFor(untilMissed)
   await turnOf(cleo, ada)
   await takeLine(bob, false)
-  await bobsSeat.getByText('Offline').waitFor({ state: 'detached', ...untilMissed })
+  await bobsSeat.getByText('Away').waitFor({ state: 'detached', ...untilMissed })
 
   await ada.close()
   await cleo.page.getByText('Waiting for the table…').waitFor(untilMissed)

@@ -74,7 +74,7 @@ const SeatRow = ({ view, seat, isOwn = false }: SeatRowProps) => {
     <div className={style.seat}>
       {player ? <Avatar id={player.account} name={player.name} size={48} /> : <span className={style.nobody} />}
       <span className={style.name}>{player ? (isYou ? l.memberYouSuffix(player.name) : player.name) : nobody}</span>
-      {isGone(view, player) && <span className={style.gone}>{l.statusOffline}</span>}
+      {isGone(view, player) && <span className={style.gone}>{l.gamePlayerAway}</span>}
       <SeatColour view={view} seat={seat} />
       <SeatClock view={view} seat={seat} isOwn={isOwn} />
     </div>

@@ -29,7 +29,7 @@ export const SeatedPeople = ({ view }: { readonly view: TableView }) => {
             <Avatar id={account} name={name} size={24} />
             <span className={style.name}>{slot === you ? l.memberYouSuffix(name) : name}</span>
             {held > 0 && <span className={style.note}>{l.gameCardsHeld(held)}</span>}
-            {isGone(view, player) && <span className={style.note}>{l.statusOffline}</span>}
+            {isGone(view, player) && <span className={style.note}>{l.gamePlayerAway}</span>}
           </li>
         )
       })}

@@ -51,7 +51,7 @@ interface SeatBoxProps extends SeatProps {
 export const SeatBox = ({ seat, isGone, isNarrow, ...about }: SeatBoxProps) => {
   const l = useL()
   const { player, poker, isToAct, small } = about
-  const status = isGone ? l.statusOffline : seatStatus(l, poker, isToAct)
+  const status = isGone ? l.gamePlayerAway : seatStatus(l, poker, isToAct)
   const hand = poker.best && handDescription(l, poker.best)
   const label = [player.name, l.gameChipCount(formatChips(poker.stack)), status, hand].filter(Boolean).join(', ')
   const isOpen = poker.hole.some((code) => code !== undefined)
