@@ -1,13 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { People } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
+const people = await People.gather()
 
 test('whoever deletes their account begins anew on all their devices', async () => {
   const ada = people.person('Ada')

@@ -17,22 +17,11 @@ const service = createServer((request, response) => {
   response.end(JSON.stringify({ data: { data: [{ id: 1, title: 'A wave', file }] } }))
 })
 
-let people: People
+const people = await People.gather()
 
-beforeAll(async () => {
-  people = await People.gather()
-  await new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve))
-})
+beforeAll(() => new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve)))
 
-afterAll(async () => {
-  service.close()
-  await people.leave()
-})
-
-const choose = async ({ page }: Person, open: () => Promise<void>, name: string, buffer: Buffer) => {
-  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), open()])
-  await chooser.setFiles({ name, mimeType: '', buffer })
-}
+afterAll(() => service.close())
 
 /** What a person sees of a picture: the size that the browser found in it. */
 const widthOf = (person: Person, key: string) =>
@@ -53,11 +42,11 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
 
   await ada.key('community-menu').click()
   await ada.key('emoji').click()
-  await choose(ada, () => ada.key('emoji-add-emoji').click(), 'tulip.png', picture)
+  await ada.chooseFile(() => ada.key('emoji-add-emoji').click(), 'tulip.png', picture)
   await ada.key('name-save').click()
   await ada.key('emoji-row-tulip').waitFor()
   await ada.page.getByRole('tab', { name: 'Stickers' }).click()
-  await choose(ada, () => ada.key('emoji-add-sticker').click(), 'hello.png', picture)
+  await ada.chooseFile(() => ada.key('emoji-add-sticker').click(), 'hello.png', picture)
   await ada.key('name-save').click()
   await ada.key('emoji-row-hello').waitFor()
   await ada.page.getByRole('button', { name: 'Close' }).click()
@@ -66,8 +55,8 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
     await ada.key('composer-attach').click()
     await ada.key(`attach-${kind}`).click()
   }
-  await choose(ada, () => attach('image'), 'garden.png', picture)
-  await choose(ada, () => attach('file'), '../seeds.txt', Buffer.from('tulips'))
+  await ada.chooseFile(() => attach('image'), 'garden.png', picture)
+  await ada.chooseFile(() => attach('file'), '../seeds.txt', Buffer.from('tulips'))
   await ada.key('attached-picture').waitFor()
   await ada.key('attached-file').waitFor()
   await ada.key('composer').fill('Look :tulip:')
@@ -100,8 +89,8 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
   // what is being written outlives its window, to the last letter
   await ada.page.getByText('Look').click({ button: 'right' })
   await ada.key('reply').click()
-  await choose(ada, () => attach('image'), 'bed.png', picture)
-  await choose(ada, () => attach('file'), 'plan.txt', Buffer.from('beds'))
+  await ada.chooseFile(() => attach('image'), 'bed.png', picture)
+  await ada.chooseFile(() => attach('file'), 'plan.txt', Buffer.from('beds'))
   await ada.key('attached-picture').waitFor()
   await ada.key('attached-file').waitFor()
   await ada.key('composer').fill('The new bed')

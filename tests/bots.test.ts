@@ -1,13 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { People } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
+const people = await People.gather()
 
 test('an owner adds a ready-made bot, and somebody else plays with it', async () => {
   const ada = people.person('Ada')

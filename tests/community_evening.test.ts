@@ -1,17 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { People, type Person } from './people'
+import { expect, test } from 'vitest'
+import { People } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
-
-const channel = (person: Person, name: string) => person.page.getByRole('treeitem', { name })
-const menuOf = (person: Person, name: string) =>
-  person.key('member-panel').getByRole('button', { name }).first().click({ button: 'right' })
+const people = await People.gather()
 
 test('a community is founded, found out about, moderated, handed over and left', async () => {
   const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]
@@ -22,7 +12,7 @@ test('a community is founded, found out about, moderated, handed over and left',
   await ada.field('channel-name').fill('tips')
   await ada.key('channel-open').click()
   await ada.key('channel-create').click()
-  await channel(ada, 'tips').click()
+  await ada.channel('tips').click()
   await ada.key('composer').fill('The key lies under the flowerpot')
   await ada.page.keyboard.press('Enter')
   await ada.page.getByText('under the flowerpot').waitFor()
@@ -52,17 +42,17 @@ test('a community is founded, found out about, moderated, handed over and left',
     ['Cleo', 1],
     ['Bob', 2],
   ] as const) {
-    await menuOf(ada, name)
+    await ada.openMenuOf(name)
     await ada.key('roles').click()
     await ada.key(`member-role-${role}`).click()
     await ada.page.getByRole('button', { name: 'Close' }).click()
   }
-  await menuOf(bob, 'Cleo')
+  await bob.openMenuOf('Cleo')
   await bob.key('kick').click()
   await bob.key('confirm-yes').click()
   await cleo.page.getByText("You can't see this community anymore.").waitFor()
 
-  await menuOf(ada, 'Bob')
+  await ada.openMenuOf('Bob')
   await ada.key('owner').click()
   await ada.key('confirm-yes').click()
   await ada.key('community-menu').click()

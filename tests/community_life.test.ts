@@ -1,17 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { People, type Person } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
+const people = await People.gather()
 
 const tile = (person: Person, community: string) =>
   person.key('community-rail').getByRole('button', { name: community })
-const channel = (person: Person, name: string) => person.page.getByRole('treeitem', { name })
 
 test('two people meet in a community, arrange it, write to each other and part', async () => {
   const ada = people.person('Ada')
@@ -25,17 +18,12 @@ test('two people meet in a community, arrange it, write to each other and part',
   await ada.field('channel-name').fill('seeds')
   await ada.key('channel-encrypted').click()
   await ada.key('channel-create').click()
-  await channel(ada, 'seeds').click()
+  await ada.channel('seeds').click()
   await ada.page.keyboard.press('Alt+ArrowUp')
   await bob.key('fold-channels').click()
-  await expect.poll(() => channel(bob, '').allTextContents()).toEqual(['seeds', 'general'])
+  await expect.poll(() => bob.channel('').allTextContents()).toEqual(['seeds', 'general'])
 
-  await ada.key('member-panel').getByText('Bob', { exact: true }).click()
-  await ada.key('profile-message').click()
-  await ada.page.getByText('Waiting for Bob to accept').waitFor()
-  await bob.key('invites').click()
-  await bob.page.getByRole('button', { name: 'Accept' }).click()
-  await bob.page.getByRole('heading', { name: 'Ada' }).waitFor()
+  await ada.talkWith(bob)
 
   await tile(ada, 'Gardeners').click()
   await ada.key('member-panel').getByText('Bob', { exact: true }).click({ button: 'right' })

@@ -1,15 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { People, type Person } from './people'
+import { expect, test } from 'vitest'
+import { People } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
-
-const channel = (person: Person, name: string) => person.page.getByRole('treeitem', { name })
+const people = await People.gather()
 
 test('two people talk in a forum, and one is interested in the event that the other plans', async () => {
   const ada = people.person('Ada')
@@ -29,7 +21,7 @@ test('two people talk in a forum, and one is interested in the event that the ot
   await ada.key('post-create').click()
 
   await bob.key('fold-channels').click()
-  await channel(bob, 'ideas').click()
+  await bob.channel('ideas').click()
   await bob.key('forum').getByText('Which roses climb?').click()
   await bob.field('thread-reply').or(bob.key('thread-reply')).first().fill('All of them')
   await bob.page.keyboard.press('Enter')

@@ -1,15 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { People, type Person } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
-
-const message = (person: Person, text: string) => person.key('chat-list').first().locator('article', { hasText: text })
+const people = await People.gather()
 
 const say = async ({ page }: Person, text: string) => {
   await page.keyboard.type(text)
@@ -18,7 +10,7 @@ const say = async ({ page }: Person, text: string) => {
 
 /** Chooses an action from the menu of a message. */
 const act = async (person: Person, text: string, action: string) => {
-  await message(person, text).click({ button: 'right' })
+  await person.message(text).click({ button: 'right' })
   await person.key(action).click()
 }
 
@@ -31,13 +23,13 @@ test('what two people make of each other’s messages is seen by both at once', 
 
   await ada.key('composer').click()
   await say(ada, 'Does the third wheel turn?')
-  await message(bob, 'third wheel').waitFor()
+  await bob.message('third wheel').waitFor()
   await bob.key('composer').click()
   await bob.page.keyboard.type('It d')
   await ada.page.getByText('Bob is typing').waitFor()
   await say(bob, 'oes')
 
-  await message(ada, 'It does').waitFor()
+  await ada.message('It does').waitFor()
   await ada.page.keyboard.press('ArrowUp')
   // the author's name comes first
   await ada.page.keyboard.press('Tab')
@@ -49,15 +41,15 @@ test('what two people make of each other’s messages is seen by both at once', 
   await ada.key('mention-list').waitFor()
   await ada.page.keyboard.press('Enter')
   await ada.page.keyboard.press('Enter')
-  await message(bob, 'Thank you @Bob').getByText('It does').waitFor()
+  await bob.message('Thank you @Bob').getByText('It does').waitFor()
 
   await act(ada, 'Does the third', 'edit')
   await ada.page.getByRole('dialog').getByRole('textbox').first().fill('Does the fourth wheel turn?')
   await ada.key('edit-save').click()
-  await message(bob, 'fourth wheel').getByText('(edited)').waitFor()
+  await bob.message('fourth wheel').getByText('(edited)').waitFor()
 
   // a narrow window has the reactions in the sheet of a message
-  await message(bob, 'fourth wheel').click({ button: 'right' })
+  await bob.message('fourth wheel').click({ button: 'right' })
   await bob.page.getByRole('button', { name: '🎉' }).click()
   await ada.key('reaction-🎉').waitFor()
 

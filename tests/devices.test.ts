@@ -1,15 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { People, type Person } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
-
-const message = (person: Person, text: string) => person.key('chat-list').first().locator('article', { hasText: text })
+const people = await People.gather()
 
 const openDevices = async (person: Person) => {
   await person.key('open-settings').click()
@@ -25,7 +17,7 @@ test('a second device has the first one’s conversations; once removed, only th
   await ada.key('composer').click()
   await ada.page.keyboard.type('Written before')
   await ada.page.keyboard.press('Enter')
-  await message(ada, 'Written before').waitFor()
+  await ada.message('Written before').waitFor()
 
   await openDevices(ada)
   await ada.key('add-device').click()
@@ -41,7 +33,7 @@ test('a second device has the first one’s conversations; once removed, only th
   await laptop.key('home').waitFor()
   await ada.key('history-progress').getByText('Message history sent').waitFor()
   await ada.key('dialog-cancel').click()
-  await message(laptop, 'Written before').waitFor()
+  await laptop.message('Written before').waitFor()
   await laptop.key('history-dismiss').click()
 
   await ada.key('device-remove').click()
@@ -52,6 +44,6 @@ test('a second device has the first one’s conversations; once removed, only th
   await laptop.open()
   await laptop.field('recovery-words').fill(words.join(' '))
   await laptop.key('removed-add-back').click()
-  await message(laptop, 'Written before').waitFor()
+  await laptop.message('Written before').waitFor()
   expect([...ada.faults, ...laptop.faults]).toEqual([])
 })

@@ -1,22 +1,15 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { noisyPng } from './noisy_png'
 import { People, type Person } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
+const people = await People.gather()
 
 const presentThemselves = async (person: Person, about: string) => {
   const { page } = person
   await person.key('my-status').click()
   await person.key('profile').click()
   await person.field('profile-about').fill(about)
-  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), person.key('profile-picture-choose').click()])
-  await chooser.setFiles({ name: 'banner.png', mimeType: '', buffer: Buffer.from(noisyPng(600, 200)) })
+  await person.chooseFile(() => person.key('profile-picture-choose').click(), 'banner.png', noisyPng(600, 200))
   await person.key('profile-banner').locator('img').waitFor()
   await person.key('profile-save').click()
   await page.getByText('Profile saved.').waitFor()

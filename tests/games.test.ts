@@ -1,18 +1,13 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type * as core from '../src/core_bridge/core'
-import { People, type Person } from './people'
+import { beforeAll, expect, test } from 'vitest'
+import { looking, People, type Person } from './people'
 
-declare const velwyn: { readonly core: typeof core }
-
-let people: People
+const people = await People.gather()
 let ada: Person
 let bob: Person
 let channelId: string
 let invitation: string
 
 beforeAll(async () => {
-  people = await People.gather()
-  const looking = { VELWYN_LOG: 'calls' }
   ada = people.person('Ada', looking)
   bob = people.person('Bob', looking)
   await Promise.all([ada.open(), bob.open()])
@@ -22,22 +17,11 @@ beforeAll(async () => {
   channelId = await ada.createVoiceChannel()
 })
 
-afterAll(() => people.leave())
-
 /** Starts a game in the voice channel, as Ada. */
 const start = async (game: string) => {
   await ada.key(`channel-${channelId}`).click()
   await ada.key('join-voice').click()
-  await ada.key('call-more').click()
-  await choose(game)
-}
-
-const choose = async (game: string) => {
-  await ada.key('games-button').click()
-  await ada.field('picker-search').fill(game)
-  await ada.page.keyboard.press('Enter')
-  await ada.key('picker-start').click()
-  await ada.key('table-header').waitFor()
+  await ada.startGame(game)
 }
 
 test('Bob sits down at the table that Ada started, and they play chess', async () => {
@@ -57,8 +41,7 @@ test('Bob sits down at the table that Ada started, and they play chess', async (
 test('a poker hand waits for its starter, whose page is opened again', async () => {
   await ada.key('table-header').getByText('Leave table').click()
   await ada.key('confirm-yes').click()
-  await ada.key('call-more').click()
-  await choose('hold')
+  await ada.startGame('hold')
   await bob.page.locator('[data-key^="table-join-"]').click()
   const hand = () => bob.page.locator('[data-key^="my-card-"]').allTextContents()
   await bob.key('my-card-1').waitFor()
@@ -107,7 +90,7 @@ const tableOf = ({ page }: Person) =>
   }, channelId)
 
 test('neither the node nor any page is given the cards of others', async () => {
-  const cleo = people.person('Cleo', { VELWYN_LOG: 'calls' })
+  const cleo = people.person('Cleo', looking)
   await cleo.open()
   await cleo.createAccount()
   await cleo.join(invitation)

@@ -1,8 +1,5 @@
-/** What comes out of somebody's speakers, as the tones in it. They were started with VELWYN_LOG=calls. */
-import type * as core from '../src/core_bridge/core'
+/** What comes out of somebody's speakers, as the tones in it. They were started `looking`. */
 import type { Person } from './people'
-
-declare const velwyn: { readonly core: typeof core }
 
 /** From now on the answer tells the tones that the person hears, in hundreds of hertz; before they first hear anything. */
 export const listenIn = async ({ page }: Person) => {
@@ -39,7 +36,10 @@ export const listenIn = async ({ page }: Person) => {
 
 /** Gives somebody a tone instead of a microphone, and answers which tones they hear now. */
 export const tuneIn = async (person: Person, hertz: number) => {
-  await person.page.evaluate((hertz) => {
+  await person.page.evaluate(async (hertz) => {
+    // a filter that knows speech lets no tone pass
+    const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
+    await velwyn.core.setVoiceSettings({ settings })
     const own = new AudioContext({ sampleRate: 48_000 })
     const loudness = new GainNode(own, { gain: 0.3 })
     const out = new MediaStreamAudioDestinationNode(own)

@@ -1,20 +1,13 @@
 import { cpSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { hasKeychain, openKeychain } from './keychain'
 import { People } from './people'
-
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
 
 test.runIf(hasKeychain)(
   'who copies the data folder without the keychain reads nothing; the words open it',
   async () => {
+    const people = await People.gather()
     const keychain = await openKeychain()
     const ada = people.person('Ada Lovelace', { DBUS_SESSION_BUS_ADDRESS: keychain.address })
     await ada.open()

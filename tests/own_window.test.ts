@@ -6,11 +6,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { findBrowser } from '../host/browser'
-import type * as core from '../src/core_bridge/core'
 import { canRun, openDisplay } from './machine'
-import { People } from './people'
-
-declare const velwyn: { readonly core: typeof core }
+import { looking, People } from './people'
 
 let people: People
 let display: Awaited<ReturnType<typeof openDisplay>>
@@ -115,14 +112,12 @@ beforeAll(async () => {
   display = await openDisplay()
 })
 
-afterAll(async () => {
+afterAll(() => {
   program?.kill()
   display?.close()
-  await people?.leave()
 })
 
 test.runIf(isPossible)('a stream goes on while the window is hidden; closed, it leaves none behind', async () => {
-  const looking = { VELWYN_LOG: 'calls' }
   const [ada, ben] = [people.person('Ada', looking), people.person('Ben', looking)]
   await Promise.all([ada.open(), ben.open()])
   await Promise.all([ada.createAccount(), ben.createAccount()])

@@ -2,7 +2,6 @@
  * People for the tests of the whole program: each has a data folder, a host of their own and a window in a headless
  * browser; all share one home node that nobody else uses.
  */
-
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -13,7 +12,12 @@ import { whoServes } from '../host/system/data_directory'
 import type * as core from '../src/core_bridge/core'
 import { endsWithTests } from './ends'
 
-declare const velwyn: { readonly core: typeof core }
+/** The environment of somebody whose page lets the test ask its core, as `velwyn.core`. */
+export const looking = { VELWYN_LOG: 'calls' }
+
+declare global {
+  const velwyn: { readonly core: typeof core }
+}
 
 /** A busy machine takes its time. */
 const patienceMs = 60_000
@@ -98,6 +102,27 @@ export class Person {
     return this.key(key).locator('input, textarea:not([aria-hidden])').first()
   }
 
+  /** A message in the chat that is open. */
+  message(text: string) {
+    return this.key('chat-list').first().locator('article', { hasText: text })
+  }
+
+  /** A channel in the list. */
+  channel(name: string) {
+    return this.page.getByRole('treeitem', { name })
+  }
+
+  /** Opens the menu of a member, beside whose row stands a button for it. */
+  openMenuOf(name: string) {
+    return this.key('member-panel').getByRole('button', { name }).first().click({ button: 'right' })
+  }
+
+  /** Answers the question for a file that something asks. */
+  async chooseFile(ask: () => Promise<void>, name: string, content: Uint8Array) {
+    const [chooser] = await Promise.all([this.page.waitForEvent('filechooser'), ask()])
+    await chooser.setFiles({ name, mimeType: '', buffer: Buffer.from(content) })
+  }
+
   /** Makes an account as a new user would, words and all. */
   async createAccount() {
     await this.field('display-name').fill(this.name)
@@ -128,7 +153,7 @@ export class Person {
     return link
   }
 
-  /** In the only community that they have; they were started with VELWYN_LOG=calls. */
+  /** In the only community that they have; they were started `looking`. */
   createVoiceChannel() {
     return this.page.evaluate(async () => {
       const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
@@ -146,6 +171,26 @@ export class Person {
     await this.field('join-address').fill(link)
     await this.page.keyboard.press('Enter')
     await this.key('composer').waitFor()
+  }
+
+  /** Begins a conversation of two with somebody from the same community. */
+  async talkWith(other: Person) {
+    await this.key('member-panel').getByText(other.name, { exact: true }).click()
+    await this.key('profile-message').click()
+    await this.page.getByText(`Waiting for ${other.name} to accept`).waitFor()
+    await other.key('invites').click()
+    await other.page.getByRole('button', { name: 'Accept' }).click()
+    await other.page.getByRole('heading', { name: this.name }).waitFor()
+  }
+
+  /** In the call or voice channel that they see. */
+  async startGame(name: string) {
+    await this.key('call-more').click()
+    await this.key('games-button').click()
+    await this.field('picker-search').fill(name)
+    await this.page.keyboard.press('Enter')
+    await this.key('picker-start').click()
+    await this.key('table-header').waitFor()
   }
 
   /** The window stays, as a tab of a browser does. */

@@ -1,18 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { People, type Person } from './people'
+import { expect, test } from 'vitest'
+import { People } from './people'
 
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
-
-/** Opens the menu of a member, beside whose row stands a button for it. */
-const menuOf = (person: Person, name: string) =>
-  person.key('member-panel').getByRole('button', { name }).first().click({ button: 'right' })
-const channel = (person: Person, name: string) => person.page.getByRole('treeitem', { name })
+const people = await People.gather()
 
 test('an owner has somebody keep order: who names channels, lets some in, calms people down and takes them back', async () => {
   const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]
@@ -29,7 +18,7 @@ test('an owner has somebody keep order: who names channels, lets some in, calms 
   await ada.key('role-save').click()
   await ada.key('role-1').waitFor()
   await ada.page.getByRole('button', { name: 'Close' }).click()
-  await menuOf(ada, 'Bob')
+  await ada.openMenuOf('Bob')
   await ada.key('roles').click()
   await ada.key('member-role-1').click()
   await ada.page.getByRole('button', { name: 'Close' }).click()
@@ -39,7 +28,7 @@ test('an owner has somebody keep order: who names channels, lets some in, calms 
   await bob.key('channel-voice').click()
   await bob.key('channel-private').click()
   await bob.key('channel-create').click()
-  await channel(bob, 'greenhuose').click({ button: 'right' })
+  await bob.channel('greenhuose').click({ button: 'right' })
   await bob.key('settings').click()
   await bob.field('channel-name').fill('greenhouse')
   await bob.key('settings-permissions').click()
@@ -48,19 +37,19 @@ test('an owner has somebody keep order: who names channels, lets some in, calms 
   await bob.key('permission-view').getByText('Allow').click()
   await bob.key('channel-save').click()
   await cleo.key('fold-channels').click()
-  await channel(cleo, 'greenhouse').click()
+  await cleo.channel('greenhouse').click()
 
   await bob.page.getByRole('button', { name: 'Close' }).click()
-  await menuOf(bob, 'Cleo')
+  await bob.openMenuOf('Cleo')
   await bob.key('timeout').click()
   await bob.field('timeout-reason').fill('Water first')
   await bob.key('timeout-save').click()
   await cleo.page.getByText('Reason: Water first').waitFor()
-  await menuOf(bob, 'Cleo')
+  await bob.openMenuOf('Cleo')
   await bob.key('untimeout').click()
   await cleo.key('composer').waitFor()
 
-  await menuOf(bob, 'Cleo')
+  await bob.openMenuOf('Cleo')
   await bob.key('ban').click()
   await bob.key('confirm-yes').click()
   await cleo.page.getByText("You can't see this community anymore.").waitFor()

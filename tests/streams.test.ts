@@ -1,13 +1,11 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
 import { listenIn } from './hearing'
-import { People, type Person } from './people'
-
-declare const velwyn: { readonly core: typeof core }
+import { looking, People, type Person } from './people'
 
 const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=2,fps=10']
 
-let people: People
+const people = await People.gather(...cameras)
 let ada: Person
 let ben: Person
 let cem: Person
@@ -15,8 +13,6 @@ let dee: Person
 let channelId: string
 
 beforeAll(async () => {
-  people = await People.gather(...cameras)
-  const looking = { VELWYN_LOG: 'calls' }
   ada = people.person('Ada', looking)
   ben = people.person('Ben', looking)
   cem = people.person('Cem')
@@ -28,10 +24,6 @@ beforeAll(async () => {
   await Promise.all([ben, cem, dee].map((person) => person.join(link)))
   channelId = await ada.createVoiceChannel()
 }, 180_000)
-
-afterAll(() => people.leave())
-
-/** All four film, draw and decode on the processor of one machine that has other work too. */
 
 const talk = (person: Person) => person.key(`join-voice-${channelId}`).click()
 

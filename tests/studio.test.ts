@@ -1,18 +1,13 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type * as core from '../src/core_bridge/core'
-import { People, type Person } from './people'
-
-declare const velwyn: { readonly core: typeof core }
+import { beforeAll, expect, test } from 'vitest'
+import { looking, People, type Person } from './people'
 
 const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=1,fps=10']
 
-let people: People
+const people = await People.gather(...cameras)
 let ada: Person
 let ben: Person
 
 beforeAll(async () => {
-  people = await People.gather(...cameras)
-  const looking = { VELWYN_LOG: 'calls' }
   ada = people.person('Ada', looking)
   ben = people.person('Ben', looking)
   await Promise.all([ada.open(), ben.open()])
@@ -21,10 +16,6 @@ beforeAll(async () => {
   const channelId = await ada.createVoiceChannel()
   for (const person of [ada, ben]) await person.key(`join-voice-${channelId}`).click()
 })
-
-afterAll(() => people.leave())
-
-/** The machine films, draws and decodes at once. */
 
 /** The strongest colour at a place of what Ben watches. */
 const colourAt = (x: number, y: number) =>

@@ -1,9 +1,8 @@
 /** A game for the two who talk in a conversation. */
-import { afterAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { People } from './people'
 
 const people = await People.gather()
-afterAll(() => people.leave())
 
 test('a game begun in a call of two is joined by the other, and says when they have gone', async () => {
   const ada = people.person('Ada')
@@ -11,22 +10,12 @@ test('a game begun in a call of two is joined by the other, and says when they h
   await Promise.all([ada.open(), bob.open()])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   await bob.join(await ada.createCommunity('Evening'))
-  await ada.key('member-panel').getByText('Bob', { exact: true }).click()
-  await ada.key('profile-message').click()
-  await ada.page.getByText('Waiting for Bob to accept').waitFor()
-  await bob.key('invites').click()
-  await bob.page.getByRole('button', { name: 'Accept' }).click()
-  await bob.page.getByRole('heading', { name: 'Ada' }).waitFor()
+  await ada.talkWith(bob)
 
   await ada.page.getByText('Waiting for Bob to accept').waitFor({ state: 'detached' })
   await ada.key('start-call').click()
   await bob.key('call-accept').click()
-  await ada.key('call-more').click()
-  await ada.key('games-button').click()
-  await ada.field('picker-search').fill('chess')
-  await ada.page.keyboard.press('Enter')
-  await ada.key('picker-start').click()
-  await ada.key('table-header').waitFor()
+  await ada.startGame('chess')
 
   await bob.page.getByRole('treeitem', { name: /^Join, Chess/ }).click()
   await bob.key('board-panel').waitFor()

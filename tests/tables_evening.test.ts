@@ -1,16 +1,13 @@
 /** An evening of games with people who come late, close their window, lose their line and go. */
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { People, type Person } from './people'
+import { beforeAll, expect, test } from 'vitest'
+import { looking, People, type Person } from './people'
 
-let people: People
+const people = await People.gather()
 let ada: Person
 let bob: Person
 let cleo: Person
 
 beforeAll(async () => {
-  people = await People.gather()
-  // the channel is made by its operation
-  const looking = { VELWYN_LOG: 'calls' }
   const [first, second, third] = ['Ada', 'Bob', 'Cleo'].map((name) => people.person(name, looking))
   if (!first || !second || !third) throw new Error('nobody came')
   ada = first
@@ -25,16 +22,6 @@ beforeAll(async () => {
   await ada.key(`channel-${channelId}`).click()
   await ada.key('join-voice').click()
 })
-
-afterAll(() => people.leave())
-
-const start = async (game: string) => {
-  await ada.key('call-more').click()
-  await ada.key('games-button').click()
-  await ada.key(`game-${game}`).click()
-  await ada.key('picker-start').click()
-  await ada.key('table-header').waitFor()
-}
 
 const come = async ({ page }: Person, way: 'join' | 'watch' | 'open') => {
   await page.locator(`[data-key^="table-${way}-"]`).click()
@@ -74,7 +61,7 @@ const takeLine = ({ page }: Person, down: boolean) =>
 const untilMissed = { timeout: 90_000 }
 
 test('whoever watches takes the seat of a player who closed their window, and the game goes on', async () => {
-  await start('chess')
+  await ada.startGame('chess')
   await reads(ada, 'Waiting for a second player')
   await come(bob, 'join')
   await come(cleo, 'watch')
@@ -99,7 +86,7 @@ test('whoever watches takes the seat of a player who closed their window, and th
 })
 
 test('poker goes on without somebody whose line is down, and waits for its starter', { timeout: 300_000 }, async () => {
-  await start('holdem')
+  await ada.startGame('hold')
   await come(bob, 'join')
   await come(cleo, 'join')
   const isOnTurn = ({ page }: Person) => page.locator('[data-my-turn="true"]').isVisible()

@@ -1,18 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
 import { TestNode } from './core_people'
 import { tuneIn } from './hearing'
-import { People, type Person } from './people'
+import { looking, People, type Person } from './people'
 
-declare const velwyn: { readonly core: typeof core }
-
-let people: People
-
-beforeAll(async () => {
-  people = await People.gather()
-})
-
-afterAll(() => people.leave())
+const people = await People.gather()
 
 /** From the event "lines die" on nothing passes on any socket of then, and nobody hears of its end. */
 const letLinesDie = () => {
@@ -42,20 +34,12 @@ let heard: Record<'ada' | 'bob', () => Promise<number[]>>
 let communityId: string
 
 beforeAll(async () => {
-  const looking = { VELWYN_LOG: 'calls' }
   ada = people.person('Ada', looking)
   bob = people.person('Bob', looking)
   await Promise.all([ada.open({}, letLinesDie), bob.open()])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   await bob.join(await ada.createCommunity('Engine'))
   heard = { ada: await tuneIn(ada, 600), bob: await tuneIn(bob, 1500) }
-  for (const { page } of [ada, bob]) {
-    await page.evaluate(async () => {
-      // a filter that knows speech lets no tone pass
-      const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
-      await velwyn.core.setVoiceSettings({ settings })
-    })
-  }
   communityId = await ada.page.evaluate(async () => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
     return communities[0]?.communityId ?? ''

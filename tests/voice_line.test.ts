@@ -1,28 +1,15 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type * as core from '../src/core_bridge/core'
+import { expect, test } from 'vitest'
 import { tuneIn } from './hearing'
-import { People, type Person } from './people'
+import { looking, People, type Person } from './people'
 import { freeUdpPort, UdpLine } from './udp_line'
 
-declare const velwyn: { readonly core: typeof core }
-
-let people: People
-let line: UdpLine
-let nodePort: number
-
-beforeAll(async () => {
-  people = await People.gather()
-  nodePort = await freeUdpPort()
-  line = await UdpLine.to(nodePort)
-})
-afterAll(async () => {
-  await people.leave()
-  line.end()
-})
+const people = await People.gather()
+const nodePort = await freeUdpPort()
+const line = await UdpLine.to(nodePort)
 
 /** Somebody whose page reaches the node's port for voice by the line of this test. */
 const come = async (name: string) => {
-  const person = people.person(name, { VELWYN_LOG: 'calls', VELWYN_VOICE_PORT: String(nodePort) })
+  const person = people.person(name, { ...looking, VELWYN_VOICE_PORT: String(nodePort) })
   await person.open()
   await person.createAccount()
   await person.page.evaluate(
@@ -38,11 +25,6 @@ const come = async (name: string) => {
 }
 
 const talk = async ({ page }: Person, place: { communityId: string; channelId: string }) => {
-  await page.evaluate(async () => {
-    // a filter that knows speech lets no tone pass
-    const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
-    await velwyn.core.setVoiceSettings({ settings })
-  })
   const join = () => page.evaluate((place) => velwyn.core.voiceJoin(place), place).then(() => 'in', String)
   await expect.poll(join).toBe('in')
 }
