@@ -8,6 +8,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
+import { everyone } from '../roles/role_name'
 import { openNamedChannels } from './access_dialog'
 import { showBlockDialog } from './block_dialog'
 import type { BotPlace } from './block_fields'
@@ -78,8 +79,8 @@ export class BotEditorState extends FormState {
     const { roles = [] } = (await quietly(core.moderation({ communityId }))) ?? {}
     const { members = [] } = (await quietly(core.membersUpdate({ communityId, token: '' }))) ?? {}
     const { roleIds = [] } = members.find(({ userId }) => userId === bot.id) ?? {}
-    this.roles = roles.filter(({ roleId }) => roleId !== 0)
-    this.granted = roles.flatMap(({ roleId, perms }) => (roleId === 0 || roleIds.includes(roleId) ? perms : []))
+    this.roles = roles.filter(({ roleId }) => roleId !== everyone)
+    this.granted = roles.flatMap(({ roleId, perms }) => (roleId === everyone || roleIds.includes(roleId) ? perms : []))
   }
 
   /** As blocks or as text, it is all there. */

@@ -9,6 +9,7 @@ import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import dialog from '../parts/app_dialog.module.css'
+import { Failure } from '../parts/failure'
 import { IconAction } from '../parts/icon_action'
 import type { BotEditorState } from './bot_editor_state'
 import { testEvents } from './bot_labels'
@@ -91,11 +92,7 @@ export const BotTrial = observer(({ state }: BotTrialProps) => {
           <RestartIcon />
         </IconAction>
       </div>
-      {test.error !== undefined && (
-        <p role="alert" className={dialog.error}>
-          {test.error}
-        </p>
-      )}
+      <Failure text={test.error} />
       {test.value && <Outcome state={state} result={test.value} />}
     </section>
   )

@@ -4,6 +4,7 @@ import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { FormState } from '../../toolkit/form_state'
 import { showNotice } from '../../toolkit/launchers'
+import type { ChannelIds } from '../messages/message_ids'
 import { ChannelPermissionsState } from '../roles/channel_permissions_state'
 
 export class ChannelSettingsState extends FormState {
@@ -12,7 +13,7 @@ export class ChannelSettingsState extends FormState {
   @observable accessor tab: 'general' | 'permissions' = 'general'
   readonly permissions: ChannelPermissionsState
   @observableRef accessor #saved: { readonly name: string; readonly topic: string }
-  readonly #place: { readonly communityId: string; readonly channelId: string }
+  readonly #place: ChannelIds
 
   constructor(
     communityId: string,

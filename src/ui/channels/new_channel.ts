@@ -2,10 +2,8 @@
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { everyone } from '../roles/role_name'
 import { last } from './channel_order'
-
-/** The role that every member has; it lets nobody into a private channel. */
-const everyone = 0
 
 export const newChannel = async (home: HomeScreenState) => {
   const { currentCommunity: community } = home.place
@@ -18,6 +16,7 @@ export const newChannel = async (home: HomeScreenState) => {
     communityName,
     serverAddress,
     categories,
+    // the one that every member has lets nobody into a private channel
     roles: roles.filter(({ roleId }) => roleId !== everyone),
     ownRoleIds: isOwner ? undefined : home.data.members.find(({ isSelf }) => isSelf)?.roleIds,
   })

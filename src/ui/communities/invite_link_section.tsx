@@ -14,6 +14,7 @@ import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
+import { Failure } from '../parts/failure'
 import style from './invite_link_section.module.css'
 
 const validities = [1, 7, 30] as const
@@ -102,11 +103,7 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
           </Button>
         </>
       )}
-      {error !== undefined && (
-        <p role="alert" className={dialog.error}>
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
     </section>
   )
 })

@@ -15,12 +15,13 @@ import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { numberChoices } from '../parts/number_choices'
 import { SwitchRow } from '../parts/switch_row'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './protect_dialog.module.css'
 import { ProtectState } from './protect_state'
 
-interface NumberFieldProps {
+interface NumberChoiceProps {
   readonly 'data-key': string
   readonly label: string
   readonly value: number
@@ -30,15 +31,13 @@ interface NumberFieldProps {
 }
 
 /** Offers what is usual and what is in force. */
-const NumberField = ({ value, usual, name, onChange, ...field }: NumberFieldProps) => (
+const NumberChoice = ({ value, usual, name, onChange, ...field }: NumberChoiceProps) => (
   <TextField select fullWidth value={value} onChange={({ target }) => onChange(Number(target.value))} {...field}>
-    {[...new Set([...usual, value])]
-      .sort((a, b) => a - b)
-      .map((choice) => (
-        <MenuItem key={choice} value={choice}>
-          {name(choice)}
-        </MenuItem>
-      ))}
+    {numberChoices(usual, value).map((choice) => (
+      <MenuItem key={choice} value={choice}>
+        {name(choice)}
+      </MenuItem>
+    ))}
   </TextField>
 )
 
@@ -63,7 +62,7 @@ const Raids = observer(({ state, protection }: SectionProps & { readonly protect
   const l = useL()
   const names = namesOf(l)
   const number = (key: NumberName, label: string, usual: readonly number[], name: (value: number) => string) => (
-    <NumberField
+    <NumberChoice
       data-key={key}
       {...{ label, usual, name }}
       value={protection[key]}
@@ -146,7 +145,7 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
         <Choice value="members" label={l.filterLinksLongMembers} onChoose={() => state.chooseLinks('members')} />
         {links === 'members' && (
           <div className={style.days}>
-            <NumberField
+            <NumberChoice
               data-key="link-days"
               label={l.filterMemberForAtLeast}
               value={Math.max(1, linkDays)}

@@ -3,6 +3,7 @@ import { computed, observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
+import { numberChoices } from '../parts/number_choices'
 
 /** In days; 0 keeps files for ever. */
 const usualChoices = [0, 30, 90, 180, 365]
@@ -41,7 +42,7 @@ export class StorageDialogState extends FormState {
 
   /** The usual ones, and the one in force. */
   @computed get keepChoices() {
-    return [...new Set([...usualChoices, this.stored?.keepDays ?? 0])].sort((a, b) => a - b)
+    return numberChoices(usualChoices, this.stored?.keepDays ?? 0)
   }
 
   @computed get changed() {

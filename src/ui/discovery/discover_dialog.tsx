@@ -15,6 +15,7 @@ import { showDialog, showNotice } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
+import { Failure } from '../parts/failure'
 import { IconAction } from '../parts/icon_action'
 import { ListDialog } from '../parts/list_dialog'
 import { SearchField } from '../parts/search_field'
@@ -168,11 +169,7 @@ const DiscoverDialog = observer(({ close }: { readonly close: Close }) => {
         <>
           <p className={dialog.text}>{l.discoveryExplain}</p>
           <Search state={state} />
-          {state.error !== undefined && (
-            <p role="alert" className={dialog.error}>
-              {state.error}
-            </p>
-          )}
+          <Failure text={state.error} />
         </>
       }
     >

@@ -104,9 +104,8 @@ export class StartTableState extends FormState {
     this.saved = (await this.props.controller.myGames()).filter(isPlayable)
   }
 
-  async #open(open: (controller: GameController, room: RoomKey) => Promise<TableKey>) {
+  #open(open: (controller: GameController, room: RoomKey) => Promise<TableKey>) {
     const { controller, room } = this.props
-    const started = await this.run(async () => this.close({ table: await open(controller, room) }))
-    if (!started && this.error !== undefined) this.error = tr.pickerStartFailed(this.error)
+    return this.run(async () => this.close({ table: await open(controller, room) }), tr.pickerStartFailed)
   }
 }

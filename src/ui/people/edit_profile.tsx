@@ -72,7 +72,7 @@ export class EditProfileState extends FormState {
       const { about, color, banner } = this
       await core.setProfile({ about, color, banner: this.#isNew ? banner : undefined, hasBanner: this.#hasBanner })
       this.close(true)
-    })
+    }, tr.actionFailed)
   }
 }
 
@@ -84,7 +84,6 @@ interface EditProfileProps {
 const EditProfile = observer(({ me, close }: EditProfileProps) => {
   const state = useViewState(() => new EditProfileState(me, close))
   const l = useL()
-  const { error } = state
   const disabled = state.profile.value === undefined
   return (
     <AppDialog
@@ -92,7 +91,6 @@ const EditProfile = observer(({ me, close }: EditProfileProps) => {
       width={440}
       action={{ key: 'profile-save', label: l.actionSave, run: () => state.save(), disabled }}
       {...state.progress}
-      error={error === undefined ? undefined : tr.actionFailed(error)}
     >
       <WhenFetched fetched={state.profile}>{() => <ProfileFields state={state} />}</WhenFetched>
     </AppDialog>

@@ -36,7 +36,7 @@ class NicknameDialogState extends FormState {
     return this.run(async () => {
       await core.setNickname({ communityId, userId, nickname: this.nick.trim() })
       this.close(true)
-    })
+    }, tr.nicknameChangeFailed)
   }
 }
 
@@ -48,14 +48,13 @@ interface NicknameDialogProps {
 const NicknameDialog = observer(({ person, close }: NicknameDialogProps) => {
   const state = useViewState(() => new NicknameDialogState(person, close))
   const l = useL()
-  const { busy, error } = state
+  const { busy } = state
   return (
     <AppDialog
       title={l.memberNickname}
       width={400}
       action={{ key: 'nickname-save', label: busy ? l.actionSaving : l.actionSave, run: () => state.save() }}
       {...state.progress}
-      error={error === undefined ? undefined : tr.nicknameChangeFailed(error)}
     >
       <TextField
         data-key="nickname"

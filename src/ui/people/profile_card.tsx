@@ -1,8 +1,7 @@
 /** A person's card: who they are, since when and with which roles, and what one can do next. */
-
 import EditIcon from '@mui/icons-material/EditRounded'
 import Button from '@mui/material/Button'
-import { computed, observableRef } from 'mobx'
+import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { ReactNode } from 'react'
 import { presenceOf } from '../../background/presence'
@@ -61,11 +60,7 @@ export class ProfileCardState extends FormState {
     return this.run(async () => {
       await work()
       await Promise.all([this.profile.refresh(), this.home.friends.list.refresh()])
-    })
-  }
-
-  @computed get failure() {
-    return this.error === undefined ? undefined : tr.actionFailed(this.error)
+    }, tr.actionFailed)
   }
 
   async changeNickname({ id, name, nickname }: core.ProfileView) {
@@ -136,9 +131,9 @@ const Profile = observer(({ state, profile }: ShownProps) => {
           </div>
         )}
         <Roles profile={profile} />
-        {state.failure !== undefined && (
+        {state.error !== undefined && (
           <p role="alert" className={style.error}>
-            {state.failure}
+            {state.error}
           </p>
         )}
         <Buttons state={state} profile={profile} />

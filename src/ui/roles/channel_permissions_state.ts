@@ -3,6 +3,7 @@ import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
 import { ViewState } from '../../toolkit/view_state'
+import type { ChannelIds } from '../messages/message_ids'
 
 export const choices = ['deny', 'inherit', 'allow'] as const
 export type Choice = (typeof choices)[number]
@@ -43,7 +44,7 @@ export class ChannelPermissionsState extends ViewState {
   readonly #all: readonly core.ChannelPermView[]
 
   constructor(
-    private readonly place: { readonly communityId: string; readonly channelId: string },
+    private readonly place: ChannelIds,
     isVoice: boolean,
   ) {
     super()

@@ -19,6 +19,7 @@ import { confirmWithPin } from '../account/pin_dialog'
 import { showRecoveryWordsDialog } from '../account/recovery_words_dialog'
 import { showWebLoginDialog } from '../account/web_login_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { Failure } from '../parts/failure'
 import { IconAction } from '../parts/icon_action'
 import style from './account_settings.module.css'
 import type { SettingsPageProps } from './settings_pages'
@@ -119,11 +120,7 @@ const AccountSettings = observer(({ profileActions, onAccountDeleted }: Settings
           onClick={() => state.delete()}
         />
       </SettingsCard>
-      {error !== undefined && (
-        <p role="alert" className={dialog.error}>
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
     </SettingsView>
   )
 })

@@ -7,6 +7,7 @@ import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import dialog from '../parts/app_dialog.module.css'
+import { numberChoices } from '../parts/number_choices'
 import { SwitchRow } from '../parts/switch_row'
 import { appearance, themes } from './appearance_prefs'
 import { SettingsCard, SettingsHeading, SettingsView } from './settings_parts'
@@ -14,13 +15,12 @@ import { SettingsCard, SettingsHeading, SettingsView } from './settings_parts'
 /** Stands for the system's own size of text. */
 const system = 0
 
-const usualScales = [0.9, 1, 1.1, 1.25, 1.5]
+const usualScales = [system, 0.9, 1, 1.1, 1.25, 1.5]
 
 const AppearanceSettings = observer(() => {
   const l = useL()
   const { theme, textScale = system, compact, reduceMotion } = appearance
   const themeNames = { dark: l.appearanceThemeDark, light: l.appearanceThemeLight, system: l.appearanceThemeSystem }
-  const scales = [...new Set([system, ...usualScales, textScale])].sort((a, b) => a - b)
   return (
     <SettingsView>
       <SettingsHeading>{l.appearanceTheme}</SettingsHeading>
@@ -45,7 +45,7 @@ const AppearanceSettings = observer(() => {
         onChange={({ target }) => appearance.update({ textScale: Number(target.value) || undefined })}
         slotProps={{ select: { SelectDisplayProps: { 'aria-label': l.appearanceTextSize } } }}
       >
-        {scales.map((scale) => (
+        {numberChoices(usualScales, textScale).map((scale) => (
           <MenuItem key={scale} value={scale}>
             {scale === system ? l.appearanceTextSystem : l.appearanceTextPercent(Math.round(scale * 100))}
           </MenuItem>

@@ -1,5 +1,4 @@
 /** The devices on which the account works: one more, or one less. */
-
 import AddIcon from '@mui/icons-material/AddRounded'
 import ThisDeviceIcon from '@mui/icons-material/ComputerRounded'
 import DeviceIcon from '@mui/icons-material/DevicesOtherRounded'
@@ -17,6 +16,7 @@ import { confirmWithPin } from '../account/pin_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
 import { confirm } from '../parts/confirmation'
+import { Failure } from '../parts/failure'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './devices_settings.module.css'
 import { SettingsCard, SettingsRow, SettingsView } from './settings_parts'
@@ -99,11 +99,7 @@ const DevicesSettings = observer(() => {
           </SettingsCard>
         )}
       </WhenFetched>
-      {state.error !== undefined && (
-        <p role="alert" className={dialog.error}>
-          {state.error}
-        </p>
-      )}
+      <Failure text={state.error} />
       <Button
         data-key="add-device"
         variant="outlined"

@@ -1,5 +1,4 @@
 /** Takes everything that this device has of the account along, as one file. */
-
 import DownloadIcon from '@mui/icons-material/DownloadRounded'
 import LinearProgress from '@mui/material/LinearProgress'
 import { observable, observableRef } from 'mobx'
@@ -12,6 +11,7 @@ import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
+import { Failure } from '../parts/failure'
 import style from './export_settings.module.css'
 import { SettingsView } from './settings_parts'
 
@@ -78,11 +78,7 @@ const ExportSettings = observer(() => {
           {doneText}
         </p>
       )}
-      {error !== undefined && (
-        <p role="alert" className={dialog.error}>
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
       <BusyButton
         data-key="export-start"
         variant="contained"

@@ -20,7 +20,6 @@ interface SettingsActionProps {
   readonly 'data-key': string
   readonly icon: ReactNode
   readonly label: string
-  readonly disabled?: boolean
   /** It takes something away for good. */
   readonly danger?: boolean
   readonly onClick: () => void

@@ -1,5 +1,4 @@
 /** What this device keeps, the limits of that, and a way to let it go. */
-
 import ClearIcon from '@mui/icons-material/CleaningServicesOutlined'
 import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
@@ -10,6 +9,8 @@ import { useL } from '../../l10n/use_l'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
+import { Failure } from '../parts/failure'
+import { numberChoices } from '../parts/number_choices'
 import { WhenFetched } from '../parts/when_fetched'
 import { SettingsCard, SettingsHeading, SettingsRow, SettingsView } from './settings_parts'
 import { StorageSettingsState } from './storage_settings_state'
@@ -26,7 +27,6 @@ interface LimitRowProps {
 
 const LimitRow = ({ label, limit, usual, onChange }: LimitRowProps) => {
   const l = useL()
-  const choices = [...new Set([...usual, limit])].sort((a, b) => a - b)
   return (
     <SettingsRow>
       {label}
@@ -37,7 +37,7 @@ const LimitRow = ({ label, limit, usual, onChange }: LimitRowProps) => {
         value={limit}
         onChange={(_event, chosen: number | null) => chosen !== null && onChange(chosen)}
       >
-        {choices.map((choice) => (
+        {numberChoices(usual, limit).map((choice) => (
           <ToggleButton key={choice} value={choice}>
             {formatByteSize(l, choice * mebibyte)}
           </ToggleButton>
@@ -101,11 +101,7 @@ const Kept = observer(({ state, storage }: KeptProps) => {
       >
         {l.storageCacheClear}
       </BusyButton>
-      {state.error !== undefined && (
-        <p role="alert" className={dialog.error}>
-          {state.error}
-        </p>
-      )}
+      <Failure text={state.error} />
     </>
   )
 })

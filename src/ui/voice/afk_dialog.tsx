@@ -6,12 +6,14 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { bindText } from '../../toolkit/bind'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { numberChoices } from '../parts/number_choices'
 import { WhenFetched } from '../parts/when_fetched'
 
 type Close = (saved: boolean) => void
@@ -63,7 +65,7 @@ interface AfkDialogProps {
 const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
   const state = useViewState(() => new AfkDialogState(community, close))
   const l = useL()
-  const { channel, minutes, voiceChannels, canSave } = state
+  const { minutes, voiceChannels, canSave } = state
   return (
     <AppDialog
       title={l.afkChannelLabel}
@@ -88,11 +90,8 @@ const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
                 select
                 data-key="afk-channel"
                 label={l.afkChannelLabel}
-                value={channel}
+                {...bindText(state, 'channel')}
                 disabled={!canEdit}
-                onChange={({ target }) => {
-                  state.channel = target.value
-                }}
               >
                 {voiceChannels.map(({ channelId, name }) => (
                   <MenuItem key={channelId} value={channelId}>
@@ -110,13 +109,11 @@ const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
                   state.minutes = Number(target.value)
                 }}
               >
-                {[...new Set([...minuteChoices, minutes])]
-                  .sort((a, b) => a - b)
-                  .map((minutes) => (
-                    <MenuItem key={minutes} value={minutes}>
-                      {minutes === 0 ? l.communityStorageNever : l.unitMinutes(minutes)}
-                    </MenuItem>
-                  ))}
+                {numberChoices(minuteChoices, minutes).map((minutes) => (
+                  <MenuItem key={minutes} value={minutes}>
+                    {minutes === 0 ? l.communityStorageNever : l.unitMinutes(minutes)}
+                  </MenuItem>
+                ))}
               </TextField>
             </>
           )

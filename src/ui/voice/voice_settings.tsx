@@ -1,5 +1,4 @@
 /** Microphone, speakers and keys. */
-
 import Button from '@mui/material/Button'
 import FormControl from '@mui/material/FormControl'
 import FormControlLabel from '@mui/material/FormControlLabel'
@@ -13,6 +12,7 @@ import type * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
+import { Failure } from '../parts/failure'
 import { SwitchRow } from '../parts/switch_row'
 import { WhenFetched } from '../parts/when_fetched'
 import { SettingsCard, SettingsHeading, SettingsRow, SettingsView } from '../settings/settings_parts'
@@ -46,11 +46,7 @@ const VoiceSettings = observer(() => {
               <Advanced state={state} settings={settings} />
             </>
           )}
-          {error !== undefined && (
-            <p role="alert" className={dialog.error}>
-              {error}
-            </p>
-          )}
+          <Failure text={error} />
         </SettingsView>
       )}
     </WhenFetched>

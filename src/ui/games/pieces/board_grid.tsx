@@ -33,13 +33,12 @@ interface BoardGridProps {
   /** Of the board. */
   readonly width: number
   readonly height: number
-  readonly color: string
 }
 
-export const BoardGrid = memo(({ grid, width, height, color }: BoardGridProps) => {
+export const BoardGrid = memo(({ grid, width, height }: BoardGridProps) => {
   const cell = width / grid.cols
   return (
-    <svg className={style.grid} width={width} height={height} stroke={color} aria-hidden="true">
+    <svg className={style.grid} width={width} height={height} aria-hidden="true">
       <path d={grid.hex ? hexagons(grid, cell) : lines(grid, cell, width, height)} />
     </svg>
   )

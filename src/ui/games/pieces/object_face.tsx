@@ -126,7 +126,7 @@ const Board = ({ board, picture }: { readonly board: BoardKind; readonly picture
   return (
     <div className={style.board} style={{ width, height }}>
       {picture && <SheetPicture picture={picture} />}
-      {grid && <BoardGrid grid={grid} width={width} height={height} color="rgb(0 0 0 / 33%)" />}
+      {grid && <BoardGrid grid={grid} width={width} height={height} />}
     </div>
   )
 }

@@ -1,0 +1,9 @@
+/** Why something didn't work, below what was asked for. */
+import dialog from './app_dialog.module.css'
+
+export const Failure = ({ text }: { readonly text: string | undefined }) =>
+  text !== undefined && (
+    <p role="alert" className={dialog.error}>
+      {text}
+    </p>
+  )
