@@ -12,7 +12,7 @@ import { readCredential } from '../core/features/bots/credential'
 import { pressed } from '../core/features/bots/model'
 import { randomId } from '../core/model/ids'
 import { joined, Receiver, Signer } from '../core/model/keys'
-import { placeOf } from '../core/model/kind'
+import { channelScope, placeOf } from '../core/model/kind'
 import { nameIn } from '../core/model/names'
 import { openProfile } from '../core/model/profile'
 import { Content, channel, member, message, mostButtons, reaction, reply, textContent } from '../core/model/rows'
@@ -147,7 +147,7 @@ export class Bot {
   }
 
   #channel({ communityId, channelId }: Place) {
-    const copy = this.copy.channels.get(`${communityId}/${channelId}`)
+    const copy = this.copy.channels.get(channelScope(communityId, channelId))
     if (!copy) throw new Error('The bot sees no such channel.')
     return copy
   }

@@ -147,8 +147,7 @@ export class DeviceStore {
 
   erase() {
     this.#database.close()
-    for (const name of ['store.db', 'store.db-wal', 'store.db-shm'])
-      rmSync(join(this.#directory, name), { force: true })
+    for (const name of databaseFiles(storeFile)) rmSync(join(this.#directory, name), { force: true })
     this.#key.erase()
     this.#database = this.#openDatabase()
     this.#key = this.#findKey()

@@ -19,6 +19,11 @@ export interface PictureNeeds {
   readonly tooBig: Refusal
 }
 
+export const pictureRefusals = {
+  unreadable: "That isn't a picture Velwyn can read (use PNG, JPEG, WebP or GIF).",
+  tooBig: "the picture can't be made small enough",
+} as const
+
 interface FittedPicture {
   readonly content: Uint8Array
   readonly width: number

@@ -7,7 +7,7 @@ import { bytes, decode, emptyOf, encode, i64, text, u64 } from '../../src/core_b
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
-import { decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
+import { channelScope, decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
 import { channel, member, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
@@ -130,16 +130,15 @@ export class NodeCopy {
 
   /** The birth up to which the person has read a channel; what was said before they came counts as read. */
   readUpTo({ community, channelId }: ChannelCopy) {
-    const scope = `${community.id}/${channelId}`
     const { since = 0 } = community.get(member, this.device.accountId) ?? {}
-    return Math.max(since, this.own.get(readMark, scope)?.upTo ?? 0)
+    return Math.max(since, this.own.get(readMark, channelScope(community.id, channelId))?.upTo ?? 0)
   }
 
   /** How far threads were seen in which something waits, by their first messages. */
   threadMarks({ community, channelId }: ChannelCopy): ReadonlyMap<string, number> {
     const marks = this.own.all(threadMark)
     if (marks.size === 0) return noMarks
-    const start = `${community.id}/${channelId}/`
+    const start = `${channelScope(community.id, channelId)}/`
     return new Map(
       [...marks].flatMap(([id, { upTo }]) => (id.startsWith(start) ? [[id.slice(start.length), upTo]] : [])),
     )

@@ -7,20 +7,21 @@ import { largestOwnPicture, type OwnPicture, ownPictureId, ownPictures } from '.
 import type { Profile } from '../model/profile'
 import { profile } from '../model/rows'
 import { readPiece, storeOwnPicture } from '../protocol/file_operations'
-import { fitPicture, type PictureNeeds } from './fit_picture'
+import { fitPicture, type PictureNeeds, pictureRefusals } from './fit_picture'
 import type { NodeClient } from './node_client'
 import { Owed } from './owed'
 import type { Session } from './session'
 import { download } from './transfers'
 
-const refusals = {
-  unreadable: "That isn't a picture Velwyn can read (use PNG, JPEG, WebP or GIF).",
-  tooBig: "the picture can't be made small enough",
-} as const
-
 const needs: Readonly<Record<OwnPicture, PictureNeeds>> = {
-  portrait: { mostWidth: 256, mostHeight: 256, mostBytes: largestOwnPicture.portrait, square: 'cut', ...refusals },
-  banner: { mostWidth: 1200, mostHeight: 400, mostBytes: largestOwnPicture.banner, ...refusals },
+  portrait: {
+    mostWidth: 256,
+    mostHeight: 256,
+    mostBytes: largestOwnPicture.portrait,
+    square: 'cut',
+    ...pictureRefusals,
+  },
+  banner: { mostWidth: 1200, mostHeight: 400, mostBytes: largestOwnPicture.banner, ...pictureRefusals },
 }
 
 const idIn = (known: Profile, of: OwnPicture) => (of === 'portrait' ? known.picture : known.banner)

@@ -7,7 +7,7 @@ import { splitFileName } from '../../../src/platform/file_name'
 import { may } from '../../model/community'
 import { textContent } from '../../model/rows'
 import { demandAttaching } from '../../page/attaching'
-import { fitPicture, type PictureNeeds, stillOf } from '../../page/fit_picture'
+import { fitPicture, type PictureNeeds, pictureRefusals, stillOf } from '../../page/fit_picture'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 import { fetchOwn } from '../files/own'
@@ -30,8 +30,7 @@ const icon: PictureNeeds = {
   mostHeight: 512,
   mostBytes: 256 * 1024,
   square: 'cut',
-  unreadable: "That isn't a picture Velwyn can read (use PNG, JPEG, WebP or GIF).",
-  tooBig: "the picture can't be made small enough",
+  ...pictureRefusals,
 }
 
 const nothing = { animated: false, name: '', fileId: '' }

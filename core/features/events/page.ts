@@ -5,7 +5,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { type Community, may } from '../../model/community'
 import { nameIn } from '../../model/names'
 import { channel } from '../../model/rows'
-import { fitPicture, type PictureNeeds } from '../../page/fit_picture'
+import { fitPicture, type PictureNeeds, pictureRefusals } from '../../page/fit_picture'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 import { communityName } from '../feeds/communities'
@@ -17,8 +17,7 @@ const coverNeeds: PictureNeeds = {
   mostWidth: 1200,
   mostHeight: 1200,
   mostBytes: largestCover,
-  unreadable: "That isn't a picture Velwyn can read (use PNG, JPEG, WebP or GIF).",
-  tooBig: "the picture can't be made small enough",
+  ...pictureRefusals,
 }
 
 const eventView = (session: Session, community: Community, known: KnownEvent): core.EventItemView => {

@@ -78,7 +78,7 @@ class GameShelf {
 
   /** Answers the document as it is stored now. */
   async save(doc: string, assets: readonly GameAssetBytes[]) {
-    return (await this.#keep(await this.#take(doc, assets), true)).doc
+    return (await this.#keep(await this.#take(doc, assets), true)).kept.doc
   }
 
   async pack(doc: string, assets: readonly GameAssetBytes[]) {
@@ -156,7 +156,7 @@ class GameShelf {
     }
     await this.session.store.write([put(`${docsKey}${id}`, KeptDoc, kept)])
     this.#docs.set(id, kept)
-    return { id, kept, doc: kept.doc }
+    return { id, kept }
   }
 
   #infoOf(id: string, { doc, mine, sharedBy, size }: KeptDoc): GameInfo {

@@ -4,7 +4,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { builtInGames, GameInfo } from '../../../src/games/model/games'
 import { flag, mostItems, readText, shape, whole } from '../../../src/games/model/json'
-import { channelScope, placeOf } from '../../model/kind'
+import { channelScope } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
 import { hint } from './hints'
@@ -31,7 +31,6 @@ const guestAt = (session: Session, place: Place & { readonly tableId: number }) 
 }
 
 const roomText = (session: Session, place: Place) => {
-  const { communityId } = placeOf(scopeOf(place))
   // a channel's list is read whole or not at all
   const known = tablesKnownIn(session, scopeOf(place)).slice(0, mostItems)
   const tables = known.map(({ id, kind, name, seats, sitting, watching, starter }) => ({
@@ -40,7 +39,7 @@ const roomText = (session: Session, place: Place) => {
     kind,
     players: sitting.length,
     maxPlayers: seats,
-    hostName: session.nameOf(communityId, starter),
+    hostName: session.nameOf(place.communityId, starter),
     joined: [...sitting, ...watching].includes(session.me),
   }))
   return JSON.stringify({ tables })

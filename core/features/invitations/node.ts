@@ -15,7 +15,6 @@ import { demandOpenDoors } from '../protection/node'
 import { leaveWith } from './leaving'
 import { isGone } from './model'
 
-const invitationKinds = new Set(['community', 'direct', 'group'])
 /** That one account deals with. */
 const mostNodes = 200
 /** That one account is in, conversations included. */
@@ -83,9 +82,7 @@ export const serveInvitations = (node: HomeNode) => {
   })
 
   node.change(leaveInvitation, ({ accountId, ...left }, who) => {
-    const { communityId, kind, node: address } = left
-    const isSound = isId(communityId) && invitationKinds.has(kind) && address.length <= longestAddress
-    demand(isSound, 'not an invite')
+    demand(isId(left.communityId) && left.node.length <= longestAddress, 'not an invite')
     leaveWith(node, accountId, who.accountId, left)
   })
 

@@ -4,6 +4,7 @@
  */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { channelScope } from '../../model/kind'
 import { threadMark } from '../../model/rows'
 import type { Said } from '../../model/said'
 import type { ChannelCopy } from '../../page/channel_copy'
@@ -12,7 +13,7 @@ import type { Session } from '../../page/session'
 import { callsMe, unreadIn } from '../../page/unread'
 
 const mark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
-  const id = `${community.id}/${channelId}/${threadId}`
+  const id = `${channelScope(community.id, channelId)}/${threadId}`
   if ((node.copy.own.get(threadMark, id)?.upTo ?? 0) === upTo) return
   // without room on the disk it waits there again at the next start, at worst
   node.decide(threadMark, id, upTo === 0 ? undefined : { upTo }).catch(() => {})
