@@ -1,5 +1,6 @@
 /** Pages that the node shows in browsers: text without scripts, in light and dark. */
 import { createHash } from 'node:crypto'
+import { escaped } from '../model/web_text'
 import type { HttpAnswer } from './http'
 
 const style = `
@@ -29,11 +30,6 @@ const policy = [
   "form-action 'none'",
   "frame-ancestors 'none'",
 ].join('; ')
-
-const entities: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
-
-/** Text of a page. What people have named may hold anything. */
-const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => entities[sign] ?? '')
 
 /** An element with a text, or with others in it. */
 export const element = (tag: string, content: string | readonly string[]) =>

@@ -1,4 +1,5 @@
 /** A channel's messages in the three forms in which people take them along. */
+import { escaped } from '../../model/web_text'
 
 export interface WrittenMessage {
   readonly id: string
@@ -22,10 +23,6 @@ export const asText = (messages: readonly WrittenMessage[]) =>
   messages
     .map((one) => [headOf(one), inward([one.text, ...(one.files ?? [])].filter(Boolean).join('\n'))].join('\n'))
     .join('\n\n')
-
-const marks: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-
-export const escaped = (text: string) => text.replace(/[&<>"']/g, (mark) => marks[mark] ?? '')
 
 const addressOf = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
