@@ -66,7 +66,6 @@ export const PushToTalk = ({ state, settings, systemKey }: KeysProps) => {
 export const MuteKeys = observer(({ state, settings, systemKey }: KeysProps) => {
   const l = useL()
   const { muteKey, muteKeyLabel, deafenKey, deafenKeyLabel } = settings
-  const { keyError } = state
   return (
     <>
       <SettingsHeading>{l.muteKeysTitle}</SettingsHeading>
@@ -75,11 +74,6 @@ export const MuteKeys = observer(({ state, settings, systemKey }: KeysProps) => 
         <KeyRow state={state} use="mute" title={l.muteKeysToggleMute} label={muteKeyLabel || muteKey} />
         <KeyRow state={state} use="deafen" title={l.muteKeysToggleDeafen} label={deafenKeyLabel || deafenKey} />
       </SettingsCard>
-      {keyError !== undefined && (
-        <p role="alert" data-key="toggle-key-error" className={dialog.error}>
-          {keyError}
-        </p>
-      )}
     </>
   )
 })
@@ -93,8 +87,12 @@ interface KeyRowProps {
   readonly label: string
 }
 
+/** Names of keys that write: "V", "Numpad 5". */
+const writes = /^(.|Space|Numpad .+)$/u
+
 const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {
   const l = useL()
+  const { keyError } = state
   const waits = state.capturing === use
   const text = waits ? l.pttPressKey : label === '' ? l.pttKeyNotSet : keyLabel(l, label)
   const looks = [style.chip, waits && style.waiting, label === '' && style.unset]
@@ -103,6 +101,12 @@ const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {
       <span className={style.words}>
         {title}
         {note && <span className={dialog.note}>{note}</span>}
+        {writes.test(label) && <span className={dialog.note}>{l.keyOnlyWrites}</span>}
+        {keyError?.use === use && (
+          <span role="alert" data-key="toggle-key-error" className={dialog.error}>
+            {keyError.text}
+          </span>
+        )}
       </span>
       <span className={style.key}>
         <span

@@ -31,7 +31,8 @@ export class VoiceSettingsState extends ViewState {
   @observableRef accessor settings: core.VoiceSettingsView | undefined = undefined
   /** Why a change isn't kept, or a test didn't begin. */
   @observable accessor error: string | undefined = undefined
-  @observable accessor keyError: string | undefined = undefined
+  /** Why a key can't be used for what it was chosen. */
+  @observableRef accessor keyError: { readonly use: KeyUse; readonly text: string } | undefined = undefined
   @observable accessor testingMicrophone = false
   @observable accessor testingSpeakers = false
   /** For what the next key is meant that the person presses. */
@@ -67,7 +68,7 @@ export class VoiceSettingsState extends ViewState {
       const key = await core.voiceCaptureKey()
       if (key) await this.#saveKey(use, key)
     } catch (error) {
-      this.keyError = errorText(error)
+      this.keyError = { use, text: errorText(error) }
     }
     this.capturing = undefined
   }
@@ -77,7 +78,7 @@ export class VoiceSettingsState extends ViewState {
     try {
       await this.#saveKey(use, { key: '', label: '' })
     } catch (error) {
-      this.keyError = errorText(error)
+      this.keyError = { use, text: errorText(error) }
     }
   }
 

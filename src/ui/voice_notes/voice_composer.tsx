@@ -72,7 +72,8 @@ const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly en
   const press = useRef<{ readonly at: PointerEvent; readonly since: number }>(undefined)
   const { mode, isFollowing, slid } = recorder
   const idleLabel = layout.isNarrow ? l.voiceMessageHoldToRecord : l.voiceMessageRecord
-  const label = { idle: idleLabel, held: l.voiceMessageReleaseToSend, locked: l.voiceMessageSend }[mode]
+  const use = { idle: idleLabel, held: l.voiceMessageReleaseToSend, locked: l.voiceMessageSend }[mode]
+  const label = enabled ? use : l.errCannotAttachFiles
   const pressDown = (event: PointerEvent<HTMLButtonElement>) => {
     if (event.button !== 0 || mode === 'locked') return
     event.currentTarget.setPointerCapture(event.pointerId)
