@@ -1,8 +1,9 @@
 /** Who is in which voice channel, and what pages and nodes tell each other about it. */
-import { bool, bytes, list, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { bool, list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, presentRights } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
+import { SealedTo } from '../../model/sealed_to'
 import { nodeOperation } from '../../protocol/node_operation'
 import { signalKind } from '../../protocol/signals'
 
@@ -40,15 +41,15 @@ export const voiceEnded = signalKind(
   fromNode,
 )
 
-/** What opens the sound of one stay. */
+/** What opens the sound of one stay: told to those who are shown in the channel, each by themselves. */
 export const voiceKey = signalKind(
   12,
   growing({
-    secret: field(1, bytes),
     /** Its sender lacks the key of whoever gets this. */
     asks: field(2, bool),
     /** How far each of its streams had come some seconds ago: nothing from before is said now. */
     from: field(3, list(u32)),
+    secret: field(4, SealedTo),
   }),
   { right: ChannelRight.connect, sealed: true },
 )

@@ -3,9 +3,9 @@ import { ConnectionLost } from '../../../src/core_bridge/link'
 import { messageOf } from '../../../src/core_bridge/native_core'
 import type { Value } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
-import { readersText } from '../../model/key_groups'
-import { type Bytes, joined, randomBytes } from '../../model/keys'
+import { type Bytes, randomBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
+import { openSealedTo, sealTo } from '../../model/sealed_to'
 import { AtPace } from '../../page/at_pace'
 import { Latency } from '../../page/media/latency'
 import { MediaLink } from '../../page/media/media_link'
@@ -24,6 +24,9 @@ const betweenAnswersMs = 1000
 const lookEveryMs = 1000
 /** What is on its way for longer than so many looks isn't heard. */
 const longestOnItsWay = 10
+const purpose = 'velwyn voice'
+/** Everybody has the new key by then. */
+const changeKeyAfterMs = 500
 /** Whoever comes back from a long sleep doesn't find themselves talking. */
 const patienceMs = 60_000
 
@@ -63,7 +66,8 @@ export class Stay extends Owner {
   #secret = randomBytes(32)
   /** How far the person's streams had come at each of the last looks. */
   #counts: readonly (readonly number[])[] = Array.from({ length: longestOnItsWay }, () => [])
-  #readers: string
+  /** The devices that have the key. */
+  #told: ReadonlySet<string> = new Set()
   #lookedAt = Date.now()
   #connectedAt = Date.now()
   #wasConnected: boolean | undefined
@@ -77,7 +81,6 @@ export class Stay extends Owner {
     super()
     const { speakers, settings, place } = around
     this.scope = channelScope(place.community.id, place.channel.channelId)
-    this.#readers = this.#presentReaders
     this.#link = new MediaLink(
       () => this.#address(),
       (packet) => this.take(packet),
@@ -103,7 +106,7 @@ export class Stay extends Owner {
     })
     this.own(around.session.signals.on(voiceKey, (received) => this.#takeKey(received)))
     this.every(lookEveryMs, () => this.#look())
-    this.#tellKey({ asks: true })
+    this.#tellHearers({ ask: true })
   }
 
   /** Gets what people send beside their voice, opened. */
@@ -147,15 +150,21 @@ export class Stay extends Owner {
       if (!guest) this.#forget(device)
       else if (voice) voice.volume = this.#volumeOf(guest)
     }
+    this.#tellHearers()
   }
 
   get #ownDevice() {
     return this.around.session.account.device.deviceId
   }
 
-  get #presentReaders() {
+  /** The devices of those who are shown in the channel and may be there, whatever the node says. */
+  get #hearers() {
     const { community, channel } = this.around.place
-    return readersText(community.readers(channel.channelId))
+    const guests = new Map(this.around.guests().map(({ device, userId }) => [device, userId]))
+    const readers = community.readers(channel.channelId)
+    return readers.flatMap(({ userId, device }) =>
+      guests.get(device.id) === userId && device.id !== this.#ownDevice ? device : [],
+    )
   }
 
   async #address() {
@@ -183,33 +192,50 @@ export class Stay extends Owner {
     // on the first way there nothing is lost yet
     if (isConnected || this.#wasConnected) this.#wasConnected = isConnected
     if (hasSlept || now - this.#connectedAt > patienceMs) return this.around.lost('The voice connection was lost.')
-    // other people may read here now: nobody hears what was said before they came or after they left
-    if (this.#readers === this.#presentReaders) return
-    this.#readers = this.#presentReaders
-    this.#secret = randomBytes(32)
-    for (const sealed of [this.#sealed, ...this.#others.values()]) sealed.takeKey(this.#secret)
-    this.#tellKey()
+    const present = new Set(this.#hearers.map(({ id }) => id))
+    if ([...this.#told].some((device) => !present.has(device))) this.#changeKey()
+    this.#tellHearers()
   }
 
-  /** To everybody in the channel, or to one device. */
-  #tellKey({ asks = false, to = '' } = {}) {
+  /** Nobody hears what is said after they left, though a node passed it on to them. */
+  #changeKey() {
+    const secret = randomBytes(32)
+    this.#secret = secret
+    this.#told = new Set()
+    this.after(changeKeyAfterMs, () => {
+      for (const sealed of [this.#sealed, ...this.#others.values()]) sealed.takeKey(secret)
+    })
+  }
+
+  /** Those who have come since. */
+  #tellHearers({ ask = false } = {}) {
+    for (const { id } of this.#hearers) if (!this.#told.has(id)) void this.#tellKey(id, ask)
+  }
+
+  async #tellKey(to: string, asks = false) {
     const { session, place } = this.around
+    const hearer = this.#hearers.find(({ id }) => id === to)
+    if (!hearer) return
+    this.#told = new Set(this.#told).add(to)
     const [from = []] = this.#counts
-    void session.signals.send(place.node, voiceKey, this.scope, { secret: this.#secret, asks, from }, to)
+    const secret = await sealTo([hearer], this.#secret, purpose)
+    await session.signals.send(place.node, voiceKey, this.scope, { secret, asks, from }, to)
   }
 
-  #takeKey({
+  async #takeKey({
     node,
     scope,
     from,
     device,
     value: { secret, asks, from: numbers },
   }: Received<Value<typeof voiceKey.codec>>) {
-    if (node !== this.around.place.node || scope !== this.scope || secret.length !== 32) return
+    if (node !== this.around.place.node || scope !== this.scope) return
     const guest = this.around.guests().find((one) => one.device === device && one.userId === from)
     if (!guest || device === this.#ownDevice) return
-    this.#hearing(guest).opened.takeKey(joined(secret), numbers)
-    if (asks) this.#answers.ask(device, () => this.#tellKey({ to: device }))
+    if (asks) this.#answers.ask(device, () => this.#tellKey(device))
+    const { deviceId, receiver } = this.around.session.account.device
+    const opened = await openSealedTo({ id: deviceId, receiver }, secret, purpose)
+    if (opened?.length === 32 && !this.ended) this.#hearing(guest).opened.takeKey(opened, numbers)
   }
 
   #volumeOf({ device, userId }: Guest) {
@@ -238,7 +264,7 @@ export class Stay extends Owner {
     const now = performance.now()
     if (!heard || now - heard.askedAt < lookEveryMs) return
     heard.askedAt = now
-    this.#tellKey({ asks: true, to: device })
+    void this.#tellKey(device, true)
   }
 
   /** Opens a packet, from whichever socket it came. */

@@ -68,11 +68,13 @@ test('however often somebody asks for keys, they are told now and then', async (
   await eve.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
   await eve.look()
   eve.listen().catch(() => {})
+  const told = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
   for (const person of [ada, ben]) await person.ask(core.voiceJoin, place)
+  await expect.poll(() => namesIn(ben, communityId, lounge)).toEqual(['Ada', 'Ben'])
+  expect(told(), 'nobody who isn’t shown there').toBe(0)
   await eve.links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
   await expect.poll(() => namesIn(ben, communityId, lounge)).toEqual(['Ada', 'Ben', 'Eve'])
-  const question = encode(voiceKey.codec, { secret: new Uint8Array(32), asks: true, from: [] })
-  const told = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
+  const question = encode(voiceKey.codec, { secret: { sealedWith: new Uint8Array(), boxes: [] }, asks: true, from: [] })
   for (let i = 0; i < 100; i++) await eve.signal(place, voiceKey, question)
   await expect.poll(told).toBeGreaterThan(2)
   expect(told()).toBeLessThan(50)
