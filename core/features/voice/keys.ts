@@ -24,6 +24,8 @@ const nameOf = ({ code, key }: KeyboardEvent) => {
 
 const ofKey = (event: KeyboardEvent): VoiceKeyView => ({ key: event.code, label: nameOf(event) })
 
+const isButton = (key: string) => key.startsWith('Mouse')
+
 const ofButton = ({ button }: MouseEvent): VoiceKeyView => ({
   key: `Mouse${button}`,
   label: button === 1 ? 'Middle mouse button' : `Mouse button ${button + 1}`,
@@ -68,7 +70,8 @@ export const captureKey = () =>
       else if (isModifier(event.code)) held.set(event.code, ofKey(event))
       else end(together(held.values(), ofKey(event)))
     }
-    // a modifier is meant by itself only when nothing else was pressed with it; whoever holds another key lets go of it too
+    // a modifier is meant by itself only when nothing else was pressed with it. It goes on to others: whoever still talks by
+    // a key that they hold is silent when they let it go
     const letGo = (event: KeyboardEvent) => {
       event.preventDefault()
       if (held.has(event.code)) end(together(held.values()))
@@ -154,7 +157,8 @@ const hearInFront = ({ press, letGo, leave }: Hearer) => {
       used.clear()
       leave()
     }
-    target.addEventListener('blur', forget, options)
+    // of the window itself, not of what is in it
+    target.addEventListener('blur', forget, { signal: listening.signal })
   })
   return () => {
     listening.abort()
@@ -221,7 +225,7 @@ export class VoiceKeys {
     const endInFront = hearInFront({
       press: (key, isForText) => {
         // here it goes on as a shortcut; in a game people talk while they play
-        if (mayGoOn(pttKey) && !keysOf(pttKey).includes(key)) voice.pressed = false
+        if (mayGoOn(pttKey) && !keysOf(pttKey).includes(key) && !isButton(key)) voice.pressed = false
         return press(key, isForText)
       },
       letGo,
