@@ -166,7 +166,9 @@ const FriendRow = observer(({ home, state, friend }: RowProps) => {
         <span className={style.name}>{name}</span>
         <span className={style.state}>{stateText(l, friend)}</span>
       </button>
-      <RowActions home={home} state={state} friend={friend} />
+      <div className={style.actions}>
+        <RowActions home={home} state={state} friend={friend} />
+      </div>
     </div>
   )
 })
