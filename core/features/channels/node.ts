@@ -16,6 +16,7 @@ import { away, type Channel, category, channel, newChannel, role } from '../../m
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, demandVoice, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
+import { seenChannel } from '../messages/writing'
 import { longestCategoryName, longestSlowMode, longestTopic } from './model'
 import { movedBefore } from './order'
 
@@ -94,12 +95,10 @@ export const serveChannels = (node: HomeNode) => {
 
   /** Changes a channel that the person may manage. */
   const changeChannel = (communityId: string, channelId: string, who: SignedIn, changes: Partial<Channel>) => {
-    const community = ownCommunity(communities, communityId, who)
-    const known = community.get(channel, channelId)
-    if (!known || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
+    const { community, place, scope } = seenChannel(node, communityId, channelId, who)
     demand(mayManageChannel(community, channelId, who.accountId))
     demandVoice(community, who)
-    rows.put(channelScope(communityId, channelId), channel, channelId, { ...known, ...changes })
+    rows.put(scope, channel, channelId, { ...place, ...changes })
   }
 
   node.change(core.renameChannel, ({ communityId, channelId, name }, who) => {

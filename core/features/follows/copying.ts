@@ -15,13 +15,12 @@ import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
 import { countStored } from '../../node/rates'
 import { digestId, openProfile } from '../../node/signatures'
-import { findMessage, withdraw } from '../messages/writing'
+import { findMessage, largestBox, withdraw } from '../messages/writing'
 import { copiedText, lentFile, postsAfter } from './lending'
 import { follow, follower, Posts, type Source, source, sourcesScope } from './model'
 
 const patienceMs = 20_000
 const mostBytes = 4 * 1024 ** 2
-const largestBox = 64 * 1024
 /** Posts and people that come here through what one account has followed: as much as people write. */
 const copiesAMinute = 120
 /** That are followed at once. */

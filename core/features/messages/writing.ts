@@ -29,7 +29,7 @@ import { unpin } from '../pins/pinning'
 import { limitsOf } from '../protection/node'
 import { mostReactions } from './model'
 
-const largestBox = 64 * 1024
+export const largestBox = 64 * 1024
 /** An emoji, or what somebody voted for. */
 const largestAnswer = 1024
 /** A picture goes beside them, and that of a link. */

@@ -1,11 +1,9 @@
 /** Roles, and what they and single members may do in one channel. */
 import {
-  ChannelRight,
   channelRights,
   everyone,
   lostThrough,
   mayChangeRole,
-  mayInChannel,
   mayManageChannel,
   mayOverwrite,
   onlyThrough,
@@ -15,10 +13,10 @@ import {
   rankOf,
   withOverwrite,
 } from '../../model/community'
-import { channelScope } from '../../model/kind'
 import { channel, member, role } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand, demandVoice, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
+import { checkedName, demand, demandVoice, managed } from '../../node/rules'
+import { seenChannel } from '../messages/writing'
 import { changeOverwrite, changeRole, mergedBits } from './model'
 
 /** The first role ranks here, each later one below. */
@@ -63,9 +61,7 @@ export const serveRoles = (node: HomeNode) => {
   })
 
   node.change(changeOverwrite, ({ communityId, channelId, kind, targetId, before, after }, who) => {
-    const community = ownCommunity(communities, communityId, who)
-    const place = community.get(channel, channelId)
-    if (!place || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
+    const { community, place, scope } = seenChannel(node, communityId, channelId, who)
     demand(mayManageChannel(community, channelId, who.accountId))
     const known = kind === 'role' ? community.get(role, targetId) : community.get(member, targetId)
     const isGone = kind === 'role' ? 'That role no longer exists.' : 'not a member'
@@ -79,7 +75,7 @@ export const serveRoles = (node: HomeNode) => {
     demand((touched & ~channelRights(community, channelId, who.accountId)) === 0)
     const changed = withOverwrite(place, { kind, targetId, allow, deny })
     demand(lostThrough(community, channelId, who.accountId, changed) === 0, wouldLoseIt)
-    rows.put(channelScope(communityId, channelId), channel, channelId, changed)
+    rows.put(scope, channel, channelId, changed)
     node.log(communityId, who.accountId, { action: 'overwrite', channelId })
   })
 }

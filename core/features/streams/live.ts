@@ -21,7 +21,7 @@ import type { Session } from '../../page/session'
 import { equipmentOf } from '../voice/equipment'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
-import { mayShareIn } from './model'
+import { mayShareAt } from './pictures'
 import { Scene } from './scene'
 import type { Arranger, ShownPicture } from './shown_picture'
 
@@ -185,11 +185,8 @@ class OwnStream {
   }
 
   get canShare() {
-    const { session } = this
-    const { place } = voiceOf(session)
-    if (!place) return false
-    const { community, channel } = place
-    return mayShareIn(community, channel.channelId, session.me, session.now(community.id))
+    const { place } = voiceOf(this.session)
+    return place !== undefined && mayShareAt(this.session, place)
   }
 
   get #present() {

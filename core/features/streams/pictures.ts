@@ -39,6 +39,10 @@ const betweenAsksMs = 2000
 const toldAgainMs = 8000
 const lost = 'The stream connection was lost.'
 
+/** Whether the person may show anything in a channel at this moment. */
+export const mayShareAt = (session: Session, { community, channel }: ChannelPlace) =>
+  mayShareIn(community, channel.channelId, session.me, session.now(community.id))
+
 /** Somebody else's camera or screen. */
 class Watching extends Owner {
   readonly pictures: ReceivedPictures
@@ -278,9 +282,7 @@ export class Pictures extends Owner {
   }
 
   get #mayShare() {
-    const { session, place } = this
-    const { community, channel } = place
-    return mayShareIn(community, channel.channelId, session.me, session.now(community.id))
+    return mayShareAt(this.session, this.place)
   }
 
   #whyEnded(isCamera: boolean) {
