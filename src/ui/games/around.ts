@@ -11,7 +11,8 @@ const smallestFelt: Area = { x: 0, y: 0, width: 1000, height: 640 }
 /** Free room around what lies on it. */
 const border = 50
 
-const together = (one: Area, other: Area): Area => {
+/** The least area with both in it. */
+export const together = (one: Area, other: Area): Area => {
   const x = Math.min(one.x, other.x)
   const y = Math.min(one.y, other.y)
   return {

@@ -3,7 +3,7 @@
  * writes to the one element that shows it.
  */
 import type { Point } from '../../toolkit/point'
-import type { Area } from './around'
+import { type Area, together } from './around'
 
 const smallest = 0.3
 const largest = 3
@@ -59,6 +59,18 @@ export class SceneState {
     this.#chosen = part
     this.#isFitted = true
     this.resized()
+  }
+
+  /** Something new is there: it comes into view, unless somebody looks elsewhere. */
+  include(part: Area) {
+    if (this.#isFitted && !this.#shows(part)) this.lookAt(together(this.#chosen ?? this.felt, part))
+  }
+
+  #shows({ x, y, width, height }: Area) {
+    const { clientWidth = 0, clientHeight = 0 } = this.viewport ?? {}
+    const [left, top] = [x * this.#scale + this.#x, y * this.#scale + this.#y]
+    const [right, bottom] = [left + width * this.#scale, top + height * this.#scale]
+    return left >= 0 && top >= 0 && right <= clientWidth && bottom <= clientHeight
   }
 
   resized() {

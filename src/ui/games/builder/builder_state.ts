@@ -191,7 +191,7 @@ export class BuilderState extends ViewState {
   #freePlace(): Point {
     const { x, y } = this.scene.middle
     const isTaken = (place: Point) =>
-      this.doc?.objects.some((object) => Math.hypot(object.x - place.x, object.y - place.y) < beside / 2)
+      this.doc?.objects.some((object) => Math.hypot(object.x - place.x, object.y - place.y) < beside)
     for (let step = 0; ; step++) {
       const down = (step % inSlope) * beside
       const place = { x: x + down + Math.floor(step / inSlope) * betweenSlopes, y: y + down }
@@ -203,7 +203,9 @@ export class BuilderState extends ViewState {
     if (!this.doc) return
     const id = Math.max(0, ...this.doc.objects.map((object) => object.id)) + 1
     const object: Obj = { id, x: Math.round(x), y: Math.round(y), rot: 0, z, locked: false, layer: 'all', kind }
-    if (this.doc.objects.length === 0) this.scene.lookAt(occupied([object]))
+    const place = occupied([object])
+    if (this.doc.objects.length === 0) this.scene.lookAt(place)
+    else if (place) this.scene.include(place)
     this.change({ objects: [...this.doc.objects, object] })
     this.selectedId = id
   }
