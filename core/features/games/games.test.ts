@@ -237,6 +237,20 @@ test('a game that somebody made is given away, played with its pictures, saved a
   ).rejects.toThrow('The picture is too big.')
 })
 
+test('whoever ran a table without playing there takes nobody’s seat by loading it', async () => {
+  const [ada, ben, eve] = await gather()
+  const duel = JSON.stringify(encodeDoc({ ...emptyDoc, name: 'Duel', maxPlayers: 2 }))
+  const { id } = JSON.parse(await ada.person.ask(core.gameDocSave, { doc: duel, assets: [] }))
+  const tableId = await ada.start(id)
+  await ben.sit(tableId)
+  await ada.person.ask(core.gameLeave, { ...ada.place, tableId })
+  await eve.sit(tableId)
+  const saveBytes = await ada.person.ask(core.gameSave, { ...ada.place, tableId })
+  const again = await ada.person.ask(core.gameResume, { ...ada.place, saveBytes })
+  const { seats, watchers } = (await ada.view(again)) ?? {}
+  expect([seats, watchers].map((people) => people?.map((player) => player?.name))).toEqual([['Eve', 'Ben'], ['Ada']])
+})
+
 test('a removed game takes its pictures along, but for those that others or a table show', async () => {
   const [ada] = await gather()
   const assets = [{ name: 'a1', bytes: pngOf(400, 400) }]

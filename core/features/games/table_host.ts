@@ -73,7 +73,8 @@ class TableHost {
     const table = this.find(scope, id)
     table?.missEverybody()
     table?.letGo()
-    table?.join(this.session.me, false)
+    // whoever ran it without a seat takes nobody's
+    table?.join(this.session.me, true)
     return id
   }
 
