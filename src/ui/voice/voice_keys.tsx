@@ -103,7 +103,7 @@ const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {
         {note && <span className={dialog.note}>{note}</span>}
         {writes.test(label) && <span className={dialog.note}>{l.keyOnlyWrites}</span>}
         {keyError?.use === use && (
-          <span role="alert" data-key="toggle-key-error" className={dialog.error}>
+          <span role="alert" data-key="toggle-key-error" className={`${dialog.note} ${dialog.error}`}>
             {keyError.text}
           </span>
         )}
