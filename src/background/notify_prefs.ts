@@ -5,7 +5,7 @@ import { recall, remember, valuesIn } from '../core_bridge/memory'
 import { channelMuteKey, communityMuteKey, isMuted } from './mutes'
 
 export const notifyLevels = ['all', 'mentions', 'off'] as const
-export type NotifyLevel = (typeof notifyLevels)[number]
+type NotifyLevel = (typeof notifyLevels)[number]
 
 class NotifyPrefs {
   @observable accessor level: NotifyLevel = 'mentions'

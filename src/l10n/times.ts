@@ -55,14 +55,25 @@ export const whenTextFor = (l: L, at: number, now = new Date()) => recentText(l,
 export const whenWithinText = (l: L, at: number, now = new Date()) =>
   recentText(l, at, now)?.replace(/^./u, (first) => first.toLocaleLowerCase(l.languageTag)) ?? dayText(l, at, now)
 
+const twoDigits = (number: number) => String(number).padStart(2, '0')
+
 /** "1:05"; a part of a second counts as a whole one, and there are no hours. */
 export const formatAudioLength = (milliseconds: number) => {
   const seconds = Math.ceil(milliseconds / 1000)
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+  return `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`
 }
 
 /** A position in a sound: only seconds that have passed count. */
 export const formatMinSec = (milliseconds: number) => formatAudioLength(Math.floor(milliseconds / 1000) * 1000)
+
+/** How long something lasts that is going on: "1:05", and once there are hours "1:00:05". */
+export const formatLiveTime = (milliseconds: number) => {
+  const seconds = Math.floor(milliseconds / 1000)
+  const minutes = Math.floor(seconds / 60)
+  const rest = twoDigits(seconds % 60)
+  if (minutes < 60) return `${minutes}:${rest}`
+  return `${Math.floor(minutes / 60)}:${twoDigits(minutes % 60)}:${rest}`
+}
 
 /** A number of seconds in its largest whole unit. */
 export const durationText = (seconds: number, l = tr) => {

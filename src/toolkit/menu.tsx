@@ -34,6 +34,10 @@ const entriesOf = (actions: readonly Action[], choose: (action: Action) => void)
     </MenuItem>
   ))
 
+/** Whether somebody asks for a menu with the keyboard. */
+export const isMenuKey = ({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) =>
+  key === 'ContextMenu' || (key === 'F10' && shiftKey)
+
 interface ActionListProps extends MenuListProps {
   readonly actions: readonly Action[]
   readonly choose: (action: Action) => void

@@ -53,7 +53,7 @@ export const darkPalette: Palette = {
   danger: '#ff6b6e',
 }
 
-export const lightPalette: Palette = {
+const lightPalette: Palette = {
   brightness: 'light',
   background: '#f6f7f9',
   inputFill: '#e9ecf0',

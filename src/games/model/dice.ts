@@ -1,7 +1,7 @@
 /** Formulas that people type to roll dice: 1d20+5, 4d6kh3. */
 import type { Random } from './random'
 
-export interface DiceTerm {
+interface DiceTerm {
   readonly sign: 1 | -1
   readonly count: number // 0 for a constant
   readonly sides: number // 0 for a constant
@@ -10,7 +10,7 @@ export interface DiceTerm {
   readonly constant: number
 }
 
-export interface DiceResult {
+interface DiceResult {
   readonly rolls: readonly number[]
   readonly dropped: readonly boolean[] // beside each roll: it doesn't count
   readonly modifier: number

@@ -35,7 +35,6 @@ export type BuilderPiece = Value<typeof BuilderPiece>
 export type PieceKind = BuilderPiece['kind']
 
 const SeatSpot = shape({ x: place, y: place, color: whole(0xff3ddc97) })
-export type SeatSpot = Value<typeof SeatSpot>
 
 const parts = {
   id: text(), // empty until it was saved
@@ -74,7 +73,7 @@ export const assetBytes = ({ assets }: BuilderDoc): readonly GameAssetBytes[] =>
 export const findAsset = ({ assets }: BuilderDoc, id: string | undefined) =>
   id === undefined ? undefined : assets.find((asset) => asset.id === id)
 
-export const findPiece = ({ pieces }: BuilderDoc, id: string) => pieces.find((piece) => piece.id === id)
+const findPiece = ({ pieces }: BuilderDoc, id: string) => pieces.find((piece) => piece.id === id)
 
 export const emptyDoc: BuilderDoc = {
   id: '',

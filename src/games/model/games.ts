@@ -98,7 +98,7 @@ export interface RoomView {
   readonly tables: readonly TableSummary[]
 }
 
-export const RoomList = shape({
+const RoomList = shape({
   tables: list(
     shape({
       id: whole(),

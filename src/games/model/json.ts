@@ -120,7 +120,7 @@ type Forms = Readonly<Record<string, Form<unknown>>>
 type Fields<F> = { readonly [Name in keyof F]: Value<F[Name]> }
 type MayBeAbsent<T> = { [Name in keyof T]: undefined extends T[Name] ? Name : never }[keyof T]
 type Shaped<T> = Omit<T, MayBeAbsent<T>> & Partial<Pick<T, MayBeAbsent<T>>>
-export type Shape<F> = { readonly [Name in keyof Shaped<Fields<F>>]: Shaped<Fields<F>>[Name] }
+type Shape<F> = { readonly [Name in keyof Shaped<Fields<F>>]: Shaped<Fields<F>>[Name] }
 
 export const shape = <F extends Forms>(members: F): Form<Shape<F>> => {
   const entries = Object.entries(members) as [string, Form<unknown>][]

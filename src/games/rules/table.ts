@@ -37,7 +37,7 @@ export interface Step {
 }
 
 /** The parts of a view that a game adds to its table's. */
-export type GameView = Partial<Pick<TableView, 'objects' | 'poker' | 'chess' | 'checkers' | 'backgammon' | 'dnd'>>
+type GameView = Partial<Pick<TableView, 'objects' | 'poker' | 'chess' | 'checkers' | 'backgammon' | 'dnd'>>
 
 const noObjects: TableView['objects'] = new Map()
 

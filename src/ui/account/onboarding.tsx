@@ -1,8 +1,6 @@
 /** The first screen without an account: make one, or use one that another device or its recovery words bring. */
-
 import ScannerIcon from '@mui/icons-material/QrCodeScannerRounded'
 import Button from '@mui/material/Button'
-import Chip from '@mui/material/Chip'
 import TextField from '@mui/material/TextField'
 import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
@@ -13,6 +11,7 @@ import { bindText } from '../../toolkit/bind'
 import { layout } from '../../toolkit/layout'
 import { useViewState } from '../../toolkit/view_state'
 import { BusyButton } from '../parts/busy_button'
+import { ChoiceChip } from '../parts/choice_chip'
 import { serverName } from '../parts/server_name'
 import { HomeServerField, RecoveryWordsField } from './account_fields'
 import { FirstScreen } from './first_screen'
@@ -132,15 +131,14 @@ export const Onboarding = observer(({ busy, error, accountDeleted, ...actions }:
               <p className={style.note}>{state.isSuggested ? l.onboardNodeFastest : l.onboardNodesTimed}</p>
               <div className={style.chips}>
                 {state.nodes.map(({ address, latencyMs }) => (
-                  <Chip
+                  <ChoiceChip
                     key={address}
                     label={l.onboardNodeLatency({
                       nodeName: address.replace(/^https?:\/\//, ''),
                       milliseconds: latencyMs ?? 0,
                     })}
-                    color={address === state.home ? 'primary' : 'default'}
-                    variant={address === state.home ? 'filled' : 'outlined'}
-                    onClick={() => state.chooseNode(address)}
+                    chosen={address === state.home}
+                    choose={() => state.chooseNode(address)}
                   />
                 ))}
               </div>

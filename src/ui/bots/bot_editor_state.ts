@@ -29,7 +29,7 @@ export interface EditedLine {
   readonly block: BotBlock
 }
 
-export type EditorTab = 'blocks' | 'text'
+type EditorTab = 'blocks' | 'text'
 
 export class BotEditorState extends FormState {
   @observable accessor tab: EditorTab = 'blocks'

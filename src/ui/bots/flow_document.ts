@@ -7,7 +7,7 @@ export interface BotBlock extends Fields {
   readonly kind: string
 }
 
-export interface BotFlowLine {
+interface BotFlowLine {
   /** How many blocks it stands inside of. */
   readonly depth: number
   readonly block: BotBlock

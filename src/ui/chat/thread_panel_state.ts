@@ -12,12 +12,11 @@ import type { StoredText } from '../composer/stored_text'
 import type { HomeScreenState } from '../home/home_screen_state'
 import type { MessageContext } from '../messages/message_context'
 import type { ChannelIds } from '../messages/message_ids'
-import type { MessageListState } from '../messages/message_list_state'
+import { type MessageListState, markedFor } from '../messages/message_list_state'
 import { withoutBlocked } from '../messages/message_rows'
 import { openProfile } from '../people/open_profile'
 
 const refreshEvery = 4000
-const markedFor = 1600
 
 export class ThreadPanelState extends ViewState {
   /** The message that the thread is about, then its replies. */

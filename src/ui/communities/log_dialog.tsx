@@ -1,5 +1,4 @@
 /** What moderators did in a community, the latest first. */
-import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -10,6 +9,7 @@ import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
+import { BusyButton } from '../parts/busy_button'
 import { ListDialog } from '../parts/list_dialog'
 import style from './log_dialog.module.css'
 import { logText } from './log_text'
@@ -68,9 +68,9 @@ const MoreRow = observer(({ state }: { readonly state: LogDialogState }) => {
   const l = useL()
   return (
     <div className={style.more}>
-      <Button data-key="log-more" variant="outlined" loading={state.busy} onClick={() => state.more()}>
+      <BusyButton data-key="log-more" variant="outlined" busy={state.busy} onClick={() => state.more()}>
         {l.modLogLoadMore}
-      </Button>
+      </BusyButton>
     </div>
   )
 })

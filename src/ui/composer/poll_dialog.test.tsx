@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { draw, field, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
 import { closeLayers } from '../../toolkit/launchers'
 import { showPollDialog } from './poll_dialog'
 
@@ -36,4 +37,33 @@ test('a half-written poll outlives its window, in its channel alone, until someb
   open('general')
   await expect.element(key('poll-add')).toBeVisible()
   await expect.element(field('poll-question')).toHaveValue('')
+})
+
+test('a new poll has two to ten answers; one that is refused keeps what was written', async () => {
+  const fake = connectFakeCore({
+    sendPoll: ({ question }) => {
+      if (question === '') throw new CoreError('A poll needs a question and 2 to 10 alternatives.')
+    },
+  })
+  draw(null)
+  const posted = showPollDialog({ communityId: 'c', channelId: 'd' })
+  const removals = () => page.getByRole('button', { name: 'Remove' }).elements().length
+  await page.getByLabelText('Alternative 1').fill('Monday')
+  expect(removals()).toBe(0)
+  for (let i = 0; i < 8; i++) await page.getByTestId('poll-add').click()
+  expect(removals()).toBe(10)
+  await expect.element(page.getByTestId('poll-add')).not.toBeInTheDocument()
+  for (let i = 0; i < 8; i++) await page.getByRole('button', { name: 'Remove' }).nth(1).click()
+  await page.getByTestId('poll-post').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('A poll needs a question')
+  await page.getByLabelText('Question').fill('When?')
+  await page.getByTestId('poll-post').click()
+  expect(await posted).toBe(true)
+  expect(fake.asked('sendPoll')[1]).toEqual({
+    communityId: 'c',
+    channelId: 'd',
+    question: 'When?',
+    options: ['Monday', ''],
+    multiple: false,
+  })
 })

@@ -2,7 +2,7 @@
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
-import type { MessageListState } from '../messages/message_list_state'
+import { type MessageListState, markedFor } from '../messages/message_list_state'
 import { Feed } from './feed'
 import { HomePart } from './home_part'
 
@@ -137,7 +137,7 @@ export class HomeHistory extends HomePart {
     this.#fading?.()
     const line = await this.#find(isWanted)
     this.highlight = line && { messageId: line.id }
-    this.#fading = this.after(1600, () => {
+    this.#fading = this.after(markedFor, () => {
       this.highlight = undefined
       this.#jumping = false
     })

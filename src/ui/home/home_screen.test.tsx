@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { line } from '../../../tests/chat_world'
+import { line } from '../../../tests/chat'
 import { channel, garden, homeProps, row, startHome } from '../../../tests/home'
 import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'

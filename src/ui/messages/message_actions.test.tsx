@@ -58,7 +58,7 @@ test('a reaction is joined and taken back from the menu; a refusal is told', asy
     ])
   refuse = true
   await react('😂')
-  await expect.element(page.getByText('Couldn’t react').or(page.getByText("Couldn't react"))).toBeVisible()
+  await expect.element(page.getByText("Couldn't react")).toBeVisible()
 })
 
 test('the keyboard opens the menu of a message', async () => {

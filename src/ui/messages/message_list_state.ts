@@ -4,6 +4,9 @@ import type { VirtualizerHandle } from 'virtua'
 import { ViewState } from '../../toolkit/view_state'
 import { keyOf, type Row } from './message_rows'
 
+/** How long a message is marked to which somebody was led. */
+export const markedFor = 1600
+
 export interface MessageListEvents {
   /** The reader comes near the oldest message. */
   readonly onOldest?: () => void

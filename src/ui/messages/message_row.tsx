@@ -3,6 +3,7 @@ import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useId, useS
 import type { LineView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
+import { isMenuKey } from '../../toolkit/menu'
 import { type Point, pointOf } from '../../toolkit/point'
 import { BotTag } from '../bots/bot_tag'
 import { FollowedBadge } from '../follows/followed_badge'
@@ -60,8 +61,8 @@ const Header = ({ line, onPerson }: HeaderProps) => {
 }
 
 /** Keys that open the menu, near the end of the row's first line. */
-const asksForMenu = ({ key, shiftKey, target, currentTarget }: KeyboardEvent) =>
-  key === 'ContextMenu' || (key === 'F10' && shiftKey) || (key === 'Enter' && target === currentTarget)
+const asksForMenu = (event: KeyboardEvent) =>
+  isMenuKey(event) || (event.key === 'Enter' && event.target === event.currentTarget)
 
 const cornerOf = (row: Element) => {
   const { right, top } = row.getBoundingClientRect()

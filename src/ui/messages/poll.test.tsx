@@ -3,7 +3,6 @@ import { page } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
-import { showPollDialog } from '../composer/poll_dialog'
 import { PollCard } from './poll_card'
 
 const channel = { communityId: 'c', channelId: 'd' }
@@ -43,32 +42,4 @@ test('a vote that fails is said, and can be tried again', async () => {
   await option.click()
   await expect.element(page.getByText(/^Could not vote: /)).toBeVisible()
   await expect.element(option).toBeEnabled()
-})
-
-test('a new poll has two to ten answers; one that is refused keeps what was written', async () => {
-  const fake = connectFakeCore({
-    sendPoll: ({ question }) => {
-      if (question === '') throw new CoreError('A poll needs a question and 2 to 10 alternatives.')
-    },
-  })
-  draw(null)
-  const posted = showPollDialog(channel)
-  const removals = () => page.getByRole('button', { name: 'Remove' }).elements().length
-  await page.getByLabelText('Alternative 1').fill('Monday')
-  expect(removals()).toBe(0)
-  for (let i = 0; i < 8; i++) await page.getByTestId('poll-add').click()
-  expect(removals()).toBe(10)
-  await expect.element(page.getByTestId('poll-add')).not.toBeInTheDocument()
-  for (let i = 0; i < 8; i++) await page.getByRole('button', { name: 'Remove' }).nth(1).click()
-  await page.getByTestId('poll-post').click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent('A poll needs a question')
-  await page.getByLabelText('Question').fill('When?')
-  await page.getByTestId('poll-post').click()
-  expect(await posted).toBe(true)
-  expect(fake.asked('sendPoll')[1]).toEqual({
-    ...channel,
-    question: 'When?',
-    options: ['Monday', ''],
-    multiple: false,
-  })
 })

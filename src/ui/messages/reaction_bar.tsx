@@ -1,8 +1,8 @@
 /** The reactions under a message; pressing one joins or leaves it, and its menu leads to those who reacted. */
-import type { KeyboardEvent, MouseEvent } from 'react'
+import type { MouseEvent } from 'react'
 import type { ReactionView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
-import { showMenu } from '../../toolkit/menu'
+import { isMenuKey, showMenu } from '../../toolkit/menu'
 import { type EmojiOf, isWholeEmojiToken } from '../emoji/emoji_token'
 import style from './reaction_bar.module.css'
 
@@ -14,8 +14,6 @@ interface ReactionBarProps {
   /** Shows who somebody is. */
   readonly onPerson?: (userId: string) => void
 }
-
-const asksForMenu = ({ key, shiftKey }: KeyboardEvent) => key === 'ContextMenu' || (key === 'F10' && shiftKey)
 
 const drawEmoji = (emoji: string, emojiOf?: EmojiOf) => {
   return (isWholeEmojiToken(emoji) && emojiOf?.(emoji.slice(1, -1), 18)) || emoji
@@ -50,7 +48,7 @@ export const ReactionBar = ({ reactions, onToggle, emojiOf, onPerson }: Reaction
             onClick={() => onToggle?.(emoji, !mine)}
             onContextMenu={(event) => showPeople(event, reaction)}
             // the menu that the browser then asks for is that of the reaction, not of the message
-            onKeyDown={(event) => asksForMenu(event) && event.stopPropagation()}
+            onKeyDown={(event) => isMenuKey(event) && event.stopPropagation()}
           >
             <span className={style.emoji}>{drawEmoji(emoji, emojiOf)}</span>
             {count}

@@ -24,7 +24,7 @@ import style from './edit_profile.module.css'
 /** The core takes no more. */
 const longestAbout = 190
 
-export class EditProfileState extends FormState {
+class EditProfileState extends FormState {
   @observable accessor about = ''
   @observable accessor color: number | undefined = undefined
   @observableRef accessor banner: Uint8Array | undefined = undefined

@@ -7,33 +7,23 @@ import type { Action } from '../../toolkit/actions'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { confirm } from '../parts/confirmation'
 
-const kick = async (home: HomeScreenState, { communityId }: core.CommunityView, { userId, name }: core.MemberView) => {
+const remove = async (
+  home: HomeScreenState,
+  { communityId }: core.CommunityView,
+  { userId, name }: core.MemberView,
+  banned: boolean,
+) => {
   const sure = await confirm({
-    title: tr.memberKickAsk(name),
-    explanation: tr.memberKickExplain(name),
-    yes: tr.memberKickConfirm,
+    title: banned ? tr.memberBanAsk(name) : tr.memberKickAsk(name),
+    explanation: banned ? tr.memberBanExplain(name) : tr.memberKickExplain(name),
+    yes: banned ? tr.memberBanConfirm : tr.memberKickConfirm,
     danger: true,
   })
   if (!sure) return
   await home.change(
-    () => core.removeMember({ communityId, userId, banned: false }),
+    () => core.removeMember({ communityId, userId, banned }),
     (error) => tr.memberChangeFailed({ name, error }),
-    tr.memberKicked(name),
-  )
-}
-
-const ban = async (home: HomeScreenState, { communityId }: core.CommunityView, { userId, name }: core.MemberView) => {
-  const sure = await confirm({
-    title: tr.memberBanAsk(name),
-    explanation: tr.memberBanExplain(name),
-    yes: tr.memberBanConfirm,
-    danger: true,
-  })
-  if (!sure) return
-  await home.change(
-    () => core.removeMember({ communityId, userId, banned: true }),
-    (error) => tr.memberChangeFailed({ name, error }),
-    tr.memberBanned(name),
+    banned ? tr.memberBanned(name) : tr.memberKicked(name),
   )
 }
 
@@ -46,7 +36,7 @@ export const kickAction = (
     key: 'kick',
     label: tr.memberKickConfirm,
     icon: <KickIcon />,
-    run: () => kick(home, community, member),
+    run: () => remove(home, community, member, false),
     danger: true,
   }
 
@@ -59,6 +49,6 @@ export const banAction = (
     key: 'ban',
     label: tr.memberBan,
     icon: <BanIcon />,
-    run: () => ban(home, community, member),
+    run: () => remove(home, community, member, true),
     danger: true,
   }

@@ -4,7 +4,7 @@ import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
-import { formatDateTime, formatTime } from '../../l10n/times'
+import { formatDateTime, formatTime, isSameDay } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -44,7 +44,7 @@ const TimeoutText = observer((props: TimeoutNoticeProps) => {
   const state = useViewState(() => new TimeoutNoticeState(props))
   const l = useL()
   const { until } = props
-  const endsToday = new Date(until).toDateString() === new Date().toDateString()
+  const endsToday = isSameDay(new Date(until), new Date())
   return (
     <div role="status" data-key="timeout-banner" className={style.notice}>
       <TimeoutIcon />

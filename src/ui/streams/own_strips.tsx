@@ -2,7 +2,6 @@
  * What the person shows in the call, at the foot of the voice bar: nobody forgets that they are seen. Where only others film
  * themselves, the way to their cameras.
  */
-
 import MixerIcon from '@mui/icons-material/TuneRounded'
 import CameraIcon from '@mui/icons-material/VideocamRounded'
 import Button from '@mui/material/Button'
@@ -11,6 +10,7 @@ import { useEffect, useState } from 'react'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import type { L } from '../../l10n/gen/l'
+import { formatLiveTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { countCameras } from '../../platform/cameras'
 import { layout } from '../../toolkit/layout'
@@ -20,7 +20,6 @@ import { openStudio } from '../studio/open_studio'
 import { whyUnheard } from '../voice/why_unheard'
 import { flipCallCamera, toggleCallCamera } from './camera_action'
 import { LiveMark } from './live_mark'
-import { formatLiveTime } from './live_time'
 import style from './own_strips.module.css'
 import { Viewers } from './viewers'
 

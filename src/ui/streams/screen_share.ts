@@ -43,6 +43,7 @@ export class ScreenShare extends HomePart {
   /** In how many places each stream is shown. */
   readonly #uses = new Map<number, number>()
   #refreshing = false
+  #stopPolling = () => {}
 
   override start() {
     this.react(
@@ -56,8 +57,6 @@ export class ScreenShare extends HomePart {
     )
     this.own(() => this.#reset())
   }
-
-  #stopPolling = () => {}
 
   streamById(id: number | undefined) {
     return this.status?.streams.find((stream) => stream.id === id)

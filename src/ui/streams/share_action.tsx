@@ -6,7 +6,7 @@ import { layout } from '../../toolkit/layout'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { returnToStudio } from '../studio/open_studio'
 
-export const startSharing = async (home: HomeScreenState) => {
+const startSharing = async (home: HomeScreenState) => {
   // whoever arranges a picture there goes live with that one
   if (returnToStudio()) return
   const { showShareSheet } = await import('./share_sheet')

@@ -5,9 +5,9 @@ import { quietVoice } from '../../../tests/quiet_voice'
 import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
+import { formatLiveTime } from '../../l10n/times'
 import { layout } from '../../toolkit/layout'
 import { columnsFor } from './call_view'
-import { formatLiveTime } from './live_time'
 
 test.each([
   [59_999, '0:59'],

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { line, makeChat } from '../../../tests/chat_world'
+import { line, startChat } from '../../../tests/chat'
 import { channel, garden, startHome } from '../../../tests/home'
 import { connectQuietCore } from '../../../tests/quiet_core'
 import { quietVoice } from '../../../tests/quiet_voice'
-import { draw, key } from '../../../tests/views'
+import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 import { lifeCycle } from '../../platform/life_cycle'
@@ -101,7 +101,7 @@ test('the next voice message of the same person follows by itself, faster if wan
   const voice = { durationMs: 20_000, levels: new Uint8Array([10, 200]) }
   const said = ['m1', 'm2'].map((id, i) => line(id, i, { text: '', voice }))
   let status: core.VoicePlayView | undefined
-  const { view, fake } = makeChat([...said, line('m3', 5)], {
+  const { fake } = startChat([...said, line('m3', 5)], {
     voicePlay: ({ communityId, channelId, messageId, speed }) => {
       const clipKey = `${communityId}/${channelId}/${messageId}`
       status = make(core.VoicePlayView, { clipKey, playing: true, durationMs: 20_000, speed })
@@ -113,7 +113,6 @@ test('the next voice message of the same person follows by itself, faster if wan
     voicePlaySpeed: undefined,
     voicePlaySeek: undefined,
   })
-  draw(view)
   await key('voice-play').first().click()
   await key('voice-speed').click()
   await userEvent.keyboard('{ArrowRight}')

@@ -1,15 +1,11 @@
 /** A player's time. It counts by itself, and only it is drawn again. */
 import { useEffect, useState } from 'react'
+import { formatLiveTime } from '../../../l10n/times'
 import { useL } from '../../../l10n/use_l'
 import style from './board_clock.module.css'
 
-export const clockText = (milliseconds: number) => {
-  const seconds = Math.ceil(Math.max(milliseconds, 0) / 1000)
-  const two = (number: number) => String(number).padStart(2, '0')
-  const minutes = Math.floor(seconds / 60)
-  if (minutes < 60) return `${minutes}:${two(seconds % 60)}`
-  return `${Math.floor(minutes / 60)}:${two(minutes % 60)}:${two(seconds % 60)}`
-}
+/** A part of a second is still left. */
+const clockText = (milliseconds: number) => formatLiveTime(Math.ceil(Math.max(milliseconds, 0) / 1000) * 1000)
 
 interface BoardClockProps {
   readonly seat: number

@@ -39,9 +39,7 @@ export interface BuilderProps {
   readonly say: (text: string) => void
 }
 
-export const seatColors = [
-  0xff3ddc97, 0xff6c9cff, 0xffffb86b, 0xffff79c6, 0xffc39bff, 0xff6fd3f0, 0xffffd27a, 0xffff6b6e,
-]
+const seatColors = [0xff3ddc97, 0xff6c9cff, 0xffffb86b, 0xffff79c6, 0xffc39bff, 0xff6fd3f0, 0xffffd27a, 0xffff6b6e]
 
 const sheetCut = { count: 12, cols: 4, rows: 3 }
 const pieceColor = 0xff3a3f48
@@ -102,7 +100,7 @@ const kindOf = ({ id, kind }: BuilderPiece, { width, height } = { width: 1, heig
   }
 }
 
-export const readyMade = {
+const readyMade = {
   zone: (): Kind => ({ t: 'zone', w: 200, h: 140, rule: { t: 'area' }, label: tr.builderZone }),
   counter: (): Kind => ({ t: 'counter', value: 0, label: 'Score' }),
   note: (): Kind => ({ t: 'note', text: '…' }),

@@ -1,5 +1,4 @@
 /** How a kind of piece looks: its picture, or an icon on its colour. */
-
 import DieIcon from '@mui/icons-material/CasinoOutlined'
 import TokenIcon from '@mui/icons-material/CircleOutlined'
 import CardIcon from '@mui/icons-material/CropPortrait'
@@ -23,7 +22,7 @@ const icons: Readonly<Record<string, typeof DieIcon>> = {
   chips: CoinIcon,
 }
 
-export const PieceIcon = ({ icon, kind }: Pick<BuilderPiece, 'icon' | 'kind'>) => {
+const PieceIcon = ({ icon, kind }: Pick<BuilderPiece, 'icon' | 'kind'>) => {
   const Icon = icons[icon] ?? icons[kind] ?? TokenIcon
   return <Icon className={style.icon} />
 }

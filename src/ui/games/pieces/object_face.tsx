@@ -7,6 +7,7 @@ import type { GameIntent } from '../../../games/model/intents'
 import type { BoardKind, CounterKind, DeckKind, GamePicture, Kind, Obj } from '../../../games/model/objects'
 import type { L } from '../../../l10n/gen/l'
 import { useL } from '../../../l10n/use_l'
+import type { Size } from '../../../toolkit/use_size'
 import { BoardGrid } from './board_grid'
 import { cardName } from './card_name'
 import { formatChips } from './chip_amount'
@@ -17,11 +18,6 @@ import style from './object_face.module.css'
 import { CardBack, PlayingCard } from './playing_card'
 import { SheetPicture } from './sheet_picture'
 import { TokenDisc } from './token_disc'
-
-interface Size {
-  readonly width: number
-  readonly height: number
-}
 
 const cardWidth = 70
 export const cardSize: Size = { width: cardWidth, height: 98 }

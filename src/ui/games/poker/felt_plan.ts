@@ -2,26 +2,22 @@
  * Where everything lies on the felt, from the room there is. Seats are counted clockwise from the one at the bottom, which is
  * the person's own and has its cards below the felt.
  */
+import type { Point } from '../../../toolkit/point'
 import type { Size } from '../../../toolkit/use_size'
 
-/** The middle of something. */
-interface Place {
-  readonly x: number
-  readonly y: number
-}
+/** By its middle, as everything here. */
+type Box = Point & Size
 
-type Box = Place & Size
-
-interface SeatPlace extends Place {
+interface SeatPlace extends Point {
   /** At an edge of the room longer texts reach inwards. */
   readonly edge?: 'left' | 'right'
   /** Where the dealer's button lies, before the seat. */
-  readonly button: Place
+  readonly button: Point
 }
 
 export interface FeltPlan {
   readonly oval: Box
-  readonly board: Place
+  readonly board: Point
   /** Its width. */
   readonly boardCard: number
   readonly seatWidth: number

@@ -1,11 +1,9 @@
 /** Below the felt: whose turn it is and how long it lasts, and the person's own moves. Who only watches may sit down. */
-
 import KeyboardIcon from '@mui/icons-material/KeyboardOutlined'
 import AmountIcon from '@mui/icons-material/TuneRounded'
 import Button, { type ButtonProps } from '@mui/material/Button'
 import InputBase from '@mui/material/InputBase'
 import Slider from '@mui/material/Slider'
-import Tooltip from '@mui/material/Tooltip'
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 import { useL } from '../../../l10n/use_l'
@@ -111,9 +109,7 @@ const Moves = observer(({ state, isLow }: MovesProps) => {
           <AmountIcon />
         </IconAction>
       )}
-      <Tooltip title={l.pokerKeysHint}>
-        <KeyboardIcon className={style.keys} role="img" aria-label={l.pokerKeysHint} />
-      </Tooltip>
+      <KeyboardIcon className={style.keys} role="img" aria-label={l.pokerKeysHint} data-tip={l.pokerKeysHint} />
     </div>
   )
 })

@@ -1,11 +1,7 @@
 /** The cells of a role-play map on the screen. They are counted row by row; odd rows of hexagons are shifted half a cell. */
 import type { Grid } from '../../../games/model/objects'
+import type { Point } from '../../../toolkit/point'
 import { hexRowStep } from '../pieces/board_grid'
-
-export interface Point {
-  readonly x: number
-  readonly y: number
-}
 
 export class MapGeometry {
   /** Cells of a grid have their size on the table; `scale` makes it that on the screen. */
