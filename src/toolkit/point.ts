@@ -11,6 +11,8 @@ export const pointOf = ({ clientX: x, clientY: y }: { readonly clientX: number; 
   y,
 })
 
+export const distance = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y - other.y)
+
 /** For `onContextMenu`: opens something at the pointer in place of the browser's own menu. */
 export const atPointer = (open: (at: Point) => void) => (event: MouseEvent) => {
   event.preventDefault()

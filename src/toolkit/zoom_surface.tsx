@@ -3,6 +3,7 @@
  * dragging or with the arrow keys.
  */
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect } from 'react'
+import { Fingers } from './fingers'
 import { type Point, pointOf } from './point'
 import { useViewState, ViewState } from './view_state'
 import style from './zoom_surface.module.css'
@@ -10,12 +11,8 @@ import style from './zoom_surface.module.css'
 const largest = 8
 const keyFactor = 1.25
 const keyStep = 60
-/** A hand that holds still moves this much. */
-const tremble = 4
 
 const clamp = (value: number, most: number) => Math.max(-most, Math.min(most, value))
-
-const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
 /** It changes with every move of a finger and so writes to the one element that shows it. */
 class ZoomState extends ViewState {
@@ -26,7 +23,7 @@ class ZoomState extends ViewState {
   #scale = 1
   #x = 0
   #y = 0
-  readonly #fingers = new Map<number, Point>()
+  readonly #fingers = new Fingers()
 
   /** What is at that point of the window stays there. */
   zoom(factor: number, at?: Point) {
@@ -45,29 +42,20 @@ class ZoomState extends ViewState {
   }
 
   touch(finger: number, at: Point) {
-    this.dragged = this.#fingers.size > 0
-    this.#fingers.set(finger, at)
+    this.dragged = this.#fingers.count > 0
+    this.#fingers.touch(finger, at)
   }
 
   drag(finger: number, at: Point) {
-    const start = this.#fingers.get(finger)
-    if (!start || (!this.dragged && distance(start, at) < tremble)) return
+    const done = this.#fingers.drag(finger, at, this.dragged)
+    if (!done) return
     this.dragged = true
-    const before = this.#grip()
-    this.#fingers.set(finger, at)
-    const after = this.#grip()
-    this.move(after.x - before.x, after.y - before.y)
-    if (before.spread > 0) this.zoom(after.spread / before.spread, after)
+    this.move(done.x, done.y)
+    this.zoom(done.zoom, done.middle)
   }
 
   release(finger: number) {
-    this.#fingers.delete(finger)
-  }
-
-  /** The middle between the fingers, and how far they are apart. */
-  #grip() {
-    const [first = { x: 0, y: 0 }, second = first] = this.#fingers.values()
-    return { x: (first.x + second.x) / 2, y: (first.y + second.y) / 2, spread: distance(first, second) }
+    this.#fingers.release(finger)
   }
 
   /** Its edges can't be moved into the surface. */

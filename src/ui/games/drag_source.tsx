@@ -1,8 +1,9 @@
 /** Something in a list beside a table that can be pressed, or dragged onto the table. */
 import { type ButtonHTMLAttributes, type ReactNode, useRef, useState } from 'react'
-import { type Point, pointOf } from '../../toolkit/point'
+import { tremble } from '../../toolkit/fingers'
+import { distance, type Point, pointOf } from '../../toolkit/point'
 import style from './drag_source.module.css'
-import { type SceneState, tremble } from './scene_state'
+import type { SceneState } from './scene_state'
 
 interface DragSourceProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   readonly scene: SceneState
@@ -35,7 +36,7 @@ export const DragSource = ({ scene, carried, onPut, onPress, className = '', ...
         onPointerMove={(event) => {
           const { current: start } = pressed
           const to = pointOf(event)
-          if (start && (at || Math.hypot(to.x - start.x, to.y - start.y) >= tremble)) setAt(to)
+          if (start && (at || distance(start, to) >= tremble)) setAt(to)
         }}
         onPointerUp={() => {
           if (at && scene.contains(at)) onPut(scene.sceneAt(at))

@@ -1,8 +1,9 @@
 /** Dragging a thing on a table: it follows the pointer by itself, and whoever owns it hears of it. */
 import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useRef } from 'react'
+import { tremble } from '../../toolkit/fingers'
 import { dismissLayers } from '../../toolkit/launchers'
-import { type Point, pointOf } from '../../toolkit/point'
-import { type SceneState, tremble } from './scene_state'
+import { distance, type Point, pointOf } from '../../toolkit/point'
+import type { SceneState } from './scene_state'
 
 interface DragProps {
   readonly scene: SceneState
@@ -79,7 +80,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       const { current } = grip
       if (!current) return
       const { x, y } = pointOf(event)
-      const way = Math.hypot(x - current.start.x, y - current.start.y)
+      const way = distance(current.start, { x, y })
       if (!current.to && way < (isHeld.current ? slip : tremble)) return
       clearTimeout(current.hold)
       // whoever held it for a while and then goes on wants no menu

@@ -2,6 +2,7 @@
  * Where somebody looks on a table that is larger than its place on the screen. It changes with every move of a finger and so
  * writes to the one element that shows it.
  */
+import { Fingers } from '../../toolkit/fingers'
 import type { Point } from '../../toolkit/point'
 import { type Area, together } from './around'
 
@@ -12,13 +13,8 @@ const readable = 0.6
 /** How far beyond its edges the table can be moved, in its own measure. */
 const margin = 400
 
-/** A hand that holds still moves this much. */
-export const tremble = 4
-
 const within = (value: number, one: number, other: number) =>
   Math.min(Math.max(one, other), Math.max(Math.min(one, other), value))
-
-const distance = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y - other.y)
 
 export class SceneState {
   viewport: HTMLElement | null = null
@@ -35,7 +31,7 @@ export class SceneState {
   /** Until somebody looks elsewhere, that part stays in view, however large the window is. */
   #isFitted = true
   #isMoving = false
-  readonly #fingers = new Map<number, Point>()
+  readonly #fingers = new Fingers()
 
   /** From a point of the window to one of the table. */
   sceneAt({ x, y }: Point): Point {
@@ -98,31 +94,22 @@ export class SceneState {
   }
 
   touch(finger: number, at: Point) {
-    this.#fingers.set(finger, at)
+    this.#fingers.touch(finger, at)
   }
 
   /** Answers whether the table moves with the finger, which first has to go some way. */
   drag(finger: number, at: Point) {
-    const start = this.#fingers.get(finger)
-    if (!start || (!this.#isMoving && distance(start, at) < tremble)) return false
+    const done = this.#fingers.drag(finger, at, this.#isMoving)
+    if (!done) return false
     this.#isMoving = true
-    const before = this.#grip()
-    this.#fingers.set(finger, at)
-    const after = this.#grip()
-    this.#moveTo(this.#x + after.x - before.x, this.#y + after.y - before.y)
-    if (before.spread > 0) this.zoomBy(after.spread / before.spread, after)
+    this.#moveTo(this.#x + done.x, this.#y + done.y)
+    if (done.zoom !== 1) this.zoomBy(done.zoom, done.middle)
     return true
   }
 
   release(finger: number) {
-    this.#fingers.delete(finger)
-    this.#isMoving = this.#fingers.size > 0
-  }
-
-  /** The middle between the fingers, and how far they are apart. */
-  #grip() {
-    const [first = { x: 0, y: 0 }, second = first] = this.#fingers.values()
-    return { x: (first.x + second.x) / 2, y: (first.y + second.y) / 2, spread: distance(first, second) }
+    this.#fingers.release(finger)
+    this.#isMoving = this.#fingers.count > 0
   }
 
   #moveTo(x: number, y: number) {

@@ -21,6 +21,7 @@ import { type Action, actionsOf } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
 import { showDialog } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
+import { distance, pointOf } from '../../toolkit/point'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
@@ -74,7 +75,7 @@ class LiveViewState extends ViewState {
     small.setPointerCapture(down.pointerId)
     let isDragged = false
     small.onpointermove = (event) => {
-      isDragged ||= Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) > tapSlack
+      isDragged ||= distance(pointOf(event), pointOf(down)) > tapSlack
       const { width, height } = area
       const place = { x: event.clientX - area.left, y: event.clientY - area.top, width, height }
       if (isDragged) this.change(() => core.phonePipMove(place))
