@@ -8,6 +8,7 @@ import type { TestRunView } from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
+import { bringIntoView } from '../../toolkit/bring_into_view'
 import dialog from '../parts/app_dialog.module.css'
 import { Failure } from '../parts/failure'
 import { IconAction } from '../parts/icon_action'
@@ -22,8 +23,6 @@ interface BotTrialProps {
 
 /** Those that come with a text. */
 const spoken: ReadonlySet<string> = new Set(['message', 'reaction', 'button', 'time'])
-
-const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
 
 const Outcome = observer(({ state, result }: BotTrialProps & { readonly result: TestRunView }) => {
   const l = useL()

@@ -3,6 +3,7 @@ import MentionIcon from '@mui/icons-material/AlternateEmailRounded'
 import EveryoneIcon from '@mui/icons-material/CampaignRounded'
 import BotIcon from '@mui/icons-material/SmartToyRounded'
 import { useL } from '../../l10n/use_l'
+import { bringIntoView } from '../../toolkit/bring_into_view'
 import { EmojiPicture } from '../emoji/emoji_picture'
 import style from './suggestion_list.module.css'
 import { isCommand, isEmoji, type Suggestion } from './suggestions'
@@ -64,8 +65,6 @@ const keyOf = (suggestion: Suggestion) => {
 }
 
 export const entryId = (listId: string, index: number) => `${listId}-${index}`
-
-const bringIntoView = (entry: HTMLElement | null) => entry?.scrollIntoView({ block: 'nearest' })
 
 export const SuggestionList = ({ id, communityId, suggestions, selected = 0, onPick }: SuggestionListProps) => {
   const l = useL()

@@ -8,6 +8,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { bindText } from '../../toolkit/bind'
+import { bringIntoView } from '../../toolkit/bring_into_view'
 import { showDialog, showNotice, useKeepTyped, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
@@ -22,8 +23,6 @@ import { ListingDialogState } from './listing_dialog_state'
 const longestName = 60
 const longestDescription = 300
 const longestLinkName = 32
-
-const bringIntoView = (text: HTMLElement | null) => text?.scrollIntoView()
 
 const ShortLink = ({ link }: { readonly link: string }) => {
   const l = useL()

@@ -9,6 +9,7 @@ import DialogTitle from '@mui/material/DialogTitle'
 import type { FormEvent, KeyboardEvent, ReactNode, SyntheticEvent } from 'react'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
+import { bringIntoView } from '../../toolkit/bring_into_view'
 import { useDismiss, useIsPage } from '../../toolkit/launchers'
 import style from './app_dialog.module.css'
 import { BusyButton } from './busy_button'
@@ -48,8 +49,6 @@ const holdStill = {
   onBeforeInputCapture: stop,
   onKeyDownCapture: (event: KeyboardEvent) => event.key !== 'Tab' && event.key !== 'Escape' && stop(event),
 }
-
-const bringIntoView = (text: HTMLElement | null) => text?.scrollIntoView()
 
 export const AppDialog = (props: AppDialogProps) => {
   const { title, children, width, height, action, busy = false, error, onCorrect, focusButton } = props

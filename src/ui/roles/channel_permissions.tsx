@@ -12,6 +12,7 @@ import { useId, useState } from 'react'
 import type { ChannelOverwritesView, ChannelPermView, MemberNameView, OverwriteView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
+import { bringIntoView } from '../../toolkit/bring_into_view'
 import { tonedRoleColor } from '../palette'
 import dialog from '../parts/app_dialog.module.css'
 import { WhenFetched } from '../parts/when_fetched'
@@ -187,9 +188,6 @@ const AddTarget = observer(({ state, value }: StateProps & { readonly value: Cha
     />
   )
 })
-
-/** The answer may stand below what is seen of the dialog. */
-const bringIntoView = (answer: HTMLElement | null) => answer?.scrollIntoView({ block: 'nearest' })
 
 const Effective = observer(({ state }: StateProps) => {
   const l = useL()
