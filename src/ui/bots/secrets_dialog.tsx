@@ -31,7 +31,7 @@ const SecretRow = ({ secret: { key, label, value } }: { readonly secret: Secret 
     <div>
       <h3 className={style.label}>{label}</h3>
       <div className={style.row}>
-        <code data-key={key} className={style.value}>
+        <code data-key={key} className={`${dialog.toCopy} ${style.value}`}>
           {value}
         </code>
         <IconAction data-key={`${key}-copy`} label={l.apiBotCopyValue(label)} onClick={copy}>

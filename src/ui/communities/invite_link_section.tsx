@@ -88,7 +88,7 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
       </div>
       {link !== undefined && (
         <>
-          <p data-key="invite-link" className={style.link}>
+          <p data-key="invite-link" className={dialog.toCopy}>
             {link}
           </p>
           {isOnThisMachine(link) && <p className={dialog.note}>{l.inviteLinkOnlyHere}</p>}
