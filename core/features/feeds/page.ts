@@ -67,6 +67,8 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(core.earlierMessages, async ({ communityId, channelId }, session) => {
     const { node, community, channel } = session.channel(communityId, channelId)
     if (channel.run.from > 0) return 'nothing'
+    // what the device has, but hasn't read from its store yet, is nothing that it lacks
+    await channel.reachBirth(0)
     const before = channel.latest()[0]?.born ?? channel.run.newest + node.copy.latest + 1
     const hidden = await node.ask(newestBefore, { communityId, channelId, before })
     if (hidden === 0) return 'nothing'

@@ -98,4 +98,8 @@ test('whoever came late, or back with nothing but their words, learns that there
   expect(await ben.ask(core.earlierMessages, room)).toBe('before_person')
   expect(await restored.ask(core.earlierMessages, room)).toBe('before_device')
   expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
+  // nor does she lack what she hasn't looked at since she came back
+  anna.close()
+  await anna.open()
+  expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
 })
