@@ -45,6 +45,7 @@ export class UdpLine {
   }
 
   end() {
+    this.isBlocked = true
     for (const socket of [this.#front, ...this.#behind.values()]) socket.close()
   }
 
@@ -59,7 +60,8 @@ export class UdpLine {
     if (this.isBlocked) this.blocked++
     else if (Math.random() >= this.loss) {
       if (message.length > 150) this.soundPassed++
-      if (this.delayMs > 0) setTimeout(send, this.delayMs)
+      // what is still on its way when it ends doesn't arrive
+      if (this.delayMs > 0) setTimeout(() => this.isBlocked || send(), this.delayMs)
       else send()
     }
   }
