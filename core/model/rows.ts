@@ -118,6 +118,19 @@ export const SealedKey = growing({
 export type SealedKey = Value<typeof SealedKey>
 export const sealedKey = kind(7, 'account', SealedKey)
 
+/**
+ * The row in which an account has a community's key. In another community somebody may have given theirs the same name first:
+ * then the row names the community too.
+ */
+export const rowOfKey = (keyId: string, communityId: string, find: (rowId: string) => SealedKey | undefined) => {
+  const first = find(keyId)
+  if (first?.communityId === communityId) return keyId
+  const named = `${keyId} ${communityId}`
+  return first || find(named) ? named : keyId
+}
+
+export const keyOfRow = (rowId: string) => rowId.split(' ', 1)[0] ?? ''
+
 // Rows of a community or conversation, read by its members.
 
 /** That an owner gave the community to somebody else, signed by one of their devices. */

@@ -24,7 +24,18 @@ import {
   unseal,
 } from './keys'
 import { channelScope, type RowSet } from './kind'
-import { channel, followPurpose, followText, type KeyBox, type Origin, profile, SealedKey, sealedKey } from './rows'
+import {
+  channel,
+  followPurpose,
+  followText,
+  type KeyBox,
+  keyOfRow,
+  type Origin,
+  profile,
+  rowOfKey,
+  SealedKey,
+  sealedKey,
+} from './rows'
 
 const Statement = growing({ context: field(1, text), keys: field(2, list(text)), box: field(3, bytes) })
 
@@ -247,12 +258,12 @@ export class Sealing {
   }
 
   get #own(): readonly NamedKey[] {
-    return [...this.own.all(sealedKey)].map(([id, key]) => ({ id, key }))
+    return [...this.own.all(sealedKey)].map(([id, key]) => ({ id: keyOfRow(id), key }))
   }
 
   #key({ id: communityId }: Community, keyId: string) {
-    const own = this.own.get(sealedKey, keyId)
-    return own?.communityId === communityId ? own : this.#told.get(nameIn(communityId, keyId))?.key
+    const find = (rowId: string) => this.own.get(sealedKey, rowId)
+    return find(rowOfKey(keyId, communityId, find)) ?? this.#told.get(nameIn(communityId, keyId))?.key
   }
 
   #isForMe(community: Community, keyId: string) {

@@ -6,7 +6,7 @@
 import { decode } from '../../src/core_bridge/wire'
 import { type Community, channelRights } from '../model/community'
 import { channelScope, isHistory, placeOf } from '../model/kind'
-import { channel, member, membership, readMark, sealedKey } from '../model/rows'
+import { channel, keyOfRow, member, membership, readMark, sealedKey } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
 import type { Copied, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
@@ -57,6 +57,7 @@ export class PageFeed {
   /** Large communities of which the page doesn't know everybody yet. */
   readonly #crowds = new Map<string, Crowd>()
   #membersLater = false
+  /** By their communities and names. */
   readonly #keys = new Map<string, HeldKey>()
   /** Keys of large channels, as far as they were looked up: nothing where the device can't open them. */
   readonly #grouped = new Map<string, NamedKey | undefined>()
@@ -132,15 +133,15 @@ export class PageFeed {
     if (this.#copies.has(scope)) this.#due.add(scope)
   }
 
-  takeKey(keyId: string) {
-    const row = this.rows.find(this.who.accountId, sealedKey, keyId)
+  takeKey(rowId: string) {
+    const row = this.rows.find(this.who.accountId, sealedKey, rowId)
     if (row) this.#holdKey(row)
   }
 
   #holdKey({ id, value, born }: StoredRow) {
     const { communityId = '', boxes = [], passedOn = [] } = value ? decode(sealedKey.codec, value) : {}
     if (![...boxes, ...passedOn].some(({ holder }) => holder === this.who.deviceId)) return
-    this.#keys.set(id, { communityId, born })
+    this.#keys.set(`${communityId} ${keyOfRow(id)}`, { communityId, born })
     // what is sealed to a group is readable with the group's key
     this.#grouped.clear()
   }
@@ -379,7 +380,7 @@ export class PageFeed {
 
   /** Whether the device has a key of its own for a community: elsewhere another one may have the same name. */
   #holds(scope: string, keyId: string) {
-    return this.#keys.get(keyId)?.communityId === placeOf(scope).communityId
+    return this.#keys.has(`${placeOf(scope).communityId} ${keyId}`)
   }
 
   #groupedKey(scope: string, keyId: string) {

@@ -11,14 +11,16 @@ import {
   invited,
   inviteLink,
   keptTimeout,
+  keyOfRow,
   member,
   membership,
   noAbout,
   profile,
   role,
+  rowOfKey,
   sealedKey,
 } from '../model/rows'
-import { hasMoved } from '../protocol/moving_operations'
+import { type CarriedRow, hasMoved } from '../protocol/moving_operations'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
 import { asCarried, type Rows } from './rows'
@@ -82,9 +84,17 @@ export class People {
     if (own) rows.put(communityId, profile, accountId, newerOf(own, rows.read(communityId, profile, accountId)))
     const waiting = waitingScope(communityId, accountId)
     const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
-    for (const key of keys) if (!rows.find(accountId, sealedKey, key.id)) rows.bring(accountId, asCarried(key))
+    for (const key of keys) this.giveKey(communityId, accountId, asCarried(key))
     if (keys.length > 0) rows.erase(waiting)
     rows.put(accountId, membership, communityId, {})
+  }
+
+  /** Gives somebody a key that came with a community. */
+  giveKey(communityId: string, accountId: string, key: CarriedRow) {
+    const { rows } = this
+    const find = (rowId: string) => rows.read(accountId, sealedKey, rowId)
+    const id = rowOfKey(keyOfRow(key.id), communityId, find)
+    if (!find(id)) rows.bring(accountId, { ...key, id })
   }
 
   /** Notes that somebody is asked to come. What is written before they do isn't for them. */

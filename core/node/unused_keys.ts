@@ -6,7 +6,7 @@ import { setImmediate as breath } from 'node:timers/promises'
 import { decode } from '../../src/core_bridge/wire'
 import type { Community } from '../model/community'
 import { type Kind, officeScope, waitingScope } from '../model/kind'
-import { channel, groupedKey, presentKey, profile, sealedKey } from '../model/rows'
+import { channel, groupedKey, keyOfRow, presentKey, profile, sealedKey } from '../model/rows'
 import { namesOfReaders } from './channel_keys'
 import type { HomeNode } from './home_node'
 import type { StoredRow } from './rows'
@@ -91,7 +91,7 @@ export const dropUnusedKeys = async (node: HomeNode) => {
   for (const scope of holders) {
     await dropRows(node, scope, sealedKey, atOnce, ({ id, value, changed }) => {
       const known = value ? needed.get(decode(sealedKey.codec, value).communityId) : undefined
-      return !known || changed > known.upTo || known.keys.has(id)
+      return !known || changed > known.upTo || known.keys.has(keyOfRow(id))
     })
   }
 }

@@ -127,6 +127,12 @@ export class Following {
     return following
   }
 
+  /** Ends when the account is at all nodes to which its communities have gone, as far as these are there. */
+  async arrived() {
+    await Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
+    await Promise.allSettled(this.#underWay.values())
+  }
+
   async #follow(from: NodeClient, communityId: string) {
     const { session } = this
     const to = await session.deal(await this.keeperOf(from.copy.address, communityId))

@@ -12,6 +12,7 @@ import {
   channel,
   chosenStatus,
   enteredAt,
+  keyOfRow,
   member,
   otherNode,
   profile,
@@ -95,7 +96,7 @@ export class Session extends Owner {
     this.files = new SealedFiles(store, this.kept)
     this.outbox = new Outbox(this)
     this.presence = new Presence(account.device.accountId)
-    this.onChanged(sealedKey, ({ node, id, value }) => this.#care(node, id, value))
+    this.onChanged(sealedKey, ({ node, id, value }) => this.#care(node, keyOfRow(id), value))
     // somebody may have come for whom messages wait; in communities, where thousands come at once, none does
     this.onChanged(member, ({ node, scope }) => {
       if (node.copy.communities.get(scope)?.about?.kind === 'community') return

@@ -2,7 +2,7 @@
 import type { Value } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
 import { activeDevices } from '../../model/profile'
-import { sealedKey } from '../../model/rows'
+import { rowOfKey, sealedKey } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
@@ -23,11 +23,12 @@ export const passOn = (
     demand(isId(id), 'bad key')
     // the keys of large channels lie with the community; what names their maker goes along
     const grouped = groupedKeys.find(communityId, id, () => true)?.key
-    const own = rows.read(accountId, sealedKey, id)
-    const known = own?.communityId === communityId ? own : grouped && { ...grouped, boxes: [] }
+    const rowId = rowOfKey(id, communityId, (one) => rows.read(accountId, sealedKey, one))
+    const own = rows.read(accountId, sealedKey, rowId)
+    const known = own ?? (grouped && { ...grouped, boxes: [] })
     // dropped, since it opens nothing any more
     if (!known) continue
     const others = known.passedOn.filter(({ holder }) => holder !== deviceId && active.has(holder))
-    rows.put(accountId, sealedKey, id, { ...known, passedOn: [...others, { holder: deviceId, sealedWith, box }] })
+    rows.put(accountId, sealedKey, rowId, { ...known, passedOn: [...others, { holder: deviceId, sealedWith, box }] })
   }
 }

@@ -11,9 +11,10 @@ import { Stranger } from '../../../tests/stranger'
 import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
-import { about, membership, message, noAbout } from '../../model/rows'
+import { about, membership, message, noAbout, sealedKey } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
 import { bringLinks, bringRows, expectCommunity } from '../../protocol/moving_operations'
+import { offerKey } from '../../protocol/node_operations'
 import { bot } from '../bots/model'
 import { source } from '../follows/model'
 
@@ -40,6 +41,14 @@ const keptBy = ({ folder }: TestNode, { communityId }: Room) => {
 
 const move = (person: Person, { communityId }: Room, to: TestNode) =>
   person.ask(core.moveCommunity, { communityId, serverAddress: to.address })
+
+const linkTo = async (from: Person, to: Person) => {
+  const { code } = await from.ask(core.startLink)
+  const linked = to.link(code)
+  while (!(await from.ask(core.waitLink)));
+  await from.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
+  await linked
+}
 
 test('whoever is away while a community moves there and back, or further, reads what was written meanwhile', async () => {
   const third = await node.other()
@@ -345,6 +354,41 @@ test('nobody brings with a community what acts on others', async () => {
     await expect.soft(eve.links.ask(far.address, bringRows, brought)).rejects.toThrow('bad community')
   }
   await eve.links.leave(far.address)
+})
+
+test('whoever gives the name of somebody’s key to another one keeps nothing from them when their community comes', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const dora = await Person.create('Dora', far)
+  const [room, trap] = [await Room.create(anna), await Room.create(dora)]
+  await room.bring(anna, ben)
+  await trap.bring(dora, ben)
+  await room.say(anna, 'for Ben too')
+  const [keyId = ''] = await node.alter((rows) => rows.list(ben.id, sealedKey).map(([id]) => id))
+  const eve = await Stranger.to(far.address)
+  await eve.join(await dora.ask(core.createInvite, { ...trap, validDays: 1 }))
+  await eve.look()
+  const { newKey } = await eve.seal(trap, new Uint8Array())
+  if (!newKey) throw new Error('no key')
+  await eve.links.ask(far.address, offerKey, { ...trap, key: { ...newKey, id: keyId } })
+  await eve.links.leave(far.address)
+  await move(anna, room, far)
+  await expect.poll(() => room.texts(ben)).toEqual(['for Ben too'])
+  // a device that comes later gets the key too
+  const laptop = ben.withNewDevice()
+  await linkTo(ben, laptop)
+  await expect.poll(() => room.texts(laptop)).toEqual(['for Ben too'])
+})
+
+test('whoever deletes their account is gone also where their community has only just come', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.lines(ben)
+  ben.close()
+  await move(anna, room, far)
+  await ben.open()
+  await ben.ask(core.deleteAccount, { dataDirectory: '' })
+  await expect.poll(async () => (await anna.ask(core.memberNames, room)).map(({ name }) => name)).toEqual(['Anna'])
 })
 
 test('whoever has seen an invite link can’t keep its community from moving', async () => {

@@ -192,7 +192,7 @@ export const serveMoving = (node: HomeNode) => {
     const accountId = scope.slice(waitingScope(communityId, '').length)
     demand(isId(accountId), 'bad community')
     if (!rows.read(accountId, membership, communityId)) rows.bring(scope, row)
-    else if (!rows.find(accountId, sealedKey, row.id)) rows.bring(accountId, row)
+    else people.giveKey(communityId, accountId, row)
   }
 
   node.change(bringRows, ({ communityId, carried }, who) => {
