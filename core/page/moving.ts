@@ -34,6 +34,8 @@ const quietAfter = 2
 /** The owner may still be on the way, or the new node away for a moment. */
 const firstPauseMs = 500
 const longestPauseMs = 30_000
+/** Whoever wants to go waits no longer to arrive elsewhere. */
+const arrivalMs = 5000
 
 /** Brings what changed after one number and up to another. */
 const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, after: number, upTo: number) => {
@@ -127,10 +129,11 @@ export class Following {
     return following
   }
 
-  /** Ends when the account is at all nodes to which its communities have gone, as far as these are there. */
+  /** Ends when the account is where its communities have gone; no node holds it up by never telling. */
   async arrived() {
-    await Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
-    await Promise.allSettled(this.#underWay.values())
+    const known = Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
+    const there = known.then(() => Promise.allSettled(this.#underWay.values()))
+    await Promise.race([there, new Promise<void>((resolve) => this.session.after(arrivalMs, resolve))])
   }
 
   async #follow(from: NodeClient, communityId: string) {
