@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, field, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { setStartData } from '../../platform/start_data'
@@ -43,12 +43,12 @@ test('a blank name and an address that is none are refused where they stand', as
   const { open } = onboard()
   await expect.element(server()).toHaveValue(nearby)
   await name().fill('   ')
-  await page.getByTestId('onboarding-go').click()
+  await key('onboarding-go').click()
   await expect.element(page.getByText('Pick a name.')).toBeVisible()
   await name().fill('Ada')
   await page.getByText('Home node:').click()
   await server().fill('nowhere')
-  await page.getByTestId('onboarding-go').click()
+  await key('onboarding-go').click()
   await expect.element(page.getByText('Not a node address: nowhere')).toBeVisible()
   await expect.element(server()).toHaveValue('nowhere')
   expect(open).not.toHaveBeenCalled()
@@ -57,7 +57,7 @@ test('a blank name and an address that is none are refused where they stand', as
 test('the suggested node belongs to new accounts, a typed one to whoever typed it', async () => {
   const { restore } = onboard()
   await expect.element(server()).toHaveValue(nearby)
-  const modes = page.getByTestId('onboarding-switch')
+  const modes = key('onboarding-switch')
   await modes.click()
   await expect.element(server()).toHaveValue(home)
   await modes.click()
@@ -66,9 +66,9 @@ test('the suggested node belongs to new accounts, a typed one to whoever typed i
   await server().fill('chat.example.org')
   await modes.click()
   await expect.element(server()).toHaveValue('https://chat.example.org')
-  await page.getByTestId('with-words').click()
-  await page.getByTestId('recovery-words').getByRole('textbox').fill(' one two\n')
-  await page.getByTestId('onboarding-go').click()
+  await key('with-words').click()
+  await field('recovery-words').fill(' one two\n')
+  await key('onboarding-go').click()
   expect(restore).toHaveBeenCalledWith('https://chat.example.org', ' one two\n')
 })
 
@@ -78,23 +78,23 @@ test('whoever has an invite link gives it for the node of those who invite', asy
   await page.getByText('Home node:').click()
   await server().fill('https://chat.example.org/join#abcdefghij')
   await name().fill('Ada')
-  await page.getByTestId('onboarding-go').click()
+  await key('onboarding-go').click()
   expect(open).toHaveBeenCalledWith('https://chat.example.org', 'Ada')
 })
 
 test('a code from another device goes to the home server of the account', async () => {
   const { link } = onboard()
-  await page.getByTestId('onboarding-switch').click()
-  await page.getByTestId('with-code').click()
-  await page.getByTestId('link-code').getByRole('textbox').fill(' r3vd-8nwc-j6lz ')
+  await key('onboarding-switch').click()
+  await key('with-code').click()
+  await field('link-code').fill(' r3vd-8nwc-j6lz ')
   await userEvent.keyboard('{Enter}')
   expect(link).toHaveBeenCalledWith(home, 'r3vd-8nwc-j6lz')
 })
 
 test('while it works nothing can be started again; a failure is said', async () => {
   onboard({ busy: true, error: 'No answer.' })
-  await expect.element(page.getByTestId('onboarding-go')).toBeDisabled()
-  await expect.element(page.getByTestId('onboarding-go')).toHaveTextContent('Creating…')
-  await expect.element(page.getByTestId('onboarding-switch')).toBeDisabled()
+  await expect.element(key('onboarding-go')).toBeDisabled()
+  await expect.element(key('onboarding-go')).toHaveTextContent('Creating…')
+  await expect.element(key('onboarding-switch')).toBeDisabled()
   await expect.element(page.getByRole('alert')).toHaveTextContent('No answer.')
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, field, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
@@ -9,9 +9,6 @@ import { BotButtons } from './bot_buttons'
 import { BotTag } from './bot_tag'
 import { showBotsDialog } from './bots_dialog'
 import { isEventsAddress } from './events_address_dialog'
-
-const key = (name: string) => page.getByTestId(name)
-const field = (name: string) => key(name).getByRole('textbox')
 
 const channels = [
   make(core.ChannelView, { channelId: 'open', name: 'general', canSend: true }),

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { line, startChat } from '../../../tests/chat'
+import { key } from '../../../tests/views'
 import { CoreError } from '../../core_bridge/native_core'
 import { dismissLayers, showDialog } from '../../toolkit/launchers'
 
@@ -19,20 +20,20 @@ test('a reply stands in its thread; one that fails comes back before what was wr
       replies.push(line(`r${replies.length + 1}`, 2, { text }))
     },
   })
-  await page.getByTestId('replies').click()
-  const panel = page.getByTestId('thread-panel')
+  await key('replies').click()
+  const panel = key('thread-panel')
   await expect.element(panel.getByText('1 reply')).toBeVisible()
-  await expect.element(page.getByTestId('thread-reply')).toHaveFocus()
+  await expect.element(key('thread-reply')).toHaveFocus()
   await userEvent.keyboard('I agree{Enter}')
   await expect.element(panel.getByText('I agree')).toBeVisible()
   online = false
   await userEvent.keyboard('lost{Enter}next')
   failing.reject(new CoreError('the connection is gone'))
-  await expect.element(page.getByTestId('thread-reply')).toHaveValue('lost\nnext')
+  await expect.element(key('thread-reply')).toHaveValue('lost\nnext')
   await expect.element(page.getByText('Could not send')).toBeVisible()
   home.place.closeThread()
   await expect.element(panel).not.toBeInTheDocument()
-  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  await expect.element(key('composer')).toHaveFocus()
 })
 
 test('a thread asks too before it notifies everyone', async () => {
@@ -42,10 +43,10 @@ test('a thread asks too before it notifies everyone', async () => {
   })
   await expect.element(page.getByText('message m1')).toBeVisible()
   home.place.openThread('m1')
-  await page.getByTestId('thread-reply').fill('@everyone hello')
+  await key('thread-reply').fill('@everyone hello')
   await userEvent.keyboard('{Enter}')
-  await page.getByTestId('dialog-cancel').click()
-  await expect.element(page.getByTestId('thread-reply')).toHaveValue('@everyone hello')
+  await key('dialog-cancel').click()
+  await expect.element(key('thread-reply')).toHaveValue('@everyone hello')
   expect(fake.asked('sendReply')).toEqual([])
 })
 
@@ -53,8 +54,8 @@ test('a thread is read when its newest reply is in sight', async () => {
   const root = line('m1', 0, { replyCount: 60 })
   const replies = Array.from({ length: 60 }, (_, i) => line(`r${i}`, i + 1))
   const { fake } = startChat([root], { threadLines: { token: '1', lines: [root, ...replies] } })
-  await page.getByTestId('replies').click()
-  const panel = page.getByTestId('thread-panel')
+  await key('replies').click()
+  const panel = key('thread-panel')
   await expect.element(panel.getByText('message r1', { exact: true })).toBeVisible()
   expect(fake.asked('markThreadRead')).toEqual([])
   const dialog = showDialog(() => 'above it')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { showStorageDialog } from './storage_dialog'
@@ -20,7 +20,7 @@ test('changed settings are saved; what is refused stays to be tried again', asyn
   const saved = showStorageDialog(community)
   await expect.element(page.getByText('95 B of 100 B used')).toBeVisible()
   await expect.element(page.getByRole('progressbar', { name: 'Storage used: 95 percent' })).toBeVisible()
-  const save = page.getByTestId('storage-save')
+  const save = key('storage-save')
   const makeRoom = page.getByRole('switch')
   await makeRoom.click()
   await expect.element(save).toBeEnabled()
@@ -50,7 +50,7 @@ test('whoever may not change the settings only sees them; a failed look ends the
   draw(null)
   showStorageDialog(community)
   await expect.element(page.getByRole('switch')).toBeDisabled()
-  await expect.element(page.getByTestId('storage-save')).not.toBeInTheDocument()
+  await expect.element(key('storage-save')).not.toBeInTheDocument()
 
   connectFakeCore({
     communityStorage: () => {

@@ -3,12 +3,13 @@ import { page, userEvent } from 'vitest/browser'
 import { line, lines, startChat } from '../../../tests/chat'
 import { chooseFiles } from '../../../tests/choose_files'
 import { drawPicture } from '../../../tests/pictures'
+import { key } from '../../../tests/views'
 import { CoreError } from '../../core_bridge/native_core'
 
 const fileOf = (name: string, content: Uint8Array | string = 'content') =>
   new File([typeof content === 'string' ? content : new Uint8Array(content)], name)
 
-const composer = () => page.getByTestId('composer')
+const composer = () => key('composer')
 
 /** Drags files over the chat and lets go, or pastes them into the text. */
 const give = (type: 'drop' | 'paste', ...files: readonly File[]) => {
@@ -36,16 +37,16 @@ test('files are taken up to the limit, also when two heaps come at once; the fir
   const { home } = startChat([line('a')])
   await expect.element(composer()).toHaveFocus()
   chooseFiles(fileOf('1.txt'), fileOf('too large.txt', 'x'.repeat(5001)), fileOf('empty.txt', ''), fileOf('2.txt'))
-  await page.getByTestId('composer-attach').click()
-  await page.getByTestId('attach-file').click()
+  await key('composer-attach').click()
+  await key('attach-file').click()
   await expect.element(page.getByText('too large.txt is larger than 5 MB, the most a file can be.')).toBeVisible()
   await expect.poll(attachedNames).toEqual(['1.txt', '2.txt'])
   const heap = (name: string) => [fileOf(`${name}1`), fileOf(`${name}2`)]
   await Promise.all([home.composer.attach(heap('a')), home.composer.attach(heap('b'))])
   await expect.poll(() => attachedNames().length).toBe(5)
   await expect.element(page.getByText('A message can have at most 5 files.')).toBeVisible()
-  await page.getByTestId('composer-attach').click()
-  await expect.element(page.getByTestId('attach-file')).toHaveAttribute('aria-disabled', 'true')
+  await key('composer-attach').click()
+  await expect.element(key('attach-file')).toHaveAttribute('aria-disabled', 'true')
 })
 
 test('pictures go as such whatever their names, each in a message of its own; what is none goes as a file', async () => {
@@ -56,11 +57,11 @@ test('pictures go as such whatever their names, each in a message of its own; wh
   await give('drop', fileOf('no picture.png'))
   await expect.poll(attachedNames).toEqual(['no picture.png'])
   await give('drop', fileOf('holiday', picture))
-  await expect.element(page.getByTestId('attached-picture')).toBeVisible()
+  await expect.element(key('attached-picture')).toBeVisible()
   give('paste', fileOf('second.png', picture), fileOf('third.png', picture))
-  await expect.element(page.getByTestId('attached-picture')).toHaveLength(3)
-  await page.getByTestId('attachment-remove').first().click()
-  await expect.element(page.getByTestId('attached-picture')).toHaveLength(2)
+  await expect.element(key('attached-picture')).toHaveLength(3)
+  await key('attachment-remove').first().click()
+  await expect.element(key('attached-picture')).toHaveLength(2)
   await expect.element(composer()).toHaveFocus()
   await userEvent.keyboard('Look{Enter}')
   await expect.poll(() => fake.asked('queueMessage')).toHaveLength(2)
@@ -78,11 +79,11 @@ test('whoever sends something sees it, also from further up', async () => {
   const list = document.querySelector('[data-key="chat-list"]')
   if (list) list.scrollTop -= 1500
   await expect.element(page.getByText('message m99', { exact: true })).not.toBeInViewport()
-  await page.getByTestId('composer-attach').click()
-  await page.getByTestId('attach-poll').click()
+  await key('composer-attach').click()
+  await key('attach-poll').click()
   await page.getByLabelText('Question').fill('When?')
-  await page.getByTestId('poll-post').click()
-  await expect.element(page.getByTestId('chat-list').getByText('When?')).toBeInViewport()
+  await key('poll-post').click()
+  await expect.element(key('chat-list').getByText('When?')).toBeInViewport()
 })
 
 test('where nothing may be attached, a drop says so', async () => {
@@ -110,15 +111,15 @@ test('a picture shows in its row while it is on its way; what the core refuses c
   await expect.element(composer()).toHaveFocus()
   const picture = await drawPicture(40, 20)
   give('paste', fileOf('a.png', picture))
-  await expect.element(page.getByTestId('attached-picture')).toBeVisible()
+  await expect.element(key('attached-picture')).toBeVisible()
   await userEvent.keyboard('look{Enter}')
   await expect.element(page.getByText(/You can't post pictures in this channel/)).toBeVisible()
-  await expect.element(page.getByTestId('attached-picture')).toBeVisible()
+  await expect.element(key('attached-picture')).toBeVisible()
   await expect.element(composer()).toHaveValue('look')
   refuses = false
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByTestId('message-image')).toBeEnabled()
-  await expect.element(page.getByTestId('attached-picture')).not.toBeInTheDocument()
+  await expect.element(key('message-image')).toBeEnabled()
+  await expect.element(key('attached-picture')).not.toBeInTheDocument()
   expect(fake.asked('queueMessage')).toHaveLength(2)
   expect(fake.asked('queueMessage')[1]).toMatchObject({ text: 'look', picture, files: [] })
 })

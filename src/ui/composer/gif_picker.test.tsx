@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { drawPicture } from '../../../tests/pictures'
-import { draw } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { showGifPicker } from './gif_picker'
@@ -26,8 +26,8 @@ test('of several GIF searches only the last one shows, also when it is answered 
   await expect.poll(() => answers.size).toBe(3)
   for (const title of ['sticker wave', 'gif wave', 'gif ']) answers.get(title)?.()
   await expect.element(page.getByTitle('sticker wave')).toBeVisible()
-  expect(page.getByTestId('gif').elements()).toHaveLength(1)
-  await page.getByTestId('gif').click()
+  expect(key('gif').elements()).toHaveLength(1)
+  await key('gif').click()
   expect((await choice)?.address).toBe('large')
   expect(fake.asked('gifSearch').at(-1)).toMatchObject({ query: 'wave', stickers: true })
 })

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, lines, startChat } from '../../../tests/chat'
+import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
 
-const composer = () => page.getByTestId('composer')
+const composer = () => key('composer')
 
 /** A core that takes messages and sends them when `sent` lets it. */
 const sending = () => {
@@ -36,14 +37,14 @@ test('Escape takes back the answer, then closes the thread; the text stays', asy
   const { home } = startChat([line('m1')], { threadLines: { token: '1', lines: [line('m1')] } })
   await composer().fill('hello')
   home.place.openThread('m1')
-  await expect.element(page.getByTestId('thread-reply')).toHaveFocus()
+  await expect.element(key('thread-reply')).toHaveFocus()
   home.composer.reply(line('m1'))
   await expect.element(page.getByText('Replying to Bob')).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByText('Replying to Bob')).not.toBeInTheDocument()
-  await expect.element(page.getByTestId('thread-panel')).toBeVisible()
+  await expect.element(key('thread-panel')).toBeVisible()
   await userEvent.keyboard('{Escape}')
-  await expect.element(page.getByTestId('thread-panel')).not.toBeInTheDocument()
+  await expect.element(key('thread-panel')).not.toBeInTheDocument()
   await expect.element(composer()).toHaveValue('hello')
 })
 
@@ -98,15 +99,15 @@ test('a message on its way stands as it will arrive; one that can not go says wh
   await expect.element(page.getByText('Not sent yet')).toBeVisible()
   await userEvent.keyboard('much too long{Enter}')
   await expect.element(page.getByText('Not sent: Message too long')).toBeVisible()
-  await page.getByTestId('mend').click()
+  await key('mend').click()
   await expect.element(page.getByText('Not sent: Message too long')).not.toBeInTheDocument()
   await expect.element(composer()).toHaveValue('much too long')
   await userEvent.keyboard('{Enter}')
-  await page.getByTestId('discard').last().click()
+  await key('discard').last().click()
   await expect.element(page.getByText('much too long')).not.toBeInTheDocument()
   online = true
-  await page.getByTestId('resend').click()
-  await expect.element(page.getByTestId('not-sent')).not.toBeInTheDocument()
+  await key('resend').click()
+  await expect.element(key('not-sent')).not.toBeInTheDocument()
   await expect.element(page.getByText('there', { exact: true })).toHaveLength(1)
   expect(fake.asked('queueMessage')).toHaveLength(3)
 })
@@ -120,7 +121,7 @@ test('news is read while a large file is still on its way', async () => {
   await expect.element(page.getByText('message m0')).toBeVisible()
   said = lines(2)
   fake.post('eventStream', 'engine')
-  await expect.element(page.getByTestId('chat-list').getByText('message m1')).toBeVisible()
+  await expect.element(key('chat-list').getByText('message m1')).toBeVisible()
 })
 
 test('what the last start left unsent waits in its channel, and goes from there when it was sent', async () => {
@@ -147,7 +148,7 @@ test('everyone is only called after a question; whoever goes elsewhere meanwhile
   const { home, fake } = startChat(lines(3), sending())
   await composer().fill('@everyone hello')
   await userEvent.keyboard('{Enter}')
-  await page.getByTestId('dialog-cancel').click()
+  await key('dialog-cancel').click()
   await expect.element(composer()).toHaveValue('@everyone hello')
   const sent = home.composer.send()
   await home.place.openChannel('cards')
@@ -155,7 +156,7 @@ test('everyone is only called after a question; whoever goes elsewhere meanwhile
   await home.place.openChannel('general')
   expect(fake.asked('queueMessage')).toEqual([])
   home.composer.send()
-  await page.getByTestId('confirm-yes').click()
+  await key('confirm-yes').click()
   await expect.poll(() => fake.asked('queueMessage')).toHaveLength(1)
   expect(fake.asked('queueMessage')).toMatchObject([{ channelId: 'general', text: '<@everyone> hello' }])
 })
@@ -192,7 +193,7 @@ test('a text that is too long stays whole and waits until it is shorter', async 
   const long = 'word '.repeat(9).trim()
   await composer().fill(long)
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByTestId('too-long')).toHaveTextContent('The text is 4 characters too long')
+  await expect.element(key('too-long')).toHaveTextContent('The text is 4 characters too long')
   await expect.element(composer()).toHaveValue(long)
   await userEvent.keyboard('{Backspace}{Backspace}{Backspace}{Backspace}{Enter}')
   await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: long.slice(0, -4).trim() }])
@@ -229,8 +230,8 @@ test('the field says who can read what is written there, a bot at the node too',
 
 test('a half-written poll goes only with the word of whoever wrote it', async () => {
   const { home } = startChat(lines(3))
-  await page.getByTestId('composer-attach').click()
-  await page.getByTestId('attach-poll').click()
+  await key('composer-attach').click()
+  await key('attach-poll').click()
   const question = page.getByLabelText('Question')
   await question.fill('When?')
   const leaving = home.place.openChannel('cards')
@@ -239,7 +240,7 @@ test('a half-written poll goes only with the word of whoever wrote it', async ()
   await expect.element(question).toHaveValue('When?')
   expect(home.place.channel).toMatchObject({ channelId: 'general' })
   home.place.openChannel('cards')
-  await page.getByTestId('confirm-yes').click()
+  await key('confirm-yes').click()
   await expect.element(question).not.toBeInTheDocument()
   await expect.poll(() => home.place.channel).toMatchObject({ channelId: 'cards' })
 })

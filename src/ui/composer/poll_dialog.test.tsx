@@ -50,14 +50,14 @@ test('a new poll has two to ten answers; one that is refused keeps what was writ
   const removals = () => page.getByRole('button', { name: 'Remove' }).elements().length
   await page.getByLabelText('Alternative 1').fill('Monday')
   expect(removals()).toBe(0)
-  for (let i = 0; i < 8; i++) await page.getByTestId('poll-add').click()
+  for (let i = 0; i < 8; i++) await key('poll-add').click()
   expect(removals()).toBe(10)
-  await expect.element(page.getByTestId('poll-add')).not.toBeInTheDocument()
+  await expect.element(key('poll-add')).not.toBeInTheDocument()
   for (let i = 0; i < 8; i++) await page.getByRole('button', { name: 'Remove' }).nth(1).click()
-  await page.getByTestId('poll-post').click()
+  await key('poll-post').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('A poll needs a question')
   await page.getByLabelText('Question').fill('When?')
-  await page.getByTestId('poll-post').click()
+  await key('poll-post').click()
   expect(await posted).toBe(true)
   expect(fake.asked('sendPoll')[1]).toEqual({
     communityId: 'c',

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { chooseFiles } from '../../../tests/choose_files'
 import { drawPicture } from '../../../tests/pictures'
-import { draw } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import type { CommunityEmojiView, EmojiItemView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
@@ -76,8 +76,8 @@ test('an emoji is added from a file, renamed and removed; each change shows in t
     },
   })
   manage('managed')
-  const upload = page.getByTestId('emoji-add-emoji')
-  const save = page.getByTestId('name-save')
+  const upload = key('emoji-add-emoji')
+  const save = key('name-save')
   const name = page.getByLabelText('New name')
 
   chooseFiles(new File(['x'], 'a tulip.png'))
@@ -105,7 +105,7 @@ test('an emoji is added from a file, renamed and removed; each change shows in t
   await name.fill('rose')
   await save.click()
   await page.getByRole('button', { name: 'Remove rose' }).click()
-  await page.getByTestId('confirm-yes').click()
+  await key('confirm-yes').click()
   await expect.element(page.getByText(':rose:')).not.toBeInTheDocument()
 })
 
@@ -122,7 +122,7 @@ test('what is full takes no more; a list that can not be had is said', async () 
   await expect.element(page.getByRole('progressbar')).not.toBeInTheDocument()
   reachable = true
   await page.getByRole('button', { name: 'Try again' }).click()
-  await expect.element(page.getByTestId('emoji-add-emoji')).toBeEnabled()
+  await expect.element(key('emoji-add-emoji')).toBeEnabled()
   await page.getByRole('tab', { name: 'Stickers' }).click()
-  await expect.element(page.getByTestId('emoji-add-sticker')).toBeDisabled()
+  await expect.element(key('emoji-add-sticker')).toBeDisabled()
 })

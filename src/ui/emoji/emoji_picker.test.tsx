@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import { showComposerEmojiPicker } from '../composer/composer_emoji_picker'
 import { pickReaction } from '../messages/quick_reactions'
 
@@ -13,7 +13,7 @@ const openComposerPicker = async () => {
   if (!(element instanceof HTMLInputElement)) throw new Error('The composer is a field.')
   element.setSelectionRange(0, 4)
   showComposerEmojiPicker(element)
-  await expect.element(page.getByTestId('emoji-picker')).toBeVisible()
+  await expect.element(key('emoji-picker')).toBeVisible()
   return { field, typed }
 }
 
@@ -26,7 +26,7 @@ test('picked emoji take the place of the selection, and one can go on writing', 
   await expect.element(field).toHaveValue('😀🍕! day')
   expect(typed).toHaveBeenLastCalledWith('😀🍕! day')
   await userEvent.keyboard('{Escape}')
-  await expect.element(page.getByTestId('emoji-picker')).not.toBeInTheDocument()
+  await expect.element(key('emoji-picker')).not.toBeInTheDocument()
 })
 
 test('a reaction is one of the quick ones or any other', async () => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { line } from '../../../tests/chat'
 import { channel, garden, homeProps, row, startHome } from '../../../tests/home'
+import { field, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
@@ -35,7 +36,7 @@ test('whoever comes to an empty home screen is greeted, and goes on from there w
   startHome({ communities: [] })
   await expect.element(page.getByRole('heading', { name: 'Welcome to Velwyn' })).toHaveFocus()
   await userEvent.keyboard('{Tab}')
-  await expect.element(page.getByTestId('welcome-new')).toHaveFocus()
+  await expect.element(key('welcome-new')).toHaveFocus()
 })
 
 test('a few letters lead anywhere, and leave none behind', async () => {
@@ -43,10 +44,10 @@ test('a few letters lead anywhere, and leave none behind', async () => {
   await expect.element(row('general')).toBeVisible()
   await userEvent.keyboard('{Control>}k{/Control}see{Enter}')
   await expect.element(row('seeds')).toHaveAttribute('aria-current', 'true')
-  await expect.element(page.getByTestId('quick-switcher')).not.toBeInTheDocument()
+  await expect.element(key('quick-switcher')).not.toBeInTheDocument()
   await userEvent.keyboard('{Control>}k{/Control}gen{Enter}')
-  await expect.element(page.getByTestId('composer')).toHaveFocus()
-  await expect.element(page.getByTestId('composer')).toHaveValue('')
+  await expect.element(key('composer')).toHaveFocus()
+  await expect.element(key('composer')).toHaveValue('')
 })
 
 const message = (channelId: string, text: string) =>
@@ -67,7 +68,7 @@ test('news from elsewhere is told once and leads there; the open chat needs no t
   await expect.element(row('general')).toHaveAttribute('aria-current', 'true')
   news = [message('seeds', 'first'), message('seeds', '**second**'), message('general', 'seen')]
   fake.post('eventStream', 'garden')
-  const banner = page.getByTestId('in-app-notification')
+  const banner = key('in-app-notification')
   await expect.element(banner).toHaveTextContent('Bob in #seedssecond (+1 more)')
   await banner.click()
   await expect.element(row('seeds')).toHaveAttribute('aria-current', 'true')
@@ -83,7 +84,7 @@ test('a newcomer is told of other channels only, until they look there', async (
   communities = [garden]
   news = [message('seeds', 'first'), message('general', 'welcome')]
   fake.post('eventStream', 'garden')
-  const banner = page.getByTestId('in-app-notification')
+  const banner = key('in-app-notification')
   await expect.element(banner).toHaveTextContent('Bob in #seedsfirst')
   news = []
   await row('seeds').click()
@@ -92,11 +93,11 @@ test('a newcomer is told of other channels only, until they look there', async (
 
 test('a page that lacks a part asks before it begins anew while somebody writes', async () => {
   startHome({ communities: [{ ...garden, channels: [channel('general', { canSend: true })] }], answers: typing })
-  await page.getByTestId('composer').fill('half a thought')
+  await key('composer').fill('half a thought')
   window.dispatchEvent(Object.assign(new Event('vite:preloadError'), { payload: new Error('Failed to fetch') }))
-  await expect.element(page.getByTestId('confirm-yes')).toHaveTextContent('Restart now')
-  await page.getByTestId('dialog-cancel').click()
-  await expect.element(page.getByTestId('composer')).toHaveValue('half a thought')
+  await expect.element(key('confirm-yes')).toHaveTextContent('Restart now')
+  await key('dialog-cancel').click()
+  await expect.element(key('composer')).toHaveValue('half a thought')
 })
 
 test('who joins a voice channel is told to those who want it, but nobody who was there before', async () => {
@@ -115,7 +116,7 @@ test('who joins a voice channel is told to those who want it, but nobody who was
   await expect.poll(() => fake.asked('voiceRooms').length).toBe(before + 2)
   people = [person('Bob'), person('Eve')]
   fake.post('eventStream', 'voice:garden')
-  await expect.element(page.getByTestId('in-app-notification')).toHaveTextContent('GardenersEve joined general')
+  await expect.element(key('in-app-notification')).toHaveTextContent('GardenersEve joined general')
 })
 
 test.each([
@@ -128,14 +129,14 @@ test.each([
     const before = [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }, choir]
     let communities = before
     const { fake } = startHome({ answers: { ...typing, communitiesUpdate: () => ({ token: '', communities }) } })
-    await page.getByTestId('composer').fill('I never told anybody')
+    await key('composer').fill('I never told anybody')
     communities = [...left, choir]
     fake.post('eventStream', 'garden')
     await expect.element(page.getByText(said)).toBeVisible()
     await expect.element(page.getByText('No community yet')).not.toBeInTheDocument()
     await userEvent.keyboard(' that{Enter}')
-    await expect.element(page.getByTestId('place-gone').getByRole('textbox')).toHaveValue('I never told anybody')
-    await expect.element(page.getByTestId('composer')).not.toBeInTheDocument()
+    await expect.element(field('place-gone')).toHaveValue('I never told anybody')
+    await expect.element(key('composer')).not.toBeInTheDocument()
     expect(fake.asked('queueMessage')).toEqual([])
   },
 )
@@ -151,15 +152,15 @@ test('a thread that takes the place of the chat keeps its answer and the place o
   startHome({ communities: [community], answers })
   await expect.element(page.getByText('message m59')).toBeVisible()
   document.querySelector('[data-key="chat-list"]')?.scrollBy(0, -1500)
-  const replies = page.getByTestId('replies')
+  const replies = key('replies')
   await replies.click()
   const place = replies.element().getBoundingClientRect().top
   await userEvent.keyboard('half a tho')
   layout.width = 700
   await expect.poll(() => document.querySelector('[inert] [data-key="composer"]')).toBeTruthy()
   await userEvent.keyboard('ught')
-  await expect.element(page.getByTestId('thread-reply')).toHaveValue('half a thought')
-  await page.getByTestId('thread-close').click()
+  await expect.element(key('thread-reply')).toHaveValue('half a thought')
+  await key('thread-close').click()
   layout.width = 1280
   await expect.poll(() => Math.abs(replies.element().getBoundingClientRect().top - place)).toBeLessThan(5)
 })
@@ -176,7 +177,7 @@ test('a chat in which only blocked people wrote says so and shows them again', a
     },
   })
   await expect.element(page.getByText('Bob is blocked: their messages are hidden.')).toBeVisible()
-  await page.getByTestId('chat-unblock').click()
+  await key('chat-unblock').click()
   await expect.element(page.getByText('Hello')).toBeVisible()
 })
 

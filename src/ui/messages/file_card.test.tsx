@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import { FileView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
@@ -19,7 +19,7 @@ test('a file is saved and says where; a failure is said and the button comes bac
   })
   draw(<FileCard file={make(FileView, { name: 'notes.pdf', kind: 'pdf', size: 1536 })} sent={sent} />)
   await expect.element(page.getByText('File notes.pdf, 1.5 KB')).toBeInTheDocument()
-  const save = page.getByTestId('file-save')
+  const save = key('file-save')
   await save.click()
   await expect.element(page.getByText("The file couldn't be saved: the disk is full")).toBeVisible()
   full = false
@@ -32,6 +32,6 @@ test('a name can not hide what kind of file it is, and only what is harmless can
   connectFakeCore({})
   draw(<FileCard file={make(FileView, { name: 'holiday\u202egpj.docm', kind: 'text' })} sent={sent} />)
   await expect.element(page.getByText('holidaygpj.docm', { exact: true })).toBeVisible()
-  await expect.element(page.getByTestId('file-save')).toBeVisible()
-  await expect.element(page.getByTestId('file-open')).not.toBeInTheDocument()
+  await expect.element(key('file-save')).toBeVisible()
+  await expect.element(key('file-open')).not.toBeInTheDocument()
 })

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, startChat } from '../../../tests/chat'
+import { key } from '../../../tests/views'
 import { CoreError } from '../../core_bridge/native_core'
 import { messageActions } from './message_actions'
 import type { MessageContext } from './message_context'
@@ -45,7 +46,7 @@ test('a reaction is joined and taken back from the menu; a refusal is told', asy
   })
   const react = async (emoji: string) => {
     await page.getByText('message m1').click({ button: 'right' })
-    await page.getByTestId('react').click()
+    await key('react').click()
     await page.getByRole('button', { name: emoji }).last().click()
   }
   await react('👍')
@@ -63,10 +64,10 @@ test('a reaction is joined and taken back from the menu; a refusal is told', asy
 
 test('the keyboard opens the menu of a message', async () => {
   startChat([line('m1', 0, { text: `hello <@${bob}>`, mentions: [{ userId: bob, name: 'Bob' }] })])
-  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  await expect.element(key('composer')).toHaveFocus()
   await userEvent.keyboard('{ArrowUp}{Shift>}{F10}{/Shift}')
   await expect.element(page.getByRole('menuitem', { name: 'Reply', exact: true })).toBeVisible()
   await userEvent.keyboard('{ArrowDown}{Enter}')
   await expect.element(page.getByText('Replying to Bob')).toBeVisible()
-  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  await expect.element(key('composer')).toHaveFocus()
 })

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, lines, startChat } from '../../../tests/chat'
+import { key } from '../../../tests/views'
 
 const list = () => {
   const element = document.querySelector('[data-key="chat-list"]')
@@ -37,7 +38,7 @@ test('a chat rests at its newest message while others arrive and the window chan
   await arrive(line('new', 500, { text: 'a long one\n'.repeat(12) }))
   await expect.element(page.getByText('a long one').last()).toBeVisible()
   expect(fromEnd()).toBe(0)
-  await page.getByTestId('composer').fill('five\nlines\nto\nwrite\nhere')
+  await key('composer').fill('five\nlines\nto\nwrite\nhere')
   await expect.poll(fromEnd).toBe(0)
 })
 
@@ -93,7 +94,7 @@ test('a quote leads to a message long ago; back at the end the long past is let 
   if (!answered) throw new Error('no message')
   const reply = { messageId: answered.id, authorId: ada, authorName: 'Ada', text: 'the old one', kind: 'text' as const }
   const { home, arrive } = startChat([...old, line('answer', 1600, { reply })])
-  await page.getByTestId('reply-quote').click()
+  await key('reply-quote').click()
   await expect.element(message('m10')).toBeInViewport()
   expect(home.history.lines.length).toBeGreaterThan(490)
   await expect.poll(() => home.history.highlight, { timeout: 3000 }).toBeUndefined()
@@ -107,7 +108,7 @@ test('a quote leads to a message long ago; back at the end the long past is let 
 test('arrow keys go through the messages, Tab through one, Escape back to the composer', async () => {
   const reactions = [{ emoji: '🎉', count: 1, mine: false, personNames: ['Bob'], personIds: ['Bob'] }]
   startChat([...lines(60), line('last', 200, { reactions })])
-  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  await expect.element(key('composer')).toHaveFocus()
   const focused = () => document.activeElement?.getAttribute('data-message')
   await userEvent.keyboard('{ArrowUp}')
   await expect.poll(focused).toBe('last')
@@ -117,15 +118,15 @@ test('arrow keys go through the messages, Tab through one, Escape back to the co
   await userEvent.keyboard('{End}')
   await expect.poll(focused).toBe('last')
   await userEvent.keyboard('{Tab}')
-  await expect.element(page.getByTestId('message-author').last()).toHaveFocus()
+  await expect.element(key('message-author').last()).toHaveFocus()
   await userEvent.keyboard('{Tab}')
-  await expect.element(page.getByTestId('reaction-🎉')).toHaveFocus()
+  await expect.element(key('reaction-🎉')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
-  await expect.element(page.getByTestId('composer')).toHaveFocus()
+  await expect.element(key('composer')).toHaveFocus()
   await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
   await expect.poll(focused).toBe('last')
   await userEvent.keyboard('{Escape}{ArrowUp}h')
-  await expect.element(page.getByTestId('composer')).toHaveValue('h')
+  await expect.element(key('composer')).toHaveValue('h')
 })
 
 test('a message is read with its author and time, and a new one is said aloud', async () => {
@@ -156,9 +157,9 @@ test('what comes while somebody reads further up is read when they come back to 
   await arrive(line('new', 500))
   expect(home.sight.channel).toBeUndefined()
   expect(fake.asked('markRead')).toHaveLength(read)
-  await page.getByTestId('to-newest').click()
+  await key('to-newest').click()
   await expect.element(message('new')).toBeInViewport()
-  await expect.element(page.getByTestId('to-newest')).not.toBeInTheDocument()
+  await expect.element(key('to-newest')).not.toBeInTheDocument()
   await expect.poll(() => fake.asked('markRead').length).toBeGreaterThan(read)
 })
 

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import { showInAppNotification } from './in_app_notification'
 
 test('the newest banner is the one that is seen; a tap takes it down and goes there once', async () => {
@@ -8,7 +7,7 @@ test('the newest banner is the one that is seen; a tap takes it down and goes th
   draw(<main />)
   showInAppNotification({ title: 'Bob', body: 'earlier', onTap: goBack })
   showInAppNotification({ title: 'Ada', body: 'hello', onTap: goThere })
-  const banner = page.getByTestId('in-app-notification')
+  const banner = key('in-app-notification')
   await expect.element(banner).toHaveTextContent('Adahello')
   await banner.click()
   await expect.element(banner).not.toBeInTheDocument()

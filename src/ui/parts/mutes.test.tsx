@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import { channelMuteKey, isMuted } from '../../background/mutes'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { MuteButton, muteAction } from './mutes'
@@ -13,13 +12,13 @@ test('a channel is muted from its header and heard again from its menu', async (
       <MuteButton muteKey={muteKey} placeName="#general" />
     </main>,
   )
-  const button = page.getByTestId('mute-button')
+  const button = key('mute-button')
   await button.click()
-  await page.getByTestId('mute-3600').click()
+  await key('mute-3600').click()
   await expect.element(button).toHaveAccessibleName(/^Muted until /)
   muteAction(muteKey, '#general').run()
-  await expect.element(page.getByTestId('mute-3600')).not.toBeInTheDocument()
-  await page.getByTestId('unmute').click()
+  await expect.element(key('mute-3600')).not.toBeInTheDocument()
+  await key('unmute').click()
   await expect.element(button).toHaveAccessibleName('Mute #general')
   expect(isMuted(muteKey)).toBe(false)
 })

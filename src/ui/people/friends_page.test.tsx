@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { startHome } from '../../../tests/home'
+import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 
@@ -16,15 +17,15 @@ test('requests wait on every way to them, those to answer first; an address that
       acceptFriend: undefined,
     },
   })
-  await expect.element(page.getByTestId('dm-badge')).toHaveTextContent('1')
-  await page.getByTestId('direct-home').click()
-  await page.getByTestId('friends-entry').click()
+  await expect.element(key('dm-badge')).toHaveTextContent('1')
+  await key('direct-home').click()
+  await key('friends-entry').click()
   await expect.element(page.getByText('None of your friends is online right now.')).toBeVisible()
   await page.getByRole('button', { name: 'Pending (1)' }).click()
-  await expect.element(page.getByTestId('friend-Ann')).toBeVisible()
-  const names = page.getByTestId('friends-page').getByText(/^(Ann|Bob|Cleo)$/)
+  await expect.element(key('friend-Ann')).toBeVisible()
+  const names = key('friends-page').getByText(/^(Ann|Bob|Cleo)$/)
   expect(names.elements().map((name) => name.textContent)).toEqual(['Bob', 'Ann'])
-  await page.getByTestId('friend-accept').click()
+  await key('friend-accept').click()
   expect(fake.asked('acceptFriend')).toEqual([{ userId: 'Bob' }])
 
   const field = page.getByRole('textbox', { name: 'Add a friend' })
@@ -45,13 +46,13 @@ test('whoever was blocked is found in a list of their own, and let go there', as
       },
     },
   })
-  await page.getByTestId('direct-home').click()
-  await page.getByTestId('friends-entry').click()
-  await page.getByTestId('friends-all').click()
-  await expect.element(page.getByTestId('friend-Ann')).toBeVisible()
-  expect(page.getByTestId('friend-Bob').elements()).toEqual([])
-  await page.getByTestId('friends-blocked').click()
-  await page.getByTestId('friend-unblock').click()
+  await key('direct-home').click()
+  await key('friends-entry').click()
+  await key('friends-all').click()
+  await expect.element(key('friend-Ann')).toBeVisible()
+  expect(key('friend-Bob').elements()).toEqual([])
+  await key('friends-blocked').click()
+  await key('friend-unblock').click()
   await expect.element(page.getByText('Bob is no longer blocked.')).toBeVisible()
   await expect.element(page.getByText("You haven't blocked anybody.")).toBeVisible()
 })

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { startHome } from '../../../tests/home'
+import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 
@@ -15,13 +16,13 @@ test('a member’s menu offers what one may do; a refusal says why', async () =>
       },
     },
   })
-  await page.getByTestId('member-Bob').click({ button: 'right' })
+  await key('member-Bob').click({ button: 'right' })
   const entries = page.getByRole('menuitem')
   await expect.element(entries).toHaveLength(3)
   await userEvent.keyboard('{Escape}')
-  await page.getByTestId('member-Eve').click({ button: 'right' })
-  await page.getByTestId('ban').click()
-  await page.getByTestId('confirm-yes').click()
+  await key('member-Eve').click({ button: 'right' })
+  await key('ban').click()
+  await key('confirm-yes').click()
   await expect.element(page.getByText('Could not change Eve')).toBeVisible()
   expect(fake.asked('removeMember')).toEqual([{ communityId: 'garden', userId: 'Eve', banned: true }])
 })

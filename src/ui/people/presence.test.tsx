@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { draw } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import { Presence } from '../../background/presence'
 import type { Status } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
@@ -28,7 +28,7 @@ test('the status menu marks the present status and sets the chosen one', async (
   const fake = connectFakeCore({ setStatus: undefined, statuses: [] })
   draw(<main />)
   showMenu({ x: 20, y: 20 }, statusActions('idle'))
-  await expect.element(page.getByTestId('idle')).toHaveAttribute('aria-checked', 'true')
-  await page.getByTestId('invisible').click()
+  await expect.element(key('idle')).toHaveAttribute('aria-checked', 'true')
+  await key('invisible').click()
   await expect.poll(() => fake.asked('setStatus')).toEqual([{ status: 'invisible' }])
 })

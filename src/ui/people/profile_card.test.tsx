@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { startHome } from '../../../tests/home'
+import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import type { Answers } from '../../core_bridge/fake_core'
 import { make } from '../../core_bridge/wire'
@@ -18,8 +19,8 @@ const openCard = async (known: Partial<core.ProfileView>, answers: Answers = {})
       ...answers,
     },
   })
-  await page.getByTestId('member-bob').click()
-  const card = page.getByTestId('profile-card')
+  await key('member-bob').click()
+  const card = key('profile-card')
   await expect.element(card.getByTestId('profile-name')).toBeVisible()
   return card
 }
@@ -68,15 +69,15 @@ test('a profile that could not be read is never saved over', async () => {
       setProfile: [],
     },
   })
-  await page.getByTestId('my-status').click()
-  await page.getByTestId('profile').click()
-  await expect.element(page.getByTestId('profile-save')).toBeDisabled()
+  await key('my-status').click()
+  await key('profile').click()
+  await expect.element(key('profile-save')).toBeDisabled()
   isAway = false
-  await page.getByTestId('try-again').click()
+  await key('try-again').click()
   const about = page.getByRole('textbox', { name: 'About me' })
   await expect.element(about).toHaveValue('I grow beans')
   await about.fill('I grow peas')
-  await page.getByTestId('profile-save').click()
+  await key('profile-save').click()
   await expect.element(page.getByText('Profile saved.')).toBeVisible()
   // the banner couldn't be shown, and stays
   expect(fake.asked('setProfile')).toEqual([{ about: 'I grow peas', hasBanner: true }])
