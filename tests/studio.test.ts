@@ -118,7 +118,7 @@ test('viewers see the camera in the corner, the part that was chosen, and no sea
   const seen = await watchColours()
   await ada.page.evaluate(() => velwyn.core.streamChangeSource({ sourceId: 'test:2' }))
   await expect.poll(() => colourAt(0.3, 0.3)).toBe('red')
-  expect(await seen()).toEqual(['blue', 'red'])
+  await expect.poll(seen).toEqual(['blue', 'red'])
 
   const half = { fit: 'fit', x: 0, y: 0, w: 0.5, h: 1 } as const
   await ada.page.evaluate((framing) => velwyn.core.studioSetFraming({ framing }), half)
