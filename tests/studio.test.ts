@@ -131,7 +131,8 @@ test('the stream goes on when the window that it shows is closed, and when the c
     const surfaces = ['window', 'monitor']
     navigator.mediaDevices.getDisplayMedia = async () => {
       const canvas = document.createElement('canvas')
-      canvas.getContext('2d')?.fillRect(0, 0, 1, 1)
+      // a canvas hands out only what is drawn while somebody takes it
+      setInterval(() => canvas.getContext('2d')?.fillRect(0, 0, 1, 1), 50)
       const media = canvas.captureStream(10)
       const [track] = media.getVideoTracks()
       const displaySurface = surfaces.shift()
