@@ -1,5 +1,5 @@
-/** Fingers on something that one of them moves and two of them zoom. */
-import { distance, type Point } from './point'
+/** Fingers on something that one of them moves and two of them zoom; the wheel zooms it too. */
+import { distance, type Point, pointOf } from './point'
 
 /** A hand that holds still moves this much. */
 export const tremble = 4
@@ -35,4 +35,14 @@ export class Fingers {
     const [first = { x: 0, y: 0 }, second = first] = this.#places.values()
     return { x: (first.x + second.x) / 2, y: (first.y + second.y) / 2, spread: distance(first, second) }
   }
+}
+
+/** Zooms with the wheel until the answer is called. React's own wheel events can't keep the window from zooming. */
+export const followWheel = (element: HTMLElement | null, zoom: (factor: number, at: Point) => void) => {
+  const turn = (event: WheelEvent) => {
+    event.preventDefault()
+    zoom(Math.exp(-event.deltaY / 400), pointOf(event))
+  }
+  element?.addEventListener('wheel', turn, { passive: false })
+  return () => element?.removeEventListener('wheel', turn)
 }

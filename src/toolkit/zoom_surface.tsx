@@ -3,7 +3,7 @@
  * dragging or with the arrow keys.
  */
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect } from 'react'
-import { Fingers } from './fingers'
+import { Fingers, followWheel } from './fingers'
 import { type Point, pointOf } from './point'
 import { useViewState, ViewState } from './view_state'
 import style from './zoom_surface.module.css'
@@ -83,16 +83,7 @@ interface ZoomSurfaceProps {
 
 export const ZoomSurface = ({ children, onPress }: ZoomSurfaceProps) => {
   const state = useViewState(() => new ZoomState())
-  useEffect(() => {
-    // React's own wheel events can't keep the window from zooming
-    const turn = (event: WheelEvent) => {
-      event.preventDefault()
-      state.zoom(Math.exp(-event.deltaY / 400), pointOf(event))
-    }
-    const { surface } = state
-    surface?.addEventListener('wheel', turn, { passive: false })
-    return () => surface?.removeEventListener('wheel', turn)
-  }, [state])
+  useEffect(() => followWheel(state.surface, (factor, at) => state.zoom(factor, at)), [state])
   const pressKey = (event: KeyboardEvent) => {
     const arrow = arrows[event.key]
     if (arrow) state.move(...arrow)

@@ -8,6 +8,7 @@ import ZoomOutIcon from '@mui/icons-material/ZoomOut'
 import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect } from 'react'
 import type { Obj } from '../../games/model/objects'
 import { useL } from '../../l10n/use_l'
+import { followWheel } from '../../toolkit/fingers'
 import { pointOf } from '../../toolkit/point'
 import { useSize } from '../../toolkit/use_size'
 import { IconAction } from '../parts/icon_action'
@@ -44,16 +45,7 @@ export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltP
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever there is another room for it, or another thing on it
   useLayoutEffect(() => scene.resized(), [scene, room, lying.length])
-  useEffect(() => {
-    // React's own wheel events can't keep the window from zooming
-    const turn = (event: WheelEvent) => {
-      event.preventDefault()
-      scene.zoomBy(Math.exp(-event.deltaY / 400), pointOf(event))
-    }
-    const { viewport } = scene
-    viewport?.addEventListener('wheel', turn, { passive: false })
-    return () => viewport?.removeEventListener('wheel', turn)
-  }, [scene])
+  useEffect(() => followWheel(scene.viewport, (factor, at) => scene.zoomBy(factor, at)), [scene])
   const release = ({ pointerId }: PointerEvent) => scene.release(pointerId)
   return (
     <div className={style.place}>
