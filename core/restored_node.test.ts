@@ -119,6 +119,7 @@ test('devices that two others added without knowing of each other, since their h
   for (const device of [anna, phone]) await device.open()
   for (const device of [anna, laptop, phone, tablet]) {
     await expect.poll(() => device.ask(core.devices)).toHaveLength(4)
+    await expect.poll(() => device.community(room.communityId)).toBeDefined()
     await room.say(device, 'one of four')
   }
   await expect.poll(() => room.texts(dora)).toEqual(Array(4).fill('one of four'))
