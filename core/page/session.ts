@@ -289,9 +289,16 @@ export class Session extends Owner {
   async deal(named: string) {
     const address = nodeAddress(named)
     const known = this.nodes.get(address)
-    if (known) return known
+    if (known === this.home) return known
+    const { connections } = this.account
+    // a device that was added a moment ago reads there what the others read
+    if (this.home.sync.isCurrent) await connections.renew(this.home.copy.address).catch(() => {})
+    if (known) {
+      await connections.renew(address).catch(() => {})
+      return known
+    }
     // asked first, so that no address is kept at which nobody answers
-    await this.account.connections.to(address)
+    await connections.to(address)
     await this.decide(otherNode, address, { wasHome: false })
     const node = await this.#meet(address)
     const status = this.home.copy.own.get(chosenStatus, '')

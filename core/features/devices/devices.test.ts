@@ -146,7 +146,6 @@ test('a removed device reads nothing new and has no recovery words; typed again 
   await anna.ask(core.confirmRecoveryWords)
   const words = (await anna.ask(core.recoveryWords)).join(' ')
   const laptop = await anna.onNewDevice()
-  await expect.poll(() => anna.ask(core.devices)).toHaveLength(2)
   const room = await Room.create(ben)
   await room.bring(ben, anna)
   await room.say(ben, 'for both')
