@@ -42,11 +42,6 @@ const reservedBytes = 200 * 1024 ** 2
 const columns = `id, community AS communityId, channel AS channelId, account AS accountId, belongs_to AS belongsTo, size`
 const inChannels = "channel <> ''"
 
-const sizeText = (size: number) => {
-  const [unit, bytes] = size < 1024 ** 3 ? ['MB', 1024 ** 2] : ['GB', 1024 ** 3]
-  return `${Number((size / bytes).toFixed(1))} ${unit}`
-}
-
 export class Files {
   readonly #find
   readonly #list
@@ -210,8 +205,7 @@ export class Files {
   }
 
   #refuseFull(quota: number) {
-    refuse(
-      `this community has used all its storage (${sizeText(quota)}); its owner can make room by deleting old files`,
-    )
+    const size = `${Number((quota / 1024 ** 2).toFixed(1))} MB`
+    refuse(`this community has used all its storage (${size}); its owner can make room by deleting old files`)
   }
 }

@@ -55,6 +55,10 @@ const kinds = {
   'with three parts': ['example.org answered 503: busy', ['example.org', '503', 'busy']],
   'of the page alone': ['A poll needs a question and 2 to 10 alternatives.', ['10']],
   counted: ['Wrong passphrase. 4 tries left.', ['4']],
+  'with a size': [
+    'this community has used all its storage (2048 MB); its owner can make room by deleting old files',
+    ['2 GB'],
+  ],
   'with a time': ['slow mode is on; you can send again in 5 minutes', ['5']],
 } as const
 

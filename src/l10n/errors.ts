@@ -3,6 +3,7 @@
  * catalogue of everything a core or a home node may say, and the page's own errors.
  */
 import { CoreError, messageOf } from '../core_bridge/native_core'
+import { formatByteSize } from './byte_size'
 import catalog from './error_catalog.json'
 import { type L, pageErrors } from './gen/l'
 import { tr } from './locales'
@@ -40,6 +41,7 @@ const nodeCode =
   /^(Unauthorized|NotAllowed|NotFound|Conflict|Moved|RateLimited|Invalid|Unsupported|Internal)(?: \{[^}]*\})?: ([\s\S]*)$/
 const tag = /^[A-Z][A-Z0-9_]+: /
 const wait = /^(\d+) (day|hour|minute|second)s?$/
+const size = /^([\d.]+) MB$/
 
 /** Nobody's server speaks in the program's own voice: "You were signed out. Confirm your words at …" */
 const asOthersWords = (text: string) => tr.errOthersWords(text.slice(0, longestPart * 2))
@@ -53,6 +55,8 @@ const translateGroup = (group: string, depth: number): string => {
     if (unit === 'second') return tr.waitSeconds(number)
     return unit === 'day' ? tr.waitDays(number) : unit === 'hour' ? tr.waitHours(number) : tr.waitMinutes(number)
   }
+  const [, megabytes] = size.exec(group) ?? []
+  if (megabytes) return formatByteSize(tr, Number(megabytes) * 1024 ** 2)
   return lookupErrorCatalog(group.replace(tag, ''), depth + 1) ?? (isSpeech(group) ? asOthersWords(group) : group)
 }
 

@@ -2,6 +2,7 @@
 import DeleteIcon from '@mui/icons-material/DeleteOutlined'
 import EditIcon from '@mui/icons-material/EditOutlined'
 import type { GameInfo } from '../../games/model/games'
+import { formatByteSize } from '../../l10n/byte_size'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { IconAction } from '../parts/icon_action'
@@ -14,11 +15,6 @@ import { SuitIcon } from './pieces/suit_icon'
 
 const playersText = (l: L, { minPlayers: min, maxPlayers: max }: GameInfo) =>
   min === max ? l.pickerPlayerCount(max) : l.pickerPlayerRange({ min, max })
-
-const megabyte = 1024 * 1024
-
-const sizeText = (l: L, { bytes }: GameInfo) =>
-  l.gameSizeMegabytes((bytes / megabyte).toFixed(bytes < 10 * megabyte ? 1 : 0).replace(/\.0$/, ''))
 
 const subtitleOf = (l: L, game: GameInfo) => {
   const players = playersText(l, game)
@@ -37,7 +33,7 @@ const subtitleOf = (l: L, game: GameInfo) => {
     case 'freeDice':
       return l.pickerAnyDice
     case 'custom':
-      if (game.sharedBy) return `${l.pickerSharedBy(game.sharedBy)} · ${sizeText(l, game)}`
+      if (game.sharedBy) return `${l.pickerSharedBy(game.sharedBy)} · ${formatByteSize(l, game.bytes)}`
       return game.mine ? `${l.pickerMadeByYou} · ${players}` : players
     default:
       return players

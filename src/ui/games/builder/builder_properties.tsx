@@ -13,6 +13,7 @@ import {
   pieceOf,
 } from '../../../games/model/documents'
 import type { Obj } from '../../../games/model/objects'
+import { formatByteSize } from '../../../l10n/byte_size'
 import { useL } from '../../../l10n/use_l'
 import { TableButton } from '../table_button'
 import style from './builder_properties.module.css'
@@ -28,9 +29,6 @@ interface PropertiesProps {
 
 const mostCopies = 200
 const usualDeal = 3
-
-const sizeText = (bytes: number) =>
-  bytes < 1_000_000 ? `${Math.ceil(bytes / 1000)} kB` : `${(bytes / 1_000_000).toFixed(1)} MB`
 
 export const BuilderProperties = observer(({ state, doc }: PropertiesProps) => {
   const l = useL()
@@ -56,7 +54,9 @@ export const BuilderProperties = observer(({ state, doc }: PropertiesProps) => {
         )}
       </div>
       <p className={style.file} data-key="builder-file">
-        {state.isStored ? l.builderSavedFile({ name: doc.name, size: sizeText(doc.bytes) }) : l.builderNotSavedYet}
+        {state.isStored
+          ? l.builderSavedFile({ name: doc.name, size: formatByteSize(l, doc.bytes) })
+          : l.builderNotSavedYet}
       </p>
     </aside>
   )
