@@ -2,7 +2,14 @@
 import * as core from '../../../src/core_bridge/core'
 import type { Refusal } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
-import { ChannelRight, type Community, isInTimeout, mayActOn, mayInChannel } from '../../model/community'
+import {
+  ChannelRight,
+  type Community,
+  isInTimeout,
+  mayActOn,
+  mayInChannel,
+  type Permission,
+} from '../../model/community'
 import { channelScope, placeOf } from '../../model/kind'
 import { about, away, channel, member, profile, role } from '../../model/rows'
 import { minuteMs } from '../../model/times'
@@ -178,6 +185,11 @@ const demandMayConnect = (community: Community, channelId: string, accountId: st
   demand(mayInChannel(community, channelId, accountId, ChannelRight.connect), refusal)
 }
 
+interface Target {
+  readonly communityId: string
+  readonly userId: string
+}
+
 export const serveVoice = (node: HomeNode) => {
   const rooms = voiceRoomsOf(node)
   node.news.onOpened((feed, scope) => rooms.tellWhoOpens(feed, scope))
@@ -214,24 +226,26 @@ export const serveVoice = (node: HomeNode) => {
     return {}
   })
 
-  /** Somebody in voice there, whom the moderator may treat so. */
-  const moderated = (
-    { communityId, userId }: { readonly communityId: string; readonly userId: string },
-    who: SignedIn,
-    permission: 'moveMembers' | 'muteMembers' | 'deafenMembers',
-  ) => {
+  /** The community of somebody whom the moderator may treat so. */
+  const moderated = ({ communityId, userId }: Target, who: SignedIn, permission: Permission) => {
     const community = ownCommunity(node.communities, communityId, who)
     demand(community.about?.kind === 'community', 'voice moderation is for communities')
     demand(mayActOn(community, who.accountId, userId, permission))
-    const talker = rooms.talkerOf(userId)
-    return talker && placeOf(talker.room).communityId === communityId
+    return community
+  }
+
+  /** Somebody in voice there, whom the moderator may take elsewhere. */
+  const movable = (target: Target, who: SignedIn) => {
+    const community = moderated(target, who, 'moveMembers')
+    const talker = rooms.talkerOf(target.userId)
+    return talker && placeOf(talker.room).communityId === target.communityId
       ? { community, talker }
       : refuse('not in a voice channel')
   }
 
   node.answer(core.voiceMoveMember, (args, who) => {
     const { communityId, userId, channelId } = args
-    const { community, talker } = moderated(args, who, 'moveMembers')
+    const { community, talker } = movable(args, who)
     demand(talker.room !== channelScope(communityId, channelId), 'already in that voice channel')
     demandMayConnect(community, channelId, who.accountId, "you can't join that voice channel")
     demandMayConnect(community, channelId, userId, "they can't join that voice channel")
@@ -239,14 +253,14 @@ export const serveVoice = (node: HomeNode) => {
   })
 
   node.answer(core.voiceDisconnectMember, (args, who) => {
-    const { talker } = moderated(args, who, 'moveMembers')
+    const { talker } = movable(args, who)
     rooms.end(talker, { reason: 'A moderator disconnected you from voice.', by: who.accountId })
   })
 
   node.change(core.voiceSetServerState, (args, who) => {
     const { communityId, userId, serverMuted, serverDeafened } = args
     const set = (name: 'muted' | 'deafened', isOn: boolean) => {
-      const { community } = moderated(args, who, name === 'muted' ? 'muteMembers' : 'deafenMembers')
+      const community = moderated(args, who, name === 'muted' ? 'muteMembers' : 'deafenMembers')
       const next = { muted: false, deafened: false, ...community.get(silenced, userId), [name]: isOn }
       if (next.muted || next.deafened) node.rows.put(communityId, silenced, userId, next)
       else node.rows.remove(communityId, silenced, userId)

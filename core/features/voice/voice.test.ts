@@ -112,7 +112,9 @@ test('moderators mute, move and disconnect, and nobody else does', async () => {
   await ben.ask(core.voiceLeave)
   await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
   expect(await status(ben)).toMatchObject({ serverMuted: true })
+  await ben.ask(core.voiceLeave)
   await ada.ask(core.voiceSetServerState, { ...of, serverMuted: false })
+  await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
   await expect.poll(() => status(ben)).toMatchObject({ serverMuted: false })
 
   await expect(ada.ask(core.voiceMoveMember, { ...of, channelId: lounge })).rejects.toThrow('already')
