@@ -40,7 +40,7 @@ export const CallButton = observer(({ home, community }: ChannelContext) => {
     <IconAction
       data-key="start-call"
       label={goesOn ? l.voiceJoinAction : callText(l, readiness)}
-      disabled={readiness !== 'ready' || calls.call !== undefined}
+      disabled={!goesOn && (readiness !== 'ready' || calls.call !== undefined)}
       onClick={() => calls.placeCall(community)}
     >
       <CallIcon />

@@ -82,11 +82,11 @@ export class HomeCalls extends HomePart {
   async placeCall(conversation: core.CommunityView) {
     const { communityId, name } = conversation
     const channelId = callChannel(conversation)
-    if (this.call || this.incoming || channelId === undefined) return
-    const { home } = this
-    const place = { communityId, channelId }
     // a call that goes on has rung already
     const goesOn = this.othersIn(conversation).length > 0
+    if (channelId === undefined || (!goesOn && (this.call || this.incoming))) return
+    const { home } = this
+    const place = { communityId, channelId }
     await home.voice.joinVoice(place)
     if (goesOn || this.ended || !home.voice.inVoiceChannel(place)) return
     try {
