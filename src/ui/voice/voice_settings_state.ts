@@ -41,6 +41,8 @@ export class VoiceSettingsState extends ViewState {
 
   override start() {
     this.loaded.load()
+    // somebody plugs in what they came here to choose
+    this.listen(navigator.mediaDevices, 'devicechange', () => this.loaded.refresh())
     this.every(meterEvery, () => {
       this.meter = core.voiceMeter()
     })
@@ -90,8 +92,10 @@ export class VoiceSettingsState extends ViewState {
     }
     await this.#attempt(async () => {
       await core.voiceTestStart()
-      if (this.ended) core.voiceTestStop()
-      else this.testingMicrophone = true
+      if (this.ended) return core.voiceTestStop()
+      this.testingMicrophone = true
+      // devices have names once somebody was allowed to hear them
+      await this.loaded.refresh()
     })
   }
 
