@@ -86,6 +86,20 @@ export class Layers {
 
 const aboveMainWindow = new Layers()
 
+class Pages {
+  @observableRef accessor head: ReactNode = undefined
+}
+
+const pages = new Pages()
+
+/** From now on this stands at the top of every page that covers the screen. Answers what takes it away. */
+export const showOnPages = (head: ReactNode) => {
+  pages.head = head
+  return () => {
+    pages.head = undefined
+  }
+}
+
 let shown = aboveMainWindow
 
 /** From now on everything opens above this window: the one in which the person is at work. */
@@ -230,6 +244,7 @@ const DialogLayer = observer(({ open, gone, floating, label, wide, full, childre
         },
       }}
     >
+      {page && pages.head}
       <IsPage value={page}>{children}</IsPage>
     </Dialog>
   )

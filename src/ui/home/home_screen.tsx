@@ -1,8 +1,9 @@
 /** The main screen: communities, channels, what the person looks at and its members, side by side or behind drawers. */
 import Drawer from '@mui/material/Drawer'
 import { observer } from 'mobx-react-lite'
-import { Suspense } from 'react'
+import { Suspense, useEffect } from 'react'
 import { useL } from '../../l10n/use_l'
+import { showOnPages } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState } from '../../toolkit/view_state'
@@ -14,9 +15,9 @@ import { CommunityRail } from '../communities/community_rail'
 import { JoinSurgeBanner } from '../communities/join_surge_banner'
 import { MemberPanel } from '../people/member_panel'
 import { StreamStage } from '../streams/stream_stage'
-import { VoiceBar, VoiceStrip } from '../voice/voice_bar'
+import { VoiceBar, VoiceLine, VoiceStrip } from '../voice/voice_bar'
 import { VoiceNotice } from '../voice/voice_notice'
-import { RecordingStrip } from '../voice_notes/voice_composer'
+import { RecordingLine, RecordingStrip } from '../voice_notes/voice_composer'
 import style from './home_screen.module.css'
 import { type HomeScreenProps, HomeScreenState } from './home_screen_state'
 import { UpdateStrip } from './home_update'
@@ -34,6 +35,7 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
   const home = useViewState(() => new HomeScreenState(props))
   const { isNarrow } = layout
   const { panels } = home
+  useEffect(() => showOnPages(<PageHead home={home} />), [home])
   return (
     <div className={style.screen} data-key="home">
       <Strips home={home} />
@@ -64,6 +66,14 @@ const Strips = ({ home }: HomeProps) => (
     <VoiceNotice home={home} />
     <VoiceStrip home={home} />
     <RecordingStrip home={home} />
+  </>
+)
+
+/** What stays in sight where the settings or another page cover the screen. */
+const PageHead = ({ home }: HomeProps) => (
+  <>
+    <VoiceLine home={home} />
+    <RecordingLine home={home} />
   </>
 )
 

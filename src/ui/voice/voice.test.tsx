@@ -6,6 +6,7 @@ import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import type { Answers } from '../../core_bridge/fake_core'
 import { make } from '../../core_bridge/wire'
+import { showDialog } from '../../toolkit/launchers'
 
 const voice = (name: string, known: Partial<core.ChannelView> = {}) =>
   channel(name, { isVoice: true, canConnect: true, canSpeak: true, ...known })
@@ -102,6 +103,18 @@ test('whoever leaves while the core is still joining isn’t there afterwards', 
   arrive()
   await expect.poll(() => fake.asked('voiceLeave').length).toBe(left + 1)
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
+})
+
+test('whoever is heard sees it on a page that covers everything, and can be silent there', async () => {
+  const { fake } = start({}, { voiceSetMuted: undefined })
+  await key('join-voice-shed').click()
+  await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
+  const page = showDialog(() => 'a page', { full: true })
+  await expect.element(key('voice-line')).toHaveTextContent('shed · Gardeners')
+  await key('voice-line').getByTestId('voice-mute').click()
+  expect(fake.asked('voiceSetMuted')).toEqual([{ muted: true }])
+  await key('voice-line').getByTestId('voice-place').click()
+  expect(await page).toBeUndefined()
 })
 
 test('whoever holds the pad or their key for talking sees that they are heard', async () => {

@@ -9,6 +9,7 @@ import MutedIcon from '@mui/icons-material/MicOffOutlined'
 import MoreIcon from '@mui/icons-material/MoreHorizRounded'
 import AloneIcon from '@mui/icons-material/PersonOutlineRounded'
 import ConnectingIcon from '@mui/icons-material/SyncRounded'
+import CameraIcon from '@mui/icons-material/VideocamRounded'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
@@ -21,6 +22,8 @@ import { useSize } from '../../toolkit/use_size'
 import { ChannelTables } from '../games/table_list'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
+import { RowMark } from '../parts/row_mark'
+import { LiveMark } from '../streams/live_mark'
 import { CameraStrip, LiveStrip } from '../streams/own_strips'
 import { StreamsNow } from '../streams/streams_now'
 import { callBarActions } from './call_bar_actions'
@@ -49,17 +52,29 @@ export const VoiceStrip = observer(({ home }: BarProps) =>
   ) : null,
 )
 
+/** On pages that cover all this, as the settings do: nobody is heard or seen without knowing. */
+export const VoiceLine = observer(({ home }: BarProps) => {
+  const l = useL()
+  const { status } = home.voice
+  if (!status) return null
+  return (
+    <section aria-label={l.settingsVoiceVideo} data-key="voice-line" className={`${style.bar} ${style.line}`}>
+      <Place home={home} status={status} />
+      {home.share.camera?.on && <RowMark Icon={CameraIcon} label={l.callCameraOn} className={style.seen} />}
+      {home.share.status?.live && <LiveMark />}
+      <Buttons home={home} status={status} actions={[]} />
+    </section>
+  )
+})
+
 interface StatusProps extends BarProps {
   readonly status: core.VoiceStatusView
 }
 
-const Bar = observer(({ home, status }: StatusProps) => {
+/** Where the person talks, how that goes, and the way there. */
+const Place = observer(({ home, status: { connecting, communityId, channelId, people } }: StatusProps) => {
   const l = useL()
-  const { connecting, communityId, problem, people, pushToTalk, selfMuted } = status
-  const { afk, serverMuted, serverDeafened } = status
   const place = voicePlace(home)
-  const unheard = whyUnheard(l, home)
-  const room = { community: communityId, channel: status.channelId }
   const isAlone = place?.community.kind !== 'community' && people.length > 0 && people.every(({ isSelf }) => isSelf)
   const [state, StateIcon, look] = home.calls.call
     ? [l.callCalling(home.calls.call.title), ConnectingIcon, style.connecting]
@@ -71,31 +86,42 @@ const Bar = observer(({ home, status }: StatusProps) => {
   const open = () => {
     if (!place) return
     // a call belongs to the conversation, not to a channel of it
-    if (place.community.kind === 'community') home.place.open(communityId, status.channelId, { inDirect: false })
+    if (place.community.kind === 'community') home.place.open(communityId, channelId, { inDirect: false })
     else home.place.openConversation(communityId)
   }
   return (
-    <section aria-label={l.settingsVoiceVideo} data-key="voice-bar" className={style.bar}>
-      <button type="button" data-key="voice-place" className={style.place} onClick={open}>
-        <StateIcon className={look} />
-        <span className={style.words}>
-          <span role="status" data-key="voice-state" className={`${style.state} ${look}`}>
-            {state}
-          </span>
-          {place && (
-            <span className={style.where} title={voicePlaceName(place)}>
-              {voicePlaceName(place)}
-            </span>
-          )}
+    <button type="button" data-key="voice-place" className={style.place} onClick={open}>
+      <StateIcon className={look} />
+      <span className={style.words}>
+        <span role="status" data-key="voice-state" className={`${style.state} ${look}`}>
+          {state}
         </span>
-      </button>
+        {place && (
+          <span className={style.where} title={voicePlaceName(place)}>
+            {voicePlaceName(place)}
+          </span>
+        )}
+      </span>
+    </button>
+  )
+})
+
+const Bar = observer(({ home, status }: StatusProps) => {
+  const l = useL()
+  const { communityId, problem, people, pushToTalk, selfMuted, afk, serverMuted, serverDeafened } = status
+  const place = voicePlace(home)
+  const unheard = whyUnheard(l, home)
+  const room = { community: communityId, channel: status.channelId }
+  return (
+    <section aria-label={l.settingsVoiceVideo} data-key="voice-bar" className={style.bar}>
+      <Place home={home} status={status} />
       {place && place.community.kind !== 'community' && (people.length > 1 || home.games.tablesIn(room).length > 0) && (
         <div role="tree" aria-label={l.membersTitle} className={style.callers} {...listKeys}>
           <VoicePeople home={home} people={people} isOwn />
           <ChannelTables home={home} channel={room} />
         </div>
       )}
-      <Buttons home={home} status={status} />
+      <Buttons home={home} status={status} actions={callBarActions(home)} />
       {afk && (
         <p role="status" data-key="afk-note" className={style.note}>
           <AwayIcon />
@@ -130,10 +156,9 @@ const buttonWidth = () => (layout.isNarrow ? 48 : 40)
 /** Microphone, headset and hanging up always have their room; the rest takes what is left. */
 const alwaysShown = 3
 
-const Buttons = observer(({ home, status }: StatusProps) => {
+const Buttons = observer(({ home, status, actions }: StatusProps & { readonly actions: readonly Action[] }) => {
   const l = useL()
   const [measured, size] = useSize()
-  const actions = callBarActions(home)
   const room = Math.floor((size?.width ?? 0) / buttonWidth()) - alwaysShown
   const shown = room >= actions.length ? actions.length : Math.max(0, room - 1)
   const hidden = actions.slice(shown)

@@ -39,7 +39,9 @@ export const VoiceComposer = observer(({ home, enabled, writing, children }: Voi
   }, [voiceNotes])
   return (
     <div className={style.composer}>
-      <div className={style.field}>{recording ? <RecordingBar home={home} recorder={recorder} /> : children}</div>
+      <div className={style.field}>
+        {recording ? <RecordingBar home={home} recorder={recorder} takesFocus={!voiceNotes.isOutOfSight} /> : children}
+      </div>
       {(recording || !layout.isNarrow || !writing) && <MicButton recorder={recorder} enabled={enabled || recording} />}
       {recorder.isFollowing && <LockHint recorder={recorder} />}
     </div>
@@ -47,9 +49,14 @@ export const VoiceComposer = observer(({ home, enabled, writing, children }: Voi
 })
 
 /** Above everything while no field is in sight: nobody is recorded without seeing it. */
-export const RecordingStrip = observer(({ home }: { readonly home: HomeScreenState }) => {
-  const { recorder, isOutOfSight } = home.voiceNotes
-  if (!isOutOfSight) return null
+export const RecordingStrip = observer(({ home }: { readonly home: HomeScreenState }) =>
+  home.voiceNotes.isOutOfSight ? <RecordingLine home={home} /> : null,
+)
+
+/** The same on pages that cover the field. */
+export const RecordingLine = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const { recorder } = home.voiceNotes
+  if (recorder.mode === 'idle') return null
   return (
     <div data-key="recording-strip" className={`${style.composer} ${style.strip}`}>
       <div className={style.field}>
@@ -120,10 +127,16 @@ const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly en
 
 const takeFocus = (bar: HTMLElement | null) => bar?.focus()
 
-const RecordingBar = observer(({ home, recorder }: RecorderProps & { readonly home: HomeScreenState }) => {
+interface BarProps extends RecorderProps {
+  readonly home: HomeScreenState
+  /** It stands where the person was writing. */
+  readonly takesFocus?: boolean
+}
+
+const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
   const l = useL()
   const { elapsedMs, levels, level, slid, isFollowing } = recorder
-  const { elsewhere, isOutOfSight } = home.voiceNotes
+  const { elsewhere } = home.voiceNotes
   const time = formatMinSec(elapsedMs)
   const pressKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget) return
@@ -134,7 +147,7 @@ const RecordingBar = observer(({ home, recorder }: RecorderProps & { readonly ho
   }
   return (
     <section
-      ref={isOutOfSight ? undefined : takeFocus}
+      ref={takesFocus ? takeFocus : undefined}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it has the focus so that keys end the recording
       tabIndex={0}
       data-key="voice-recording"

@@ -8,6 +8,7 @@ import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 import { lifeCycle } from '../../platform/life_cycle'
+import { dismissLayers, showDialog } from '../../toolkit/launchers'
 import { VoiceRecorder } from './voice_recorder'
 
 const recording = { audio: new Uint8Array([1, 2]), durationMs: 1000, levels: new Uint8Array([9]) }
@@ -89,6 +90,10 @@ test('whoever is recorded sees it where there is nothing to write, too', async (
   })
   await key('voice-mic').click()
   await expect.element(key('voice-recording')).toBeVisible()
+  await expect.element(key('recording-strip')).not.toBeInTheDocument()
+  showDialog(() => 'a page such as the settings', { full: true })
+  await expect.element(key('recording-strip')).toBeVisible()
+  dismissLayers()
   await expect.element(key('recording-strip')).not.toBeInTheDocument()
   await key('direct-home').click()
   await key('friends-entry').click()
