@@ -1,5 +1,6 @@
 /** Something in a list beside a table that can be pressed, or dragged onto the table. */
 import { type ButtonHTMLAttributes, type ReactNode, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { tremble } from '../../toolkit/fingers'
 import { distance, type Point, pointOf } from '../../toolkit/point'
 import style from './drag_source.module.css'
@@ -36,7 +37,8 @@ export const DragSource = ({ scene, carried, onPut, onPress, className = '', ...
         onPointerMove={(event) => {
           const { current: start } = pressed
           const to = pointOf(event)
-          if (start && (at || distance(start, to) >= tremble)) setAt(to)
+          // it may be let go before anything else is drawn
+          if (start && (at || distance(start, to) >= tremble)) flushSync(() => setAt(to))
         }}
         onPointerUp={() => {
           if (at && scene.contains(at)) onPut(scene.sceneAt(at))

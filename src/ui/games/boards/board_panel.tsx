@@ -41,6 +41,8 @@ export const BoardPanel = (props: TableProps) => {
   ].filter(Boolean)
   return (
     <section className={style.panel} data-key="board-panel">
+      {/* in sight below the board of a phone, too */}
+      {chess?.drawOffered && <DrawOffer {...props} offeredBy={chess.drawOfferedBy} />}
       <h2 className={style.title}>{chess ? l.boardMoves : gameTitleFor(l, view.kind, view.name)}</h2>
       {onTurnNow && (
         <p role="status" data-key="board-turn" className={style.turn}>
@@ -52,7 +54,6 @@ export const BoardPanel = (props: TableProps) => {
       <AnotherGame {...props} />
       <TakeSeat {...props} />
       {chess?.check && !chess.result && <p className={style.check}>{l.boardCheck}</p>}
-      {chess?.drawOffered && <DrawOffer {...props} offeredBy={chess.drawOfferedBy} />}
       {chess && <Moves {...chess} />}
       {chess && <ChessButtons {...props} chess={chess} />}
       {backgammon && <BackgammonButtons {...props} />}

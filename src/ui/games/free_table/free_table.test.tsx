@@ -45,6 +45,24 @@ test('cards go from the deck into the hand, to the table and where they are drag
   expect(hand()).toMatchObject({ cards: { length: 5 } })
 })
 
+test('a card that is let go in the moment when it arrives lies there', async () => {
+  const { view } = await sitAt('crazy_eights')
+  await expect.element(key('hand-card-0')).toBeVisible()
+  const card = key('hand-card-0').element()
+  // one after the other, with no time to draw anything between, as on a busy machine
+  for (const [type, over] of [
+    ['pointerdown', card],
+    ['pointermove', key('obj-2').element()],
+    ['pointerup', key('obj-2').element()],
+  ] as const) {
+    const { x, y, width, height } = over.getBoundingClientRect()
+    const at = { clientX: x + width / 2, clientY: y + height / 2 }
+    card.dispatchEvent(new PointerEvent(type, { ...at, pointerId: 1, bubbles: true }))
+  }
+  const at = { x: expect.closeTo(580, 0), y: expect.closeTo(240, 0) }
+  await expect.poll(() => view()?.objects.get(3)).toMatchObject(at)
+})
+
 test('things are rolled, counted and locked; what is locked stays', async () => {
   const { view } = await sitAt('free_dice')
   const kind = (id: number) => view()?.objects.get(id)?.kind

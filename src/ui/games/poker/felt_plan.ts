@@ -94,15 +94,11 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   ]
 
   const edge = margin + seatWidth / 2
-  // on the corner of its name plate
+  // at the corner of its name plate, beside open cards that lie there
   const buttonAt = (x: number, y: number) => ({ x, y: y - above })
-  const onLeft = (y: number) => ({ x: edge, y, edge: 'left' as const, button: buttonAt(edge + seatWidth / 2, y) })
-  const onRight = (y: number) => ({
-    x: width - edge,
-    y,
-    edge: 'right' as const,
-    button: buttonAt(width - edge - seatWidth / 2, y),
-  })
+  const inwards = edge + seatWidth / 2 + 8
+  const onLeft = (y: number) => ({ x: edge, y, edge: 'left' as const, button: buttonAt(inwards, y) })
+  const onRight = (y: number) => ({ x: width - edge, y, edge: 'right' as const, button: buttonAt(width - inwards, y) })
   const inMiddle = (y: number) => ({ x: board.x, y, button: buttonAt(board.x + seatWidth / 2, y) })
   const seats = [
     inMiddle(height - margin - below),
