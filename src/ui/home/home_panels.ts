@@ -69,7 +69,7 @@ export class HomePanels extends HomePart {
 
   /** A thread stands beside the chat where there is room, else in its place. */
   @computed get threadReplacesChat() {
-    return this.threadShown && (layout.isNarrow || layout.width < 1000)
+    return this.threadShown && (layout.isNarrow || layout.width < (this.channelsShown ? 1160 : 1000))
   }
 
   /** The member panel stands beside the chat. */

@@ -13,7 +13,7 @@ test.each([
   [1280, 800, false, 'channels, chat, members'],
   [1199, 800, false, 'channels, chat'],
   [1280, 800, true, 'channels, chat, thread'],
-  [999, 800, true, 'channels, thread'],
+  [1159, 800, true, 'channels, thread'],
   [700, 800, false, 'chat'],
   [1050, 480, true, 'thread'],
 ])('%i × %i, thread open: %s', async (width, height, thread, shown) => {

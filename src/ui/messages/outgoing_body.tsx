@@ -24,7 +24,7 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
         {reason}
       </span>
       {!sending && (
-        <>
+        <span className={style.buttons}>
           <IconAction data-key="resend" label={l.messageResend} onClick={() => outbox.deliver(outgoing)}>
             <ResendIcon />
           </IconAction>
@@ -36,7 +36,7 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
           <IconAction data-key="discard" label={l.messageDiscard} onClick={() => outbox.discard(outgoing)}>
             <DiscardIcon />
           </IconAction>
-        </>
+        </span>
       )}
     </div>
   )
