@@ -9,8 +9,8 @@ import { friend } from './features/friends/model'
 import { callSignal, voiceEnded } from './features/voice/model'
 import { randomBytes } from './model/keys'
 import { channelScope } from './model/kind'
-import { type Device, withContent } from './model/profile'
-import { Content, reaction, readMark, reply, textContent, threadMark } from './model/rows'
+import { type Device, signProfile, withContent } from './model/profile'
+import { Content, profile, reaction, readMark, reply, textContent, threadMark } from './model/rows'
 import { reactionContent } from './model/said'
 import { findProfile, keepDecisions, news, passSignals, write } from './protocol/node_operations'
 import { typing } from './protocol/signals'
@@ -162,6 +162,16 @@ test.each([32, 5])('somebody whose device lists %d bytes that are no key keeps n
   const text = `despite ${length}`
   await room.say(anna, text)
   expect((await room.texts(ben)).at(-1)).toBe(text)
+})
+
+test('whoever was made at no time, by their own word, can be looked at like anybody', async () => {
+  const eve = await liar()
+  const known = eve.copy.communities.get(room.communityId)?.get(profile, eve.id)?.profile
+  if (!known) throw new Error('no Eve')
+  await eve.links.renew(node.address, await signProfile(eve.owner, { ...known, number: 2, createdAt: 2 ** 62 }))
+  await ben.ask(core.sync)
+  const { accountCreatedAt } = await ben.ask(core.profile, { userId: eve.id, communityId: room.communityId })
+  expect(new Date(accountCreatedAt).getTime()).toBeGreaterThan(Date.now())
 })
 
 test('nobody calls their device like another’s', async () => {

@@ -38,6 +38,9 @@ const byteText = new TextDecoder('latin1')
 
 const mostPlain = 64
 
+/** No time, size or number comes near it, also by a clock that is far off: it is still a moment that a `Date` knows. */
+const mostU64 = 8e15
+
 export class Writer {
   #bytes: Uint8Array<ArrayBuffer>
   #view: DataView
@@ -185,8 +188,9 @@ export class Reader {
     return Number(this.#view.getBigInt64(this.#step(8), true))
   }
 
+  /** Others write what they like: a time that is none would keep all that stands around it from being drawn. */
   u64() {
-    return Number(this.#view.getBigUint64(this.#step(8), true))
+    return Math.min(Number(this.#view.getBigUint64(this.#step(8), true)), mostU64)
   }
 
   f64() {

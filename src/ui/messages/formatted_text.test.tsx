@@ -55,9 +55,9 @@ test('a link has a menu of its own: that of the browser would open it inside of 
   removeEventListener('contextmenu', note)
 })
 
-test('a preview whose address is no web address is no link', async () => {
+test.each(['javascript:alert(1)', 'https://['])('a preview whose address is %s is no link', async (address) => {
   const page1 = { title: 'Free money', description: '', siteName: '', pictureWidth: 0, pictureHeight: 0 }
-  draw(<LinkPreviewBox page={{ ...page1, address: 'javascript:alert(1)' }} />)
+  draw(<LinkPreviewBox page={{ ...page1, address }} />)
   await expect.element(page.getByText('Free money')).toBeVisible()
   expect(page.getByRole('link').elements()).toEqual([])
 })

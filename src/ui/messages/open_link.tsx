@@ -11,7 +11,7 @@ import { attempt } from '../../toolkit/attempt'
 import { showMenu } from '../../toolkit/menu'
 import { atPointer, type Point } from '../../toolkit/point'
 
-export const isWebAddress = (address: string) => /^https?:\/\//i.test(address)
+export const isWebAddress = (address: string) => /^https?:\/\//i.test(address) && URL.canParse(address)
 
 /**
  * What follows "#" is made by a node, and long enough that nobody else's page has the like. A short link could be anybody's page,
