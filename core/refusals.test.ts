@@ -1,14 +1,25 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Reply } from '../src/core_bridge/operations'
-import { encode } from '../src/core_bridge/wire'
+import { encode, make } from '../src/core_bridge/wire'
 import { lookupErrorCatalog } from '../src/l10n/errors'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
+import { Profile, signProfile } from './model/profile'
 import { Content, message, textContent } from './model/rows'
-import { hurry, joinByCode, news, passOn, signIn, write } from './protocol/node_operations'
+import {
+  hello,
+  hurry,
+  joinByCode,
+  news,
+  passOn,
+  protocolVersion,
+  signIn,
+  signInPurpose,
+  write,
+} from './protocol/node_operations'
 
 let node: TestNode
 let anna: Person
@@ -127,6 +138,8 @@ test('a timeout and slow mode hold a message back, which says why and can be sen
   expect(await anna.ask(core.moderationLog, { ...room, offset: 0, pageSize: 1 })).toMatchObject({
     entries: [{ action: 'timeout', reason: 'Too loud' }],
   })
+  const button = { ...room, messageId: randomId(), buttonId: 'Tell everybody' }
+  await expect(ben.ask(core.pressButton, button)).rejects.toThrow("You're in a timeout")
   const localId = await room.queue(ben, 'but I …')
   await expect(ben.ask(core.sendQueued, { localId })).rejects.toThrow("You're in a timeout")
   expect(await ben.ask(core.outbox)).toMatchObject([{ localId, failed: true, text: 'but I …' }])
@@ -141,11 +154,18 @@ test('a timeout and slow mode hold a message back, which says why and can be sen
   expect(await room.texts(anna)).toEqual(['but I …', 'first', 'it does not hold me'])
 })
 
-test('a device that its account removed is signed out at once', async () => {
+test('a device that its account removed is signed out at once, whoever it says it is by then', async () => {
   const owner = await Signer.from(randomBytes(32))
   const [lost, kept] = [await newDevice(), await newDevice()]
   const before = await connectionsOf(owner, node.address, 1, [lost.listed, kept.listed], lost)
   const link = await before.to(node.address)
+  const thief = await newDevice()
+  const { challenge } = await link.call(hello, { version: protocolVersion })
+  const signature = await thief.signer.sign(signInPurpose(node.address), challenge)
+  const account = await Signer.from(randomBytes(32))
+  const known = make(Profile, { accountKey: account.publicKey, number: 1, name: 'Eve', devices: [thief.listed] })
+  const profile = await signProfile(account, known)
+  await link.call(signIn, { profile, deviceId: thief.listed.id, signature }).catch(() => {})
   const without = [{ ...lost.listed, removedAt: 5 }, kept.listed]
   await (await connectionsOf(owner, node.address, 2, without, kept)).to(node.address)
   await expect.poll(() => link.closed).toBe(true)

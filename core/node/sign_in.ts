@@ -26,8 +26,6 @@ export const serveSignIn = (node: HomeNode) => {
     if (!challenge) throw new CoreError('say hello first')
     connection.challenge = undefined
     const { id } = await openProfile(signed)
-    if (rows.read(deletedScope, deletedAccount, id)) throw new CoreError(accountDeleted)
-    if (rows.read(id, botAccount, '')?.isRevoked) throw new CoreError("this bot's credential was revoked")
     const offered = withContent(signed)
     const known = accounts.find(id)
     const isNews = !known || known.profile.number < offered.profile.number
@@ -41,10 +39,16 @@ export const serveSignIn = (node: HomeNode) => {
     if (!(await isSigned(signKey, signInPurpose(node.address), challenge, signature))) {
       throw new CoreError('bad login signature')
     }
+    if (rows.read(deletedScope, deletedAccount, id)) throw new CoreError(accountDeleted)
+    if (rows.read(id, botAccount, '')?.isRevoked) throw new CoreError("this bot's credential was revoked")
     if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, tooManyAccounts)
-    // another device may have been quicker
-    const newest = isNews ? await changes.make(() => node.profiles.take(id, offered)) : known
+    if (isNews) await changes.make(() => node.profiles.take(id, offered))
+    // another device may have been quicker, or have removed this one while its signature was checked
+    const newest = accounts.find(id) ?? offered
     if (deviceIn(newest).removedAt !== undefined) throw new CoreError(deviceRemoved)
+    // a removed device is cut off by its name: on a connection nobody becomes somebody else
+    const before = connection.signedIn
+    if (before && (before.accountId !== id || before.deviceId !== deviceId)) throw new CoreError('bad login signature')
     connection.signedIn = { from: connection.from, accountId: id, deviceId }
     node.present.add(connection)
     return sameBytes(newest.content, signed.content) ? undefined : newest

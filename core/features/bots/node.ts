@@ -208,6 +208,7 @@ export const serveBots = (node: HomeNode) => {
   node.answer(core.pressButton, async ({ communityId, channelId, messageId, buttonId }, who) => {
     const { accountId: memberId } = who
     const { community } = seenChannel(node, communityId, channelId, who)
+    demandVoice(community, who)
     node.rates.demand(`${memberId} presses`, pressesAMinute, minuteMs, "you're reacting too fast")
     const known = findMessage(node, channelScope(communityId, channelId), messageId) ?? refuse('no such message')
     const listener = atWork.find(known.content.authorId)
