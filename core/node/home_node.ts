@@ -9,7 +9,7 @@ import { decode, make } from '../../src/core_bridge/wire'
 import { isId } from '../model/ids'
 import { type Kind, officeScope } from '../model/kind'
 import { activeDevices, type Profile } from '../model/profile'
-import { about, LogEntry, logEntry } from '../model/rows'
+import { about, LogEntry, logEntry, membership } from '../model/rows'
 import { dayMs, hourMs, minuteMs } from '../model/times'
 import { betweenVersions } from '../protocol/node_operation'
 import { hurry, news, noNews, passOn } from '../protocol/node_operations'
@@ -58,6 +58,8 @@ const requestsAMinute = 30_000
 
 /** A page begins once for each connection; the node then looks at everything that the account may read. */
 const startsAMinute = 60
+/** Whoever is in so many communities more begins once less often. */
+const communitiesAStart = 500
 
 const betweenErasedMs = 10
 
@@ -265,7 +267,11 @@ export class HomeNode {
   #serveNews() {
     this.serve(news, async ({ start }, connection, who) => {
       if (start) {
-        this.rates.demand(`${who.accountId} starts`, startsAMinute, minuteMs, 'too many requests; slow down')
+        const demandStarts = (count: number) =>
+          this.rates.demand(`${who.accountId} starts`, startsAMinute, minuteMs, 'too many requests; slow down', count)
+        // first of all: to count the communities takes time too
+        demandStarts(1)
+        demandStarts(Math.floor(this.rows.stored(who.accountId, membership).length / communitiesAStart))
         const partedAt = start.isAnew ? undefined : this.past.partedAt(start.past)
         if (partedAt !== undefined) return { ...noNews, partedAt }
         await this.#turnToBegin()

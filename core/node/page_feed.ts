@@ -104,18 +104,20 @@ export class PageFeed {
     for (const scope of missed) known.delete(scope)
     for (const row of this.rows.stored(accountId, sealedKey)) this.#holdKey(row)
     this.#open(accountId, after, known)
-    for (const { id } of this.rows.stored(accountId, membership)) this.review(id, after, known)
+    for (const { id } of this.rows.stored(accountId, membership)) {
+      for (const scope of this.#readable(this.#openCommunity(id))) this.#open(scope, after, known)
+    }
     this.#closed = copies.flatMap(({ scope }) => (this.#copies.has(scope) ? [] : scope))
   }
 
   /** Opens and closes the scopes of a community by the rights that the person has there now. */
-  review(communityId: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
+  review(communityId: string) {
     const readable = new Set(this.#readable(this.#openCommunity(communityId)))
     for (const scope of [...this.#copies.keys()]) {
       if (scope === this.who.accountId || placeOf(scope).communityId !== communityId || readable.has(scope)) continue
       this.#close(scope)
     }
-    for (const scope of readable) if (!this.#copies.has(scope)) this.#open(scope, after, known)
+    for (const scope of readable) if (!this.#copies.has(scope)) this.#open(scope)
   }
 
   /** The same for one of its channels. */
@@ -124,7 +126,7 @@ export class PageFeed {
     const community = this.#openCommunity(communityId)
     const isOpen = community !== undefined && channelRights(community, channelId, this.who.accountId) !== 0
     if (isOpen === this.#copies.has(scope)) return
-    if (isOpen) this.#open(scope, 0, new Map())
+    if (isOpen) this.#open(scope)
     else this.#close(scope)
   }
 
@@ -250,7 +252,7 @@ export class PageFeed {
     return [community.id, ...channels.map((channelId) => channelScope(community.id, channelId))]
   }
 
-  #open(scope: string, after: number, known: ReadonlyMap<string, number>) {
+  #open(scope: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
     const from = known.get(scope) ?? 0
     const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
     const anew = !known.has(scope) || missing > mostMissing

@@ -10,6 +10,8 @@ import { demand } from './rules'
 const togetherMs = 50
 /** However often somebody comes and goes, telling so many pages leaves most of the node's time to others. */
 const pauseForEachMs = 2
+/** So does finding them, for somebody who is in thousands of communities. */
+const restsLonger = 10
 
 export class Presence {
   /** Devices whose person does something else. */
@@ -108,6 +110,7 @@ export class Presence {
     const { news, rows } = this.node
     const changed = this.#changed
     const toTell = this.#toTell
+    const from = performance.now()
     this.#telling = false
     this.#changed = new Set()
     this.#toTell = new Set()
@@ -122,6 +125,6 @@ export class Presence {
       }
     }
     news.tell(toTell)
-    this.#pauseMs = Math.max(togetherMs, toTell.size * pauseForEachMs)
+    this.#pauseMs = Math.max(togetherMs, toTell.size * pauseForEachMs, (performance.now() - from) * restsLonger)
   }
 }
