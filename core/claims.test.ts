@@ -8,7 +8,7 @@ import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { joined, seal } from './model/keys'
 import { channelScope } from './model/kind'
-import { about, Content, communityIdOf, member, noAbout, seedOfTwo, textContent } from './model/rows'
+import { about, Content, communityIdOf, member, membership, noAbout, seedOfTwo, textContent } from './model/rows'
 import { storePiece } from './protocol/file_operations'
 import { listBelongings, takeRows } from './protocol/moving_operations'
 import { findKeys, news } from './protocol/node_operations'
@@ -86,6 +86,18 @@ test('whoever began a conversation reads nothing there after leaving', async () 
   await expect(eve.links.ask(node.address, takeRows, { ...asked, after: 0, upTo: 2 ** 50 })).rejects.toThrow('owner')
 })
 
+test('whoever began a conversation ends neither it nor its files for the other one', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  await (await Room.create(anna)).bring(anna, ben)
+  const { conversationId: communityId } = await anna.ask(core.messagePeer, { userId: ben.id })
+  await ben.ask(core.messagePeer, { userId: anna.id })
+  const wishes = { communityId, oldestFirst: true, keepDays: 1 }
+  for (const person of [anna, ben]) {
+    await expect(person.ask(core.deleteCommunity, { communityId })).rejects.toThrow('only the owner')
+    await expect(person.ask(core.setCommunityStorage, wishes)).rejects.toThrow('only the owner')
+  }
+})
+
 test('another node that claims a conversation gets nothing of it', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
@@ -108,6 +120,20 @@ test('another node that claims a conversation gets nothing of it', async () => {
   await expect.poll(shown).toBe(node.address)
   await ben.ask(core.sync)
   expect(await shown()).toBe(node.address)
+})
+
+test('whoever is in thousands of communities has the node look at them less often', async () => {
+  const paced = await node.other({ VELWYN_NODE_PACE: '' })
+  const eve = await Stranger.to(paced.address)
+  await paced.alter((rows) => {
+    for (let i = 0; i < 5000; i++) rows.put(eve.id, membership, randomId(), {})
+  })
+  const begin = () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], isAnew: true, missed: [] } })
+  await begin()
+  const others = await Promise.allSettled(Array.from({ length: 20 }, begin))
+  expect(others.filter(({ status }) => status === 'fulfilled').length).toBeLessThan(8)
+  await eve.links.leave(eve.node)
+  await paced.end()
 })
 
 test('nobody keeps a node busy for all by asking again and again for what costs it much', async () => {

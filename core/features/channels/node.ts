@@ -41,7 +41,9 @@ export const serveChannels = (node: HomeNode) => {
 
   node.remove(core.deleteCommunity, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
-    demand(community.isOwner(who.accountId), 'only the owner can delete the community')
+    // whoever began a conversation owns nothing in it
+    const owns = community.about?.kind === 'community' && community.isOwner(who.accountId)
+    demand(owns, 'only the owner can delete the community')
     people.dissolve(community)
   })
 

@@ -23,7 +23,8 @@ export const serveStorage = (node: HomeNode) => {
 
   node.remove(core.setCommunityStorage, ({ communityId, ...rules }, who) => {
     const community = ownCommunity(communities, communityId, who)
-    demand(community.isOwner(who.accountId), "only the owner can change the community's storage settings")
+    const owns = community.about?.kind === 'community' && community.isOwner(who.accountId)
+    demand(owns, "only the owner can change the community's storage settings")
     demand(rules.keepDays <= longestDays, 'keep files at most 10 years')
     files.setRules(communityId, rules)
   })
