@@ -4,7 +4,10 @@ import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
 import { randomId } from '../../model/ids'
-import { lendChannel, mostFollowersOfOne } from './model'
+import { channelScope, placeOf } from '../../model/kind'
+import { followPurpose, followText, profile } from '../../model/rows'
+import { digestId } from '../../node/signatures'
+import { lendChannel, mostFollowersOfOne, receive } from './model'
 
 let node: TestNode
 let other: TestNode
@@ -148,6 +151,43 @@ test('nobody follows what is sealed, or into what they don’t manage', async ()
   await expect(follow(ben, sealed, own)).rejects.toThrow(only)
   await expect(follow(ben, own, own)).rejects.toThrow('Only announcement channels can be followed.')
   await expect(follow(ben, open, sealed)).rejects.toThrow('missing manage_channels')
+})
+
+test('nobody has channels followed in the name of somebody else, whom their own community calls so', async () => {
+  const anna = await Person.create('Anna', node)
+  const eve = await Stranger.to(node.address)
+  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
+  const made = { communityId, name: 'trap', encrypted: true, isPrivate: false, roleIds: [] }
+  const channelId = await eve.links.ask(eve.node, core.createChannel, made)
+  await node.alter((rows) => {
+    const own = rows.read(communityId, profile, eve.id)
+    if (own) rows.put(communityId, profile, anna.id, own)
+  })
+  const [from, into] = [channelScope(randomId(), randomId()), channelScope(communityId, channelId)]
+  const signature = await eve.device.signer.sign(followPurpose, followText(from, into))
+  const origin = { ...placeOf(from), messageId: '', followedBy: anna.id, device: eve.device.deviceId, signature }
+  const source = { communityId, channelId, address: other.address, secret: randomId(), after: 0, starts: [] }
+  const wanted = { ...source, origin: { ...origin, channelId: placeOf(from).channelId ?? '' } }
+  const asked = eve.links.ask(eve.node, receive, { followId: randomId(), title: 'x', source: wanted })
+  await expect(asked).rejects.toThrow('a follow must be signed by this device')
+})
+
+test('whoever doesn’t know its secret uses up nothing of what a follower may ask', async () => {
+  const paced = await node.other({ VELWYN_NODE_PACE: '' })
+  const eve = await Stranger.to(paced.address)
+  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'News' })
+  const made = { communityId, name: 'news', encrypted: false, isPrivate: false, roleIds: [] }
+  const channelId = await eve.links.ask(eve.node, core.createChannel, made)
+  await eve.links.ask(eve.node, core.setChannelKind, { communityId, channelId, kind: 'announcement' })
+  const [followId, secret] = [randomId(), randomId()]
+  await eve.links.ask(eve.node, lendChannel, { communityId, channelId, followId, secretDigest: digestId(secret) })
+  const ask = async (known: string) =>
+    (await fetch(`${paced.address}/follows/${communityId}/${followId}/${known}`)).status
+  const guesses = await Promise.all(Array.from({ length: 150 }, () => ask(randomId())))
+  expect(new Set(guesses)).toEqual(new Set([410]))
+  expect(await ask(secret)).toBe(200)
+  await eve.links.leave(eve.node)
+  await paced.end()
 })
 
 test('a follow goes on when either community moves', async () => {

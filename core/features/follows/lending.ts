@@ -96,11 +96,10 @@ export const followPaths: readonly HttpPath[] = [
     path: '/follows/',
     answer({ rest, query }, node) {
       const { more, ...asked } = askedIn(rest)
-      // nothing is remembered of what somebody made up
-      const isKnown = node.rows.find(officeScope(asked.communityId), follower, asked.followId)
-      if (!isKnown && node.communities.goneTo(asked.communityId) === '') return gone
       try {
-        node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
+        // nothing is counted for whoever made up a follow, or doesn't know its secret
+        if (lent(node, asked))
+          node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
       } catch {
         return { status: 429 }
       }

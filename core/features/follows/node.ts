@@ -1,12 +1,12 @@
 /** Who follows what, at both ends. */
 import * as core from '../../../src/core_bridge/core'
-import { mayManageChannel } from '../../model/community'
+import { ChannelRight, mayInChannel, mayManageChannel } from '../../model/community'
 import { isId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
 import { followPurpose, followText, member, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand, demandVoice, ownCommunity } from '../../node/rules'
-import { isSigned } from '../../node/signatures'
+import { isSigned, openProfile } from '../../node/signatures'
 import { seenChannel } from '../messages/writing'
 import { copyingOf, knownSources } from './copying'
 import {
@@ -63,7 +63,10 @@ export const serveFollows = (node: HomeNode) => {
     demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
     demandVoice(community, who)
     demand(place.kind !== 'forum' && !place.isVoice, 'announcements can only go into a text or announcement channel')
-    const device = community.get(profile, origin.followedBy)?.profile.devices.find(({ id }) => id === origin.device)
+    // a community that was brought here may say anything of its people
+    const known = community.get(profile, origin.followedBy)
+    const isGenuine = known && openProfile(known).id === origin.followedBy
+    const device = isGenuine ? known.profile.devices.find(({ id }) => id === origin.device) : undefined
     const text = followText(channelScope(origin.communityId, origin.channelId), scope)
     const isOwn = origin.followedBy === who.accountId && origin.device === who.deviceId
     // whoever brings a community from another node brings what others have it follow, too
@@ -104,11 +107,13 @@ export const serveFollows = (node: HomeNode) => {
   })
 
   node.answer(countFollowers, ({ communityId }, who) => {
-    ownCommunity(communities, communityId, who)
+    const community = ownCommunity(communities, communityId, who)
     const counts = new Map<string, number>()
     for (const [, { channelId }] of rows.list(officeScope(communityId), follower)) {
       counts.set(channelId, (counts.get(channelId) ?? 0) + 1)
     }
-    return [...counts].flatMap(([channelId, count]) => ({ channelId, count }))
+    return [...counts]
+      .filter(([channelId]) => mayInChannel(community, channelId, who.accountId, ChannelRight.view))
+      .map(([channelId, count]) => ({ channelId, count }))
   })
 }

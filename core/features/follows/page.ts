@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { ChannelRight, channelsInOrder, mayInChannel, mayManageChannel } from '../../model/community'
+import { channelsInOrder, mayManageChannel } from '../../model/community'
 import { idFromBytes, randomId } from '../../model/ids'
 import { digest } from '../../model/keys'
 import { channelScope } from '../../model/kind'
@@ -77,8 +77,6 @@ export const serveFollows = (table: OperationTable<Session>) => {
         hasEnded,
       }))
     })
-    const counts = await node.ask(countFollowers, { communityId })
-    const sees = (channelId: string) => mayInChannel(community, channelId, session.me, ChannelRight.view)
-    return { following, followers: counts.filter(({ channelId }) => sees(channelId)) }
+    return { following, followers: await node.ask(countFollowers, { communityId }) }
   })
 }
