@@ -1,6 +1,7 @@
 /** Refusals. They use the catalogue's English texts, so that people read them in their own language. */
 import { CoreError, type Refusal } from '../../src/core_bridge/native_core'
 import { type Community, isInTimeout, may, type Permission } from '../model/community'
+import { inLine } from '../model/names'
 import { member } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { SignedIn } from './connection'
@@ -43,9 +44,9 @@ export const managed = (communities: Known, communityId: string, who: SignedIn, 
 export const demandVoice = (community: Community, { accountId }: Pick<SignedIn, 'accountId'>) =>
   demand(!isInTimeout(community, accountId, Date.now()), inTimeout)
 
-/** A name without blanks around it, within its length. */
+/** A name as it may stand among other texts, within its length. */
 export const checkedName = (name: string, most: number, refusal: Refusal) => {
-  const trimmed = name.trim()
+  const trimmed = inLine(name).trim()
   demand(trimmed !== '' && trimmed.length <= most, refusal)
   return trimmed
 }

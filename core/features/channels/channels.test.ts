@@ -55,6 +55,13 @@ test('channels and categories stand where they are put, for everybody alike', as
   ])
 })
 
+test('a name turns nothing around that stands beside it', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna, { name: 'Gar\u202eden' })
+  await anna.ask(core.renameChannel, { ...room, name: '\u2067news\n' })
+  expect(await anna.community(room.communityId)).toMatchObject({ name: 'Garden', channels: [{ name: 'news' }] })
+})
+
 test('roles rank in the order of their making, and give no more than their giver has', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)

@@ -11,9 +11,9 @@ import { Stranger } from '../../../tests/stranger'
 import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
-import { about, membership, message, noAbout, sealedKey } from '../../model/rows'
+import { about, membership, message, noAbout, profile, sealedKey } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
-import { bringLinks, bringRows, expectCommunity } from '../../protocol/moving_operations'
+import { bringLinks, bringRows, comeAfter, expectCommunity } from '../../protocol/moving_operations'
 import { offerKey } from '../../protocol/node_operations'
 import { bot } from '../bots/model'
 import { source } from '../follows/model'
@@ -354,6 +354,23 @@ test('nobody brings with a community what acts on others', async () => {
     await expect.soft(eve.links.ask(far.address, bringRows, brought)).rejects.toThrow('bad community')
   }
   await eve.links.leave(far.address)
+})
+
+test('nobody is told again and again of somebody who says that they come after a community', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  const told = () => {
+    const database = new Database(join(node.folder, 'node.db'), { readonly: true })
+    const changed = database.prepare('SELECT max(changed) FROM rows WHERE kind = ? AND id = ?').pluck()
+    const latest = changed.get(profile.number, eve.id)
+    database.close()
+    return latest
+  }
+  const before = told()
+  await eve.links.ask(node.address, comeAfter, { communityId: room.communityId, marks: [] })
+  expect(told()).toBe(before)
 })
 
 test('whoever gives the name of somebody’s key to another one keeps nothing from them when their community comes', async () => {

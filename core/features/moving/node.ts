@@ -243,7 +243,8 @@ export const serveMoving = (node: HomeNode) => {
       rows.remove(movesScope, goneTo, communityId)
       node.log(communityId, accountId, { action: 'moved' })
     }
-    people.comeIn(communityId, accountId)
+    // all members are told of whoever comes in
+    if (!people.isIn(community, accountId)) people.comeIn(communityId, accountId)
     decisions.keep(marks, who)
   })
 }
