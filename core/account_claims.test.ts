@@ -2,12 +2,16 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { emptyOf, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { noisyPng } from '../tests/noisy_png'
 import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
+import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
 import { channelScope } from './model/kind'
 import { Content, message, profile, reaction, textContent } from './model/rows'
 import { reactionContent } from './model/said'
 import { openLink } from './page/connections'
+import { Following } from './page/moving'
+import type { Session } from './page/session'
 import { findProfile, hurry, leaveInvitation, startDirect } from './protocol/node_operations'
 
 let node: TestNode
@@ -58,6 +62,31 @@ test('no node deletes an account or removes a device by saying so, whatever it w
   await home.start()
   await expect.poll(() => anna.ask(core.sync).then(() => 'well', String)).toBe('well')
   await home.end()
+})
+
+test('no node keeps its people with it, or from showing another picture, by naming news that never come', async () => {
+  const away = await node.other()
+  const [anna, eve] = [await Person.create('Anna', node), await Person.create('Eve', away)]
+  const room = await Room.create(eve)
+  await room.bring(eve, anna)
+  eve.close()
+  const liar = await altered(away, (source) =>
+    source.replace('answer: this.hurry(connection) }', 'answer: this.hurry(connection) + 4_000_000_000 }'),
+  )
+  await expect.poll(() => room.texts(anna).catch(() => undefined)).toEqual([])
+  await anna.ask(core.setAvatar, { picture: noisyPng(60, 60) })
+  await anna.ask(core.leaveCommunity, room)
+  await expect.poll(() => anna.communities()).toEqual([])
+  await liar.end()
+  await away.end()
+})
+
+test('no node leads a page on from one to the next without end', async () => {
+  let nodes = 0
+  const visit = async () => ({ isHere: false, isComing: false, address: `https://node${++nodes}.example` })
+  const following = new Following({ visit, onReturned() {} } as unknown as Session)
+  await expect(following.keeperOf('https://node.example', randomId())).rejects.toThrow('unknown community')
+  expect(nodes).toBeLessThan(100)
 })
 
 test('no home node brings a removed device back while another one is added', async () => {

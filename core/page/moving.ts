@@ -34,6 +34,8 @@ const quietAfter = 2
 /** The owner may still be on the way, or the new node away for a moment. */
 const firstPauseMs = 500
 const longestPauseMs = 30_000
+/** Nobody is led from node to node without end. */
+const mostNodes = 20
 /** Whoever wants to go waits no longer to arrive elsewhere. */
 const arrivalMs = 5000
 
@@ -181,7 +183,7 @@ export class Following {
       const known = await this.session.visit(address, findKeeper, { communityId })
       if (known.isHere) return address
       if (known.isComing) coming = address
-      if (known.address === '') throw new CoreError('unknown community')
+      if (known.address === '' || asked.size === mostNodes) throw new CoreError('unknown community')
       address = nodeAddress(known.address)
     }
     // one names the other: it is on its way, and its owner opens it

@@ -16,6 +16,8 @@ import { Sync } from './sync'
 /** A change survives a connection that is back within this time. */
 const patienceMs = 5000
 const pauseMs = 200
+/** What was changed is in the copy sooner, but for lines on which hardly anything comes. */
+const longestLateMs = 10_000
 /** Time for an answer after the computer may have slept. */
 const silenceMs = 3000
 const copiedAtOnce = 1000
@@ -62,7 +64,9 @@ export class NodeClient {
     const { reply, answer } = await this.#once(`${operation.number}:${bytes}`, (id) =>
       this.#patiently(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
-    await arrived(answer)
+    // no node holds up its people by naming news that never come
+    const late = new Promise<void>((resolve) => this.connections.after(longestLateMs, resolve))
+    await Promise.race([arrived(answer), late])
     return readAnswer(operation, reply)
   }
 
