@@ -2,7 +2,7 @@
 
 import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { isAmongFew, peopleReading } from '../model/community'
+import { type Community, isAmongFew, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { channelScope, type Kind } from '../model/kind'
 import { channel, readMark } from '../model/rows'
@@ -135,6 +135,12 @@ export class NodeClient {
       await this.change(offerKey, { communityId: community.id, channelId, key: newKey })
     }
     throw new CoreError(gaveUp)
+  }
+
+  /** Whoever begins to write has the key when they send: for the thousands who may read a channel it takes a while to make. */
+  async makeKeyReady(community: Community, channelId: string) {
+    if (!community.get(channel, channelId)?.encrypted) return
+    await this.sealInPassing({ community, channelId, kind: 0, id: '', belongsTo: '', edition: 0 }, new Uint8Array())
   }
 
   /** Nothing is sealed before it is known for whom; in open channels newcomers write at once. */

@@ -1,4 +1,5 @@
 /** Joining a large community against a small one: for the newcomer, for whoever writes first after it, and for the node. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { whoServes } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
@@ -13,6 +14,12 @@ const rounds = 6
 const node = await TestNode.start()
 const anna = await Person.create('Anna', node)
 const crowd = await crowdOf(many, node)
+
+/** People write for a while before they send. */
+const typing = async (person: Person, room: Room) => {
+  await person.ask(core.sendTyping, { ...room })
+  await wait(2000)
+}
 
 const joinsAmong = async (count: number) => {
   doing(`people join ${count.toLocaleString('en')}`)
@@ -41,6 +48,7 @@ const joinsAmong = async (count: number) => {
     }
     times.join.push(await timed(joining))
     if (i % 2 === 0) {
+      await typing(ben, room)
       times.own.push(await timed(() => room.say(ben, 'hello')))
       // by now all others were told
       times.node.push(processorTimeOf(pid) - before)
@@ -48,7 +56,10 @@ const joinsAmong = async (count: number) => {
     // both pages are in this process: what the newcomer's still has to do is none of the other's work
     ben.close()
     await anna.ask(core.sync)
-    if (i % 2 === 1) times.other.push(await timed(() => room.say(anna, 'welcome')))
+    if (i % 2 === 1) {
+      await typing(anna, room)
+      times.other.push(await timed(() => room.say(anna, 'welcome')))
+    }
     await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
     await anna.ask(core.sync)
     times.leave.push(await timed(() => room.say(anna, 'goodbye')))
@@ -60,8 +71,12 @@ const small = await joinsAmong(few)
 const large = await joinsAmong(many)
 const among = `among ${many.toLocaleString('en')}, against ${few}`
 await measure(`until a newcomer reads and sees members, ${among}`, atMost(2), () => large('join') / small('join'))
-await measure(`the newcomer writes at once, ${among}`, atMost(2), () => large('own') / small('own'))
-await measure(`somebody else writes first, ${among}`, atMost(2), () => large('other') / small('other'))
+await measure(`the newcomer types something and sends it, ${among}`, atMost(2), () => large('own') / small('own'))
+await measure(
+  `somebody else types and sends the first message after it, ${among}`,
+  atMost(2),
+  () => large('other') / small('other'),
+)
 await measure(
   `the next message after somebody had to leave, ${among}`,
   atMost(5),

@@ -88,7 +88,8 @@ export const serveSending = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.deleteMessage)
 
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
-    const { node } = session.community(communityId)
+    const { node, community } = session.community(communityId)
+    node.makeKeyReady(community, channelId).catch(() => {})
     await session.signals.send(node, typing, channelScope(communityId, channelId), undefined)
   })
 
