@@ -239,8 +239,6 @@ test('the source is chosen again after the picker was closed without a choice', 
   })
   await key('studio-switch').click()
   await expect.element(key('switch-source-screen:1')).toHaveAttribute('aria-pressed', 'true')
-  await key('switch-tab-games').click()
-  await expect.element(page.getByText('No game found.')).toBeVisible()
   await key('switch-tab-windows').click()
   await key('switch-source-window:1').click()
   await expect.element(key('switch-source-window:1')).toBeEnabled()

@@ -23,13 +23,12 @@ import style from './switch_dialog.module.css'
 
 const thumbnailsEvery = 1000
 
-type Group = 'windows' | 'games' | 'screens'
+type Group = 'windows' | 'screens'
 type Shown = Group | 'setups'
 
-const groups: readonly Group[] = ['windows', 'games', 'screens']
+const groups: readonly Group[] = ['windows', 'screens']
 
-const groupOf = ({ kind, isGame }: core.StreamSourceView): Group =>
-  kind === 'screen' ? 'screens' : isGame ? 'games' : 'windows'
+const groupOf = ({ kind }: core.StreamSourceView): Group => (kind === 'screen' ? 'screens' : 'windows')
 
 class SwitchDialogState extends FormState {
   readonly sources = new Fetched(() => core.streamSources())
@@ -107,7 +106,6 @@ const SwitchDialog = observer(({ studio, close }: SwitchDialogProps) => {
         aria-label={l.switchTitle}
       >
         <Tab value="windows" data-key="switch-tab-windows" label={l.switchWindowsTab} />
-        <Tab value="games" data-key="switch-tab-games" label={l.switchGamesTab} />
         <Tab value="screens" data-key="switch-tab-screens" label={l.switchScreensTab} />
         <Tab value="setups" data-key="switch-tab-setups" label={l.studioSetups} />
       </Tabs>
@@ -121,7 +119,7 @@ const SwitchDialog = observer(({ studio, close }: SwitchDialogProps) => {
 
 const Sources = observer(({ state, group }: { readonly state: SwitchDialogState; readonly group: Group }) => {
   const l = useL()
-  const empty = { windows: l.switchNoWindows, games: l.switchNoGames, screens: l.switchNoScreens }
+  const empty = { windows: l.switchNoWindows, screens: l.switchNoScreens }
   return (
     <WhenFetched fetched={state.sources}>
       {() => {
