@@ -25,7 +25,8 @@ export class VoiceSettingsState extends ViewState {
       core.voiceDevices(),
       core.voiceSystemKey(),
     ])
-    this.settings = settings
+    // asked again for the devices alone, it takes back nothing that was changed meanwhile
+    this.settings ??= settings
     return { devices, systemKey }
   })
   @observableRef accessor settings: core.VoiceSettingsView | undefined = undefined
