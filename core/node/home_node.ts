@@ -55,6 +55,8 @@ const largestKept = 16 * 1024
 
 /** More than a page asks that carries a community with all its files to another node. */
 const requestsAMinute = 30_000
+/** Of the node's time, in milliseconds: nobody keeps others waiting with questions that are hard to answer. */
+const busyAMinute = 20_000
 
 /** A page begins once for each connection; the node then looks at everything that the account may read. */
 const startsAMinute = 60
@@ -176,15 +178,19 @@ export class HomeNode {
 
   /** Answers a page's question. */
   async ask(operation: number, args: Uint8Array, connection: Connection) {
-    const { signedIn } = connection
+    const { accountId } = connection.signedIn ?? {}
+    if (accountId === undefined) return this.table.answer(operation, args, connection)
+    const busy = `${accountId} keeps busy`
     try {
-      if (signedIn) {
-        this.rates.demand(`${signedIn.accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
-      }
+      this.rates.demand(`${accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
+      this.rates.demand(busy, busyAMinute, minuteMs, 'too many requests; slow down', 0)
     } catch (error) {
       return errorReply(error)
     }
-    return this.table.answer(operation, args, connection)
+    const from = performance.now()
+    const answer = this.table.answer(operation, args, connection)
+    this.rates.count(busy, minuteMs, performance.now() - from)
+    return answer
   }
 
   /** Serves what concerns the connection itself that asks, of those who have signed in. */
@@ -288,7 +294,8 @@ export class HomeNode {
     })
 
     this.serve(hurry, ({ wanted }, connection) => {
-      for (const each of wanted) connection.feed?.want(each)
+      // a page wants something of each channel; in one question nobody goes back to the beginning of a long one
+      for (const each of new Map(wanted.map((one) => [one.scope, one])).values()) connection.feed?.want(each)
       return this.hurry(connection)
     })
   }

@@ -1,5 +1,12 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Reply } from '../../src/core_bridge/operations'
+import { nothing } from '../../src/core_bridge/wire'
 import { minuteMs } from '../model/times'
+import { openDatabase } from './database'
+import { HomeNode } from './home_node'
 import { Rates, SlowMode } from './rates'
 
 beforeEach(() => {
@@ -7,6 +14,28 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
+})
+
+test('whoever has kept the node busy for long waits, and nobody else', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-rates-'))
+  const database = openDatabase(folder)
+  const node = new HomeNode(database, 'http://127.0.0.1:1')
+  const clock = vi.spyOn(performance, 'now')
+  let now = 0
+  clock.mockImplementation(() => now)
+  node.serve({ number: 1, args: nothing, result: nothing }, () => {
+    now += 15_000
+  })
+  const ask = async (accountId: string) => {
+    const signedIn = { from: '', accountId, deviceId: '' }
+    const connection = { from: '', challenge: undefined, feed: undefined, signedIn, close() {} }
+    return (await node.ask(1, new Uint8Array(), connection))[0] === Reply.data
+  }
+  const answered = [await ask('eve'), await ask('eve'), await ask('eve'), await ask('anna')]
+  expect(answered).toEqual([true, true, false, true])
+  clock.mockRestore()
+  database.close()
+  rmSync(folder, { recursive: true })
 })
 
 test.each([

@@ -21,17 +21,21 @@ export class Rates {
 
   /** Counts something once more, or so many times, and refuses it when that is more than allowed. */
   demand(what: string, most: number, perMs: number, refusal: Refusal, count = 1) {
-    if (!this.areLimited) return
+    demand(this.count(what, perMs, count) <= most, refusal)
+  }
+
+  /** Only counts it, and answers how much it is by now. */
+  count(what: string, perMs: number, count: number) {
+    if (!this.areLimited) return 0
     const now = Date.now()
-    const spent = this.#spent.get(what)
-    if (spent && !isOver(spent, now)) {
-      spent.count += count
-      demand(spent.count <= most, refusal)
-      return
+    const known = this.#spent.get(what)
+    const spent = known && !isOver(known, now) ? known : { count: 0, since: now, until: now + perMs }
+    if (spent !== known) {
+      this.#forgetOld(now)
+      this.#spent.set(what, spent)
     }
-    this.#forgetOld(now)
-    this.#spent.set(what, { count, since: now, until: now + perMs })
-    demand(count <= most, refusal)
+    spent.count += count
+    return spent.count
   }
 
   #forgetOld(now: number) {
