@@ -123,7 +123,8 @@ const AddDeviceDialog = observer(({ server }: AddDeviceProps) => {
   if (step === 'done') {
     const goesOn = progress !== undefined && isHistoryActive(progress)
     return (
-      <AppDialog {...frame} closeLabel={goesOn ? l.historyContinueInBackground : l.actionClose} focusButton>
+      // another dialog than the one before: its button takes the focus
+      <AppDialog key="done" {...frame} closeLabel={goesOn ? l.historyContinueInBackground : l.actionClose} focusButton>
         <p className={dialog.text}>{l.linkDone}</p>
         {progress?.direction === 'send' && <Sending progress={progress} />}
       </AppDialog>

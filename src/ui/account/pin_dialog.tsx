@@ -111,7 +111,8 @@ const SecretField = observer(({ state, name, label, hint }: SecretFieldProps) =>
     type="password"
     label={label}
     helperText={hint}
-    autoFocus={name === 'secret'}
+    // whoever forgot it begins with the recovery words
+    autoFocus={name === 'secret' && (state.mode !== 'forgot' || state.words !== '')}
     value={state[name]}
     onChange={({ target }) => state.type(name, target.value)}
     slotProps={{
@@ -158,7 +159,7 @@ const PinDialog = observer((props: PinDialogProps) => {
           {props.keyInFile ? `${l.pinKeepsOthersOut} ${l.databaseKeyInFileExplain}` : l.pinProtectionExplain}
         </p>
       )}
-      {mode === 'forgot' && <RecoveryWordsField state={state} />}
+      {mode === 'forgot' && <RecoveryWordsField state={state} autoFocus />}
       <SecretField
         key={`${mode} ${pass} ${state.emptied}`}
         state={state}

@@ -114,9 +114,11 @@ const OpenPage = ({ page: { id, title, View }, onBack, ...props }: OpenPageProps
   <section className={style.page}>
     <Header title={useL()[title]} onBack={onBack} />
     <div key={id} data-key={`settings-page-${id}`} className={style.content}>
-      <Suspense fallback={<CircularProgress />}>
-        <View {...props} />
-      </Suspense>
+      <div>
+        <Suspense fallback={<CircularProgress className={style.waiting} />}>
+          <View {...props} />
+        </Suspense>
+      </div>
     </div>
   </section>
 )
