@@ -31,7 +31,11 @@ export const formatMediumDate = (at: number, l = tr) => format('mediumDate', new
 
 export const formatDateTime = (at: number, l = tr) => joinDateAndTime(l, formatDate(at, l), formatTime(at, l))
 
-export const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
+const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
+
+/** When something ends: the time alone on the day of `from`, else with its date. */
+export const formatEnd = (end: number, l = tr, from = Date.now()) =>
+  isSameDay(new Date(from), new Date(end)) ? formatTime(end, l) : formatDateTime(end, l)
 
 /** A day may have 23 or 25 hours. */
 const dayBefore = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate() - 1)

@@ -9,6 +9,7 @@ import { useAnswer } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { LimitedField } from '../parts/limited_field'
 
 interface NewWebhook {
   readonly channelId: string
@@ -57,12 +58,12 @@ const WebhookDialog = observer(({ channels, add, close }: WebhookDialogProps) =>
           ))}
         </TextField>
       )}
-      <TextField
+      <LimitedField
         data-key="webhook-name"
         label={l.fieldName}
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
-        slotProps={{ htmlInput: { maxLength: 32, autoComplete: 'off' } }}
+        longest={32}
       />
     </AppDialog>
   )

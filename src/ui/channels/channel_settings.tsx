@@ -1,7 +1,6 @@
 /** A channel's settings: how it is called, what it is for, and who may do what there. */
 import Tab from '@mui/material/Tab'
 import Tabs from '@mui/material/Tabs'
-import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import { type ChannelView, maxTopic } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -9,6 +8,7 @@ import { bindText } from '../../toolkit/bind'
 import { showDialog, useKeepTyped, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
+import { LimitedField } from '../parts/limited_field'
 import { ChannelPermissions } from '../roles/channel_permissions'
 import { ChannelSettingsState } from './channel_settings_state'
 
@@ -24,21 +24,20 @@ const General = observer(({ state }: { readonly state: ChannelSettingsState }) =
   const l = useL()
   return (
     <>
-      <TextField
+      <LimitedField
         data-key="channel-name"
         label={l.channelNameLabel}
-        autoComplete="off"
-        slotProps={{ htmlInput: { maxLength: longestName } }}
+        longest={longestName}
         {...bindText(state, 'name')}
       />
-      <TextField
+      <LimitedField
         data-key="channel-topic"
         label={l.channelTopicLabel}
         placeholder={l.channelTopicHint}
         multiline
         minRows={2}
         maxRows={5}
-        slotProps={{ htmlInput: { maxLength: maxTopic() } }}
+        longest={maxTopic()}
         {...bindText(state, 'topic')}
       />
     </>

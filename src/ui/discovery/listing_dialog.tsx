@@ -14,6 +14,7 @@ import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { IconAction } from '../parts/icon_action'
+import { LimitedField } from '../parts/limited_field'
 import { SwitchRow } from '../parts/switch_row'
 import { WhenFetched } from '../parts/when_fetched'
 import { LanguageField } from './language_field'
@@ -60,21 +61,21 @@ const Fields = observer(({ state, community: { communityId, serverAddress } }: F
           state.listed = listed
         }}
       />
-      <TextField
+      <LimitedField
         data-key="listing-name"
         label={l.listingNameLabel}
         {...bindText(state, 'name')}
         disabled={disabled}
-        slotProps={{ htmlInput: { maxLength: longestName, autoComplete: 'off' } }}
+        longest={longestName}
       />
-      <TextField
+      <LimitedField
         data-key="listing-description"
         label={l.listingDescriptionLabel}
         {...bindText(state, 'description')}
         disabled={disabled}
         multiline
         maxRows={3}
-        slotProps={{ htmlInput: { maxLength: longestDescription } }}
+        longest={longestDescription}
       />
       <TextField
         data-key="listing-tags"

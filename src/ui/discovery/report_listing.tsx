@@ -1,5 +1,4 @@
 /** Reports a community in the directory to those who run its server. */
-import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -10,6 +9,7 @@ import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { LimitedField } from '../parts/limited_field'
 
 const longestReason = 300
 
@@ -49,12 +49,12 @@ const ReportListing = observer(({ listing, close }: ReportListingProps) => {
       {...state.progress}
     >
       <p className={dialog.text}>{l.listingReportExplain}</p>
-      <TextField
+      <LimitedField
         data-key="listing-report-reason"
         label={l.listingReportWhat}
         {...bindText(state, 'reason')}
         autoFocus
-        slotProps={{ htmlInput: { maxLength: longestReason, autoComplete: 'off' } }}
+        longest={longestReason}
       />
     </AppDialog>
   )

@@ -19,6 +19,7 @@ import { AppDialog } from '../parts/app_dialog'
 import { BusyButton } from '../parts/busy_button'
 import { Choices } from '../parts/choices'
 import { IconAction } from '../parts/icon_action'
+import { LimitedField } from '../parts/limited_field'
 import { dateLocaleOf } from './date_locale'
 import style from './event_editor.module.css'
 import { EventEditorState, type EventPlace } from './event_editor_state'
@@ -78,21 +79,21 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
       }}
       {...state.progress}
     >
-      <TextField
+      <LimitedField
         data-key="event-title"
         label={l.eventTitleLabel}
         {...bindText(state, 'title')}
         autoFocus={!event}
-        slotProps={{ htmlInput: { maxLength: 100, autoComplete: 'off' } }}
+        longest={100}
       />
-      <TextField
+      <LimitedField
         data-key="event-description"
         label={l.eventDescriptionLabel}
         {...bindText(state, 'description')}
         multiline
         minRows={2}
         maxRows={6}
-        slotProps={{ htmlInput: { maxLength: 1000 } }}
+        longest={1000}
       />
       {channels.length > 0 && (
         <Choices
@@ -112,13 +113,13 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
           ))}
         </TextField>
       ) : (
-        <TextField
+        <LimitedField
           data-key="event-place"
           label={l.eventPlaceLabel}
           {...bindText(state, 'place')}
           // nothing is saved without it
           helperText={l.errEventPlaceMissing}
-          slotProps={{ htmlInput: { maxLength: 1000, autoComplete: 'off' } }}
+          longest={1000}
         />
       )}
       <LocalizationProvider dateAdapter={AdapterDayjs} {...dateLocaleOf(l.localeName)}>

@@ -1,15 +1,13 @@
 /** When events are, in words, and what a new one begins with. Times are moments: everybody reads them on their own clock. */
 import type { EventItemView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
-import { formatDateTime, formatTime, isSameDay } from '../../l10n/times'
+import { formatDateTime, formatEnd } from '../../l10n/times'
 
 export const hourMs = 3600_000
 
 export const eventTimeText = (l: L, { start, end }: Pick<EventItemView, 'start' | 'end'>) => {
   const from = formatDateTime(start, l)
-  if (end === 0) return from
-  const until = isSameDay(new Date(start), new Date(end)) ? formatTime(end, l) : formatDateTime(end, l)
-  return `${from} ${l.eventUntil(until)}`
+  return end === 0 ? from : `${from} ${l.eventUntil(formatEnd(end, l, start))}`
 }
 
 /** The next whole hour. Taken from the moment itself: set as a time of day it would be past where a clock goes back. */

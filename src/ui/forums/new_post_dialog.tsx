@@ -16,6 +16,7 @@ import { entryId, SuggestionList } from '../composer/suggestion_list'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { ChoiceChip } from '../parts/choice_chip'
+import { LimitedField } from '../parts/limited_field'
 import style from './new_post_dialog.module.css'
 
 const longestTitle = 100
@@ -132,12 +133,12 @@ const NewPostDialog = observer(({ context, tags, close }: NewPostDialogProps) =>
       }}
       {...state.progress}
     >
-      <TextField
+      <LimitedField
         data-key="post-title"
         label={l.forumPostTitle}
         {...bindText(state, 'title')}
         autoFocus
-        slotProps={{ htmlInput: { maxLength: longestTitle, autoComplete: 'off' } }}
+        longest={longestTitle}
       />
       <PostText body={state.body} tooLongBy={tooLongBy} />
       {tags.length > 0 && (

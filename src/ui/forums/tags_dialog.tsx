@@ -2,7 +2,6 @@
 import AddIcon from '@mui/icons-material/AddRounded'
 import RemoveIcon from '@mui/icons-material/CloseRounded'
 import Button from '@mui/material/Button'
-import TextField from '@mui/material/TextField'
 import { observable, observableShallow } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -15,6 +14,7 @@ import { useViewState } from '../../toolkit/view_state'
 import type { ChannelIds } from '../messages/message_ids'
 import { AppDialog } from '../parts/app_dialog'
 import { IconAction } from '../parts/icon_action'
+import { LimitedField } from '../parts/limited_field'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './tags_dialog.module.css'
 
@@ -97,14 +97,14 @@ const TagField = observer(({ row, place, onRemove }: TagFieldProps) => {
   const l = useL()
   return (
     <div className={style.row}>
-      <TextField
+      <LimitedField
         data-key={`forum-tag-name-${place}`}
         size="small"
         label={l.forumTagLabel}
         {...bindText(row, 'name')}
         autoFocus={row.id === undefined}
         fullWidth
-        slotProps={{ htmlInput: { maxLength: longestTag, autoComplete: 'off' } }}
+        longest={longestTag}
       />
       <IconAction size="medium" label={l.forumRemoveTag(row.name)} onClick={onRemove}>
         <RemoveIcon />

@@ -1,5 +1,4 @@
 /** Asks for the name of something, and stays until it has it. */
-import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
@@ -7,6 +6,7 @@ import { useAnswer } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from './app_dialog'
 import dialog from './app_dialog.module.css'
+import { LimitedField } from './limited_field'
 
 interface NameQuestion<R> {
   readonly title: string
@@ -43,7 +43,7 @@ const NameDialog = observer(<R,>(props: NameDialogProps<R>) => {
       {...answer.progress}
     >
       {explanation !== undefined && <p className={dialog.text}>{explanation}</p>}
-      <TextField
+      <LimitedField
         data-key="name"
         label={label}
         value={typed}
@@ -53,7 +53,8 @@ const NameDialog = observer(<R,>(props: NameDialogProps<R>) => {
         autoFocus
         // whoever has a better one types it
         onFocus={({ target }) => target.select()}
-        slotProps={{ htmlInput: { maxLength: longest, autoComplete: 'off', spellCheck: false } }}
+        longest={longest}
+        slotProps={{ htmlInput: { spellCheck: false } }}
       />
     </AppDialog>
   )

@@ -1,7 +1,6 @@
 /** What the signed-in person says about themselves on their card: a few words, a colour and a banner. */
 import ImageIcon from '@mui/icons-material/ImageOutlined'
 import Button from '@mui/material/Button'
-import TextField from '@mui/material/TextField'
 import { observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -15,6 +14,7 @@ import { useViewState } from '../../toolkit/view_state'
 import { colorFromRgb } from '../palette'
 import { AppDialog } from '../parts/app_dialog'
 import { ColorPicker } from '../parts/color_picker'
+import { LimitedField } from '../parts/limited_field'
 import { pickImageBytes } from '../parts/pictures'
 import { SizedPicture } from '../parts/sized_picture'
 import { WhenFetched } from '../parts/when_fetched'
@@ -100,19 +100,18 @@ const EditProfile = observer(({ me, close }: EditProfileProps) => {
 const ProfileFields = observer(({ state }: { readonly state: EditProfileState }) => {
   const l = useL()
   useStored(state, 'profile', ['about', 'color'])
-  const { about, banner, color } = state
+  const { banner, color } = state
   return (
     <>
-      <TextField
+      <LimitedField
         data-key="profile-about"
         label={l.profileAboutMe}
         placeholder={l.profileBioHint}
         {...bindText(state, 'about')}
-        helperText={`${about.length}/${longestAbout}`}
+        longest={longestAbout}
         multiline
         minRows={2}
         maxRows={4}
-        slotProps={{ htmlInput: { maxLength: longestAbout }, formHelperText: { sx: { textAlign: 'end' } } }}
       />
       <ColorPicker
         label={l.profileBanner}

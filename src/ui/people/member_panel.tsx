@@ -7,7 +7,7 @@ import { VList } from 'virtua'
 import { presenceOf } from '../../background/presence'
 import type { MemberView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
-import { formatTime } from '../../l10n/times'
+import { formatEnd } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { listKeys } from '../../toolkit/list_keys'
 import { atPointer } from '../../toolkit/point'
@@ -110,8 +110,9 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const l = useL()
   const { userId, name, botKind, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
   const isTimedOut = useIsBefore(timeoutUntil)
-  // the core names this one rank in English
-  const rank = rankLabel === 'Owner' ? l.profileOwner : rankLabel
+  // the heading says who owns the community, unless they are among those who are away
+  const ownersRank = away ? l.profileOwner : ''
+  const rank = rankHidden ? ownersRank : rankLabel
   const words = (
     <>
       <StatusAvatar id={userId} name={name} size={32} />
@@ -122,8 +123,8 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
           </span>
           <BotTag kind={botKind} />
         </span>
-        {rank !== '' && !rankHidden && <span className={style.rank}>{rank}</span>}
-        {isTimedOut && <span className={style.timeout}>{l.timeoutUntil(formatTime(timeoutUntil))}</span>}
+        {rank !== '' && <span className={style.rank}>{rank}</span>}
+        {isTimedOut && <span className={style.timeout}>{l.timeoutUntil(formatEnd(timeoutUntil, l))}</span>}
       </span>
     </>
   )

@@ -8,7 +8,8 @@ export const memberSections = (members: readonly MemberView[], isHere: (member: 
   const offline: MemberView[] = []
   for (const member of members) {
     if (!isHere(member)) offline.push(member)
-    else if (member.rankLabel === 'Owner') owners.push(member)
+    // a role may be called "Owner" too
+    else if (member.rankHidden) owners.push(member)
     else if (member.rankLabel !== '') ranked.push(member)
     else others.push(member)
   }

@@ -1,5 +1,4 @@
 /** The name that somebody has in one community alone. */
-import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -10,6 +9,7 @@ import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
+import { LimitedField } from '../parts/limited_field'
 
 interface Nicknamed {
   readonly communityId: string
@@ -56,14 +56,13 @@ const NicknameDialog = observer(({ person, close }: NicknameDialogProps) => {
       action={{ key: 'nickname-save', label: busy ? l.actionSaving : l.actionSave, run: () => state.save() }}
       {...state.progress}
     >
-      <TextField
+      <LimitedField
         data-key="nickname"
         label={l.memberNickname}
         {...bindText(state, 'nick')}
         helperText={l.nicknameExplain(person.name)}
         autoFocus
-        autoComplete="off"
-        slotProps={{ htmlInput: { maxLength: core.maxNickname() } }}
+        longest={core.maxNickname()}
       />
     </AppDialog>
   )

@@ -1,6 +1,5 @@
 /** The signed-in person's own name. */
 import EditIcon from '@mui/icons-material/EditRounded'
-import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -15,6 +14,7 @@ import { useViewState } from '../../toolkit/view_state'
 import { HomePart } from '../home/home_part'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { AppDialog } from '../parts/app_dialog'
+import { LimitedField } from '../parts/limited_field'
 
 const longestName = 40
 
@@ -57,14 +57,13 @@ const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
       action={{ key: 'display-name-save', label: l.actionSave, run: () => state.save() }}
       {...state.progress}
     >
-      <TextField
+      <LimitedField
         data-key="display-name"
         label={l.displayNameLabel}
         {...bindText(state, 'name')}
         helperText={l.displayNameExplain}
         autoFocus
-        autoComplete="off"
-        slotProps={{ htmlInput: { maxLength: longestName } }}
+        longest={longestName}
       />
     </AppDialog>
   )

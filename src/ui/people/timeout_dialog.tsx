@@ -12,6 +12,7 @@ import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { LimitedField } from '../parts/limited_field'
 import { timeoutLengthLabel } from './timeout_length'
 
 const longestReason = 200
@@ -76,11 +77,10 @@ const TimeoutDialog = observer(({ member, close }: TimeoutDialogProps) => {
           </MenuItem>
         ))}
       </TextField>
-      <TextField
+      <LimitedField
         data-key="timeout-reason"
         label={l.timeoutReasonLabel}
-        autoComplete="off"
-        slotProps={{ htmlInput: { maxLength: longestReason } }}
+        longest={longestReason}
         {...bindText(state, 'reason')}
       />
     </AppDialog>

@@ -4,7 +4,7 @@ import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
-import { formatDateTime, formatTime, isSameDay } from '../../l10n/times'
+import { formatEnd } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -44,12 +44,11 @@ const TimeoutText = observer((props: TimeoutNoticeProps) => {
   const state = useViewState(() => new TimeoutNoticeState(props))
   const l = useL()
   const { until } = props
-  const endsToday = isSameDay(new Date(until), new Date())
   return (
     <div role="status" data-key="timeout-banner" className={style.notice}>
       <TimeoutIcon />
       <div>
-        {l.timeoutBanner(endsToday ? formatTime(until, l) : formatDateTime(until, l))}
+        {l.timeoutBanner(formatEnd(until, l))}
         {state.reason !== '' && <p className={style.reason}>{l.timeoutReason(state.reason)}</p>}
       </div>
     </div>

@@ -1,7 +1,6 @@
 /** Makes or changes a role: its name, the colour of its people's names, and what they may do. */
 import Checkbox from '@mui/material/Checkbox'
 import FormControlLabel from '@mui/material/FormControlLabel'
-import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
@@ -11,6 +10,7 @@ import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { ColorPicker } from '../parts/color_picker'
+import { LimitedField } from '../parts/limited_field'
 import { type Permission, permissionLabel, permissions } from './permissions'
 import style from './role_editor.module.css'
 import { RoleEditorState, type RoleToEdit } from './role_editor_state'
@@ -77,13 +77,12 @@ const RoleEditor = observer(({ edited, close }: RoleEditorProps) => {
     >
       {isNamed && (
         <>
-          <TextField
+          <LimitedField
             data-key="role-name"
             label={l.roleNameLabel}
             placeholder={l.roleNameHint}
             autoFocus={!role}
-            autoComplete="off"
-            slotProps={{ htmlInput: { maxLength: longestName } }}
+            longest={longestName}
             {...bindText(state, 'name')}
           />
           <ColorPicker

@@ -13,7 +13,9 @@ export interface RoleToEdit {
   readonly role: core.RoleView | undefined
 }
 
-const newRole = make(core.RoleView, { perms: make(core.PermsView, { send: true, invite: true }) })
+/** Nobody can give what they don't have. */
+const newRole = ({ send, invite }: core.PermsView) =>
+  make(core.RoleView, { perms: make(core.PermsView, { send, invite }) })
 
 export class RoleEditorState extends FormState {
   @observable accessor name: string
@@ -26,7 +28,7 @@ export class RoleEditorState extends FormState {
     private readonly close: (saved: boolean) => void,
   ) {
     super()
-    this.#before = edited.role ?? newRole
+    this.#before = edited.role ?? newRole(edited.own.perms)
     this.name = this.#before.name
     this.color = this.#before.color
   }

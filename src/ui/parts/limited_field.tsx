@@ -1,0 +1,32 @@
+/** A text field that takes no more than `longest` letters. Whoever comes near that sees how many there are. */
+import TextField, { type TextFieldProps } from '@mui/material/TextField'
+import style from './limited_field.module.css'
+
+type LimitedFieldProps = TextFieldProps & {
+  readonly longest: number
+  readonly value: string
+}
+
+export const LimitedField = ({ longest, helperText, slotProps, ...field }: LimitedFieldProps) => {
+  const { length } = field.value
+  const count = length > longest * 0.75 && (
+    <span className={style.count}>
+      {length}/{longest}
+    </span>
+  )
+  return (
+    <TextField
+      autoComplete="off"
+      {...field}
+      helperText={
+        (helperText || count) && (
+          <>
+            {count}
+            {helperText}
+          </>
+        )
+      }
+      slotProps={{ ...slotProps, htmlInput: { maxLength: longest, ...slotProps?.htmlInput } }}
+    />
+  )
+}
