@@ -12,11 +12,13 @@ import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { callsMe, unreadIn } from '../../page/unread'
 
+/** Answers whether that is news. */
 const mark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
   const id = `${channelScope(community.id, channelId)}/${threadId}`
-  if ((node.copy.own.get(threadMark, id)?.upTo ?? 0) === upTo) return
+  if ((node.copy.own.get(threadMark, id)?.upTo ?? 0) === upTo) return false
   // without room on the disk it waits there again at the next start, at worst
   node.decide(threadMark, id, upTo === 0 ? undefined : { upTo }).catch(() => {})
+  return true
 }
 
 /** What calls the person in the threads of a channel and hasn't been seen, oldest first. */
@@ -41,6 +43,8 @@ export const serveThreads = (table: OperationTable<Session>) => {
   table.serve(core.markThreadRead, ({ communityId, channelId, threadId }, session) => {
     const { node, channel } = session.channel(communityId, channelId)
     const newest = channel.thread(threadId).at(-1)?.born ?? 0
-    mark(node, channel, threadId, newest > node.copy.readUpTo(channel) ? newest : 0)
+    const isNews = mark(node, channel, threadId, newest > node.copy.readUpTo(channel) ? newest : 0)
+    // whoever counts what waits there counts anew
+    if (isNews) session.events.emit(communityId)
   })
 }

@@ -31,7 +31,10 @@ test('an answer in a thread calls whoever began it, until they have looked into 
   await ben.open()
   await expect.poll(() => room.channel(ben)).toMatchObject(waiting)
 
+  // a forum shows it too, and goes by events
+  ben.events.splice(0)
   await ben.ask(core.markThreadRead, { ...room, threadId: question })
+  await expect.poll(() => ben.events).toContain(room.communityId)
   const nothing = { unreadCount: 0, mentionCount: 0, callingThread: '' }
   expect(await room.channel(ben)).toMatchObject(nothing)
   ben.close()

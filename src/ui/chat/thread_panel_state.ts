@@ -49,7 +49,7 @@ export class ThreadPanelState extends ViewState {
     )
     this.react(
       () => this.home.sight.thread === this.#thread.threadId && this.shown.at(-1)?.id,
-      (newest) => newest && this.#markRead(),
+      (newest) => newest && quietly(core.markThreadRead(this.#thread)),
     )
     this.react(
       () => this.shown.length > 0 && this.home.place.wantedReply,
@@ -109,11 +109,6 @@ export class ThreadPanelState extends ViewState {
     if (!this.home.place.currentChannel?.canAttach) return showNotice(tr.errCannotAttachFiles)
     this.reply.attachments.attachPicture(file)
     if (files.length > 1) showNotice(tr.threadOnePicture)
-  }
-
-  async #markRead() {
-    await quietly(core.markThreadRead(this.#thread))
-    if (this.home.place.currentChannel?.callingThread) await this.home.data.reload()
   }
 
   #post(text: string, { picture, gif }: Attached) {

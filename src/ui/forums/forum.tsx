@@ -42,6 +42,7 @@ const OpenForum = observer((context: ChannelContext) => {
   const { content, tagId, isFiltered } = state
   const { thread } = home.place
   const tags = content.value?.tags ?? []
+  const empty = channel.canSend ? l.forumEmpty : l.chatEmptyReadOnly
   return (
     <div data-key="forum" className={style.forum}>
       <div className={style.bar}>
@@ -96,7 +97,7 @@ const OpenForum = observer((context: ChannelContext) => {
         {({ posts }) =>
           posts.length === 0 ? (
             <p role="status" className={style.empty}>
-              {isFiltered ? l.forumNoMatch : l.forumEmpty}
+              {isFiltered ? l.forumNoMatch : empty}
             </p>
           ) : (
             <div className={style.posts} {...listKeys}>
