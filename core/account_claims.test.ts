@@ -10,7 +10,7 @@ import { channelScope } from './model/kind'
 import { Content, message, profile, reaction, textContent } from './model/rows'
 import { reactionContent } from './model/said'
 import { openLink } from './page/connections'
-import { Following } from './page/moving'
+import { Following } from './page/following'
 import type { Session } from './page/session'
 import { findProfile, hurry, leaveInvitation, startDirect } from './protocol/node_operations'
 

@@ -99,7 +99,7 @@ test('nobody joins a conversation of two', async () => {
     if (!known || !ghostly) throw new Error('no conversation')
     rows.put(conversationId, profile, ghost.id, ghostly)
     rows.put(conversationId, member, ghost.id, known)
-    rows.put(ghost.id, membership, conversationId, {})
+    rows.put(ghost.id, membership, conversationId, { code: '' })
   })
   await expect(room.say(anna, 'just us')).rejects.toThrow('when Ben accepts')
   await expect(room.texts(ghost)).rejects.toThrow('no longer exists')

@@ -126,7 +126,7 @@ test('whoever is in thousands of communities has the node look at them less ofte
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const eve = await Stranger.to(paced.address)
   await paced.alter((rows) => {
-    for (let i = 0; i < 5000; i++) rows.put(eve.id, membership, randomId(), {})
+    for (let i = 0; i < 5000; i++) rows.put(eve.id, membership, randomId(), { code: '' })
   })
   const begin = () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], isAnew: true, missed: [] } })
   await begin()

@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { noisyPng } from '../tests/noisy_png'
 
 let node: TestNode
 beforeAll(async () => {
@@ -155,24 +156,87 @@ test('a community that has moved away isn’t back at its old node when that is 
   await far.end()
 })
 
-test('what somebody writes at a restored node from which their community had moved reaches the others', async () => {
+test('what somebody does at a restored node from which their community had moved reaches the others', async () => {
   const far = await node.other()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.bring(anna, ben)
-  await room.say(ben, 'here')
+  await anna.ask(core.sendPoll, { ...room, question: 'When?', options: ['Now', 'Later'], multiple: false })
+  const [poll] = await room.lines(ben)
+  const vote = { ...room, messageId: poll?.id ?? '' }
+  await ben.ask(core.vote, { ...vote, chosenIndexes: Uint8Array.of(0) })
+  const [here, typo, regretted] = [await room.say(anna, 'here'), await room.say(ben, 'yse'), await room.say(ben, 'no')]
   await node.backUp()
   ben.close()
   await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
   await room.say(anna, 'there')
   anna.close()
   await node.restore()
+
   await ben.open()
-  const late = ['in between', 'and again']
-  for (const text of late) await room.say(ben, text)
+  await room.lines(ben)
+  const picture = noisyPng(20, 20)
+  const shown = { ...room, text: 'look', picture, files: [], fallbackText: '' }
+  const messageId = await ben.ask(core.queueMessage, shown)
+  await ben.ask(core.sendQueued, { localId: messageId })
+  await room.say(ben, 'and again')
+  await ben.ask(core.sendReply, { ...room, threadId: here, text: 'in the thread' })
+  await ben.ask(core.editMessage, { ...room, messageId: typo, text: 'yes' })
+  await ben.ask(core.deleteMessage, { ...room, messageId: regretted })
+  await ben.ask(core.react, { ...room, messageId: here, emoji: '👍', added: true })
+  await ben.ask(core.vote, { ...vote, chosenIndexes: Uint8Array.of(1) })
+  // what was written is on the disk alone when the page comes back
+  ben.close()
+  await ben.open()
   await anna.open()
+
+  const lines = [
+    { poll: { voteCount: 1, options: [{ voteCount: 0 }, { voteCount: 1 }] } },
+    { text: 'here', replyCount: 1, reactions: [{ emoji: '👍', personIds: [ben.id] }] },
+    { text: 'yes', edited: true },
+    { withdrawn: true },
+    { text: 'there' },
+    { text: 'look', id: messageId },
+    { text: 'and again' },
+  ]
   for (const person of [anna, ben]) {
-    await expect.poll(() => room.texts(person).catch(() => [])).toEqual(['here', 'there', ...late])
+    await expect.poll(() => room.lines(person).catch(() => [])).toMatchObject(lines)
+    const thread = await person.ask(core.threadLines, { ...room, threadId: here, token: '' })
+    expect(thread.lines?.at(-1)).toMatchObject({ text: 'in the thread', authorId: ben.id })
+    expect(await person.ask(core.lineImage, { ...room, messageId })).toEqual(picture)
   }
+  await far.end()
+})
+
+test('whoever comes by a link to a restored node follows the community that had moved, unless they were removed or the link has ended', async () => {
+  const far = await node.other()
+  const [anna, ben, cleo, zoe, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Zoe', 'Eve')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben, cleo)
+  const { communityId } = room
+  const joinAddress = await anna.ask(core.createInvite, { communityId, validDays: 7 })
+  const ended = await ben.ask(core.createInvite, { communityId, validDays: 7 })
+  await room.say(anna, 'here')
+  await node.backUp()
+  for (const person of [ben, cleo]) person.close()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  // his links end with him
+  await anna.ask(core.removeMember, { communityId, userId: ben.id, banned: false })
+  await anna.ask(core.removeMember, { communityId, userId: cleo.id, banned: true })
+  anna.close()
+  await node.restore()
+
+  await zoe.ask(core.joinLink, { joinAddress })
+  await eve.ask(core.joinLink, { joinAddress: ended })
+  for (const person of [ben, cleo]) await person.open()
+  for (const person of [zoe, eve, ben, cleo]) await room.say(person, `${person.name} at the old node`)
+  await anna.open()
+  for (const person of [ben, cleo, eve]) await expect.poll(() => person.communities()).toEqual([])
+  for (const person of [anna, zoe]) {
+    await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(far.address)
+    await expect.poll(async () => (await room.texts(person)).at(-1)).toBe('Zoe at the old node')
+  }
+  expect(await room.texts(anna)).toEqual(['here', 'Zoe at the old node'])
+  expect((await anna.ask(core.memberNames, room)).map(({ name }) => name)).toEqual(['Anna', 'Zoe'])
   await far.end()
 })

@@ -23,7 +23,15 @@ import { goesOn, KnownProfile, openProfile } from './profile'
 // Rows of an account, read by its devices.
 
 /** A community or conversation that the account is in; its id is the row's. */
-export const membership = kind(1, 'account', growing({}), { concernsAll: true })
+export const membership = kind(
+  1,
+  'account',
+  growing({
+    /** Of the invite link by which they came in; empty where they came by no link, or after the community from another node. */
+    code: field(1, text),
+  }),
+  { concernsAll: true },
+)
 
 /** Another node that the account deals with; its address is the row's id. */
 export const otherNode = kind(

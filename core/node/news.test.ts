@@ -28,7 +28,7 @@ const name = (name: string) => node.rows.put('garden', about, 'garden', { ...noA
 const begin = async (accountId: string) => {
   await node.changes.make(() => {
     node.rows.put('garden', member, accountId, emptyOf(member.codec))
-    node.rows.put(accountId, membership, 'garden', {})
+    node.rows.put(accountId, membership, 'garden', { code: '' })
   })
   const signedIn = { accountId, deviceId: accountId, from: accountId }
   const page: Connection = { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }

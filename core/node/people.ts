@@ -50,14 +50,15 @@ export class People {
     return id
   }
 
-  join(communityId: string, accountId: string) {
+  /** `code` is that of the invite link by which they come. */
+  join(communityId: string, accountId: string, code = '') {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId), 'You are banned from this community.')
     demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
     if (!this.accounts.find(accountId) || rows.read(accountId, membership, communityId)) return
     // they may be a member whose page hasn't come after the community since it moved here
     if (!rows.read(communityId, member, accountId)) this.#welcome(communityId, accountId)
-    this.comeIn(communityId, accountId)
+    this.comeIn(communityId, accountId, code)
   }
 
   #welcome(communityId: string, accountId: string) {
@@ -77,7 +78,7 @@ export class People {
   }
 
   /** Lets a member in. Those who were one at another node find the keys that came here before them. */
-  comeIn(communityId: string, accountId: string) {
+  comeIn(communityId: string, accountId: string, code = '') {
     const { rows } = this
     const own = this.accounts.find(accountId)
     // a removed device comes with a profile from before; whoever asked its person to come may have brought the newer one
@@ -86,7 +87,7 @@ export class People {
     const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
     for (const key of keys) this.giveKey(communityId, accountId, asCarried(key))
     if (keys.length > 0) rows.erase(waiting)
-    rows.put(accountId, membership, communityId, {})
+    rows.put(accountId, membership, communityId, { code })
   }
 
   /** Gives somebody a key that came with a community. */
@@ -124,6 +125,11 @@ export class People {
     // those who have still to come after it find it here, but nothing of one that has moved on
     const isNeeded = community.about?.keptBy === '' ? peopleIn(community) > 0 : this.isLivedIn(community)
     if (!isNeeded) this.dissolve(community)
+  }
+
+  /** Whether somebody who is no member was one before: their profile has stayed, and nobody asked them to come since. */
+  wasHere(community: Community, accountId: string) {
+    return community.get(profile, accountId) !== undefined && !community.get(invited, accountId)
   }
 
   isIn({ id }: Community, accountId: string) {

@@ -12,7 +12,7 @@ import { type Community, isAmongFew, peopleReading, theTwo } from '../model/comm
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { nameIn } from '../model/names'
-import { Content, invited, message, mostNewcomers, textContent } from '../model/rows'
+import { Content, invited, message, mostNewcomers, reply, textContent } from '../model/rows'
 import { afterWaiting, waitIn } from '../model/waits'
 import { hasMoved } from '../protocol/moving_operations'
 import { gaveUp } from './node_client'
@@ -34,6 +34,8 @@ const Queued = growing({
   /** Others have come since: its author decides whether it is for them too. */
   asksAuthor: field(9, bool),
   refusedAt: field(10, u64),
+  /** The message whose thread it is for; empty in the main list. */
+  threadId: field(11, text),
 })
 type Queued = Value<typeof Queued>
 
@@ -89,12 +91,13 @@ export class Outbox {
 
   /** What was written before now is for those who could read it then. */
   async add(
-    entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'>,
+    entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'> & Partial<Pick<Queued, 'threadId'>>,
     readers: readonly string[] = this.#readersOf(entry),
   ) {
     const newest = this.queued.at(-1)?.queuedAt ?? 0
     const queuedAt = Math.max(Date.now(), newest + 1)
-    const queued = { ...entry, queuedAt, error: undefined, failed: false, readers, asksAuthor: false, refusedAt: 0 }
+    const fresh = { error: undefined, failed: false, asksAuthor: false, refusedAt: 0 }
+    const queued = { threadId: '', ...entry, queuedAt, readers, ...fresh }
     const { node, community } = this.session.community(entry.communityId)
     const goesNow = node.sync.isCurrent && !isAmongFew(community, entry.channelId)
     try {
@@ -258,7 +261,7 @@ export class Outbox {
   }
 
   async #write(entry: Queued, place: ChannelPlace) {
-    const { communityId, channelId, localId, content, readers } = entry
+    const { communityId, channelId, localId, threadId, content, readers } = entry
     const { node, community } = place
     await this.#prepare(entry, place)
     const scope = scopeOf(entry)
@@ -267,8 +270,8 @@ export class Outbox {
       community,
       channelId,
       id: localId,
-      belongsTo: '',
-      kind: message.number,
+      belongsTo: threadId,
+      kind: (threadId === '' ? message : reply).number,
       content: (newcomers) => encode(Content, { ...content, newcomers: newcomers.slice(0, mostNewcomers) }),
       ...(readers.length > 0 && { readers: new Set(readers) }),
       files: filesIn(content).map(({ fileId }) => fileId),

@@ -1,4 +1,6 @@
 /** What nodes that are away have still to get from this device. Each thing is kept until it is given. */
+import { ConnectionLost } from '../../src/core_bridge/link'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import type { Lasting } from '../../src/core_bridge/wire'
 import type { Session } from './session'
 import { put, remove, under } from './store'
@@ -7,6 +9,12 @@ import { put, remove, under } from './store'
 const soonMs = 5000
 /** Nothing tells when a node is back that the account has no dealings with. */
 const againMs = 60_000
+
+/** What failed so may work another time. */
+export const isPassing = (error: unknown) =>
+  !(error instanceof CoreError) ||
+  error instanceof ConnectionLost ||
+  isRefusal(error, 'too many invites and friend requests; wait a minute')
 
 interface ForNode {
   /** The node's address. */
@@ -33,8 +41,8 @@ export class Owed<T extends ForNode> {
 
   async owe(...all: readonly T[]) {
     await this.session.store.write(all.map((owed) => put(this.#keyOf(owed), this.codec, owed)))
-    // a node may have come back a moment ago
-    for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent) this.#giveTo(address)
+    // a node may have come back a moment ago, and nothing is known of one that the account has no dealings with
+    for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent ?? true) this.#giveTo(address)
   }
 
   async #giveTo(address: string) {

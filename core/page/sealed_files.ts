@@ -30,6 +30,13 @@ const keptName = async ({ communityId, channelId, messageId }: MessagePlace, { f
 
 const utf8 = new TextEncoder()
 
+/** Each file of a message, with what it is kept as. */
+const kindsOf = ({ picture, gif, link, files, voice }: Attached) => {
+  const of = (kind: KeptKind, ...some: readonly (SealedFile | undefined)[]) =>
+    some.flatMap((file) => (file ? { kind, file } : []))
+  return [...of('picture', picture, link?.picture), ...of('file', ...files, voice), ...of('gif', gif)]
+}
+
 const waitingKey = (fileId: string) => `waiting-file/${fileId}`
 
 export class SealedFiles {
@@ -82,13 +89,15 @@ export class SealedFiles {
   }
 
   /** What was sent from here shows at once. */
-  async keep(message: MessagePlace, { picture, gif, link, files, voice }: Attached) {
-    const keep = async (kind: KeptKind, file: SealedFile | undefined) => {
-      if (file) await this.kept.put(kind, await keptName(message, file), await this.waiting(file))
-    }
-    for (const one of [picture, link?.picture]) await keep('picture', one)
-    for (const one of [...files, voice]) await keep('file', one)
-    await keep('gif', gif)
+  async keep(message: MessagePlace, content: Attached) {
+    for (const { kind, file } of kindsOf(content))
+      await this.kept.put(kind, await keptName(message, file), await this.waiting(file))
+  }
+
+  /** Makes what went with a message ready to go with it once more, to another node. */
+  async takeUp(node: NodeClient, message: MessagePlace, content: Attached) {
+    for (const { kind, file } of kindsOf(content))
+      this.#waiting.set(file.fileId, await this.open(node, message, file, kind))
   }
 
   /** What erases them when their message has gone, or never will. */

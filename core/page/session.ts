@@ -27,9 +27,9 @@ import { Arrivals } from './arrivals'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
+import { Following } from './following'
 import { KeptFiles } from './kept_files'
 import { keyOffice } from './key_office'
-import { Following } from './moving'
 import { NodeClient } from './node_client'
 import { type Arrived, type ChangedRow, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
@@ -228,8 +228,8 @@ export class Session extends Owner {
     return { ...place, channel }
   }
 
-  /** Writes where a channel is: while its community moves that waits a moment, and goes on at the node it has come to. */
-  async atItsNode(communityId: string, channelId: string, write: (place: ChannelPlace) => Promise<unknown>) {
+  /** Does something where a channel is: while its community moves that waits a moment, and goes on at the node it has come to. */
+  async atItsNode(communityId: string, channelId: string, act: (place: ChannelPlace) => Promise<unknown>) {
     const until = performance.now() + movingMs
     const scope = channelScope(communityId, channelId)
     for (;;) {
@@ -237,7 +237,7 @@ export class Session extends Owner {
       try {
         // another device of the account came after it first, or this one has still to hear what is there
         if (!node || !(node.copy.channels.has(scope) || node.sync.isCurrent)) throw new CoreError(hasMoved)
-        await write(this.channel(communityId, channelId))
+        await act(this.channel(communityId, channelId))
         return
       } catch (error) {
         const isElsewhere = this.nodeOf(communityId) !== node

@@ -17,7 +17,7 @@ import {
 } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
 import { SignedProfile } from '../model/profile'
-import { About, InviteLink } from '../model/rows'
+import { About, InviteLink, type Message } from '../model/rows'
 import { nodeOperation } from './node_operation'
 import { Decision } from './node_operations'
 
@@ -138,9 +138,37 @@ export const findKeeper = nodeOperation(
 export const comeAfter = nodeOperation(
   1066,
   'comeAfter',
-  { communityId: field(1, text), marks: field(2, list(Decision)) },
+  {
+    communityId: field(1, text),
+    marks: field(2, list(Decision)),
+    /** Of the invite link by which they had come to the old one. */
+    code: field(3, text),
+  },
   nothing,
 )
+
+/** No node is asked about more at once. */
+export const mostCompared = 10_000
+
+/**
+ * What of a channel's history the node lacks, and what it has as it was before it was changed, among rows that are named with
+ * their editions.
+ */
+export const compareWritten = nodeOperation(
+  1103,
+  'compareWritten',
+  {
+    communityId: field(1, text),
+    channelId: field(2, text),
+    written: field(3, list(growing({ kind: field(1, u8), id: field(2, text), edition: field(3, u32) }))),
+  },
+  growing({ missing: field(1, list(text)), older: field(2, list(text)) }),
+)
+
+/** Nothing that was deleted is changed any more. */
+export const deletedEdition = 0xffff_ffff
+export const editionOf = ({ withdrawn, edition }: Pick<Message, 'withdrawn' | 'edition'>) =>
+  withdrawn ? deletedEdition : edition
 
 /** The last thing at the old node, which keeps nothing when everybody has done it. */
 export const leaveBehind = nodeOperation(1067, 'leaveBehind', { communityId: field(1, text) }, nothing)

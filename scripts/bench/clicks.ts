@@ -52,7 +52,7 @@ const gather = async (people: number, channels: number) => {
     node.rows.put(communityId, role, '0', everyone)
     for (const id of ids) {
       node.rows.put(communityId, member, id, { ...emptyOf(member.codec), joinedAt: 1 })
-      node.rows.put(id, membership, communityId, {})
+      node.rows.put(id, membership, communityId, { code: '' })
     }
     for (const [position, id] of places.entries()) {
       node.rows.put(channelScope(communityId, id), channel, id, { ...newChannel, name: `${position}`, position })

@@ -3,10 +3,9 @@
  * a yes both enter their conversation. What a node that is away should hear waits until it is back.
  */
 import type { FriendNewsView } from '../../../src/core_bridge/core'
-import { ConnectionLost } from '../../../src/core_bridge/link'
-import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { withContent } from '../../model/profile'
+import { isPassing } from '../../page/owed'
 import type { Session } from '../../page/session'
 import { openDirect } from '../invitations/direct'
 import { acquaintance, nameOfPerson } from '../people/finding'
@@ -18,12 +17,6 @@ const wordFor = ({ relation }: Friend): FriendWord => {
   if (relation === 'outgoing') return 'ask'
   return relation === 'friend' ? 'yes' : 'end'
 }
-
-/** It may work another time. */
-export const isPassing = (error: unknown) =>
-  !(error instanceof CoreError) ||
-  error instanceof ConnectionLost ||
-  isRefusal(error, 'too many invites and friend requests; wait a minute')
 
 class Friendships {
   #news: FriendNewsView[] = []

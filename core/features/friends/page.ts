@@ -1,10 +1,11 @@
 /** Friends, and those who want to be. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { isPassing } from '../../page/owed'
 import type { Session } from '../../page/session'
 import { blockedPeople } from '../people/blocked'
 import { acquaintance, atAddress, findAcquaintance, nameOfPerson } from '../people/finding'
-import { friendshipsOf, isPassing } from './friendships'
+import { friendshipsOf } from './friendships'
 import { askFriend, friend } from './model'
 
 /** Whom the person knows already can be asked while their node is away. */

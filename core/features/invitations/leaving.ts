@@ -45,8 +45,10 @@ export const leaveWith = (
     if (until < now) rows.remove(accountId, invitation, id)
   }
   const waiting = rows.list(accountId, invitation)
-  if (waiting.some(([id]) => id === communityId)) return
-  const own = waiting.filter(([, known]) => inviter.ids.includes(known.inviterId))
+  const before = waiting.find(([id]) => id === communityId)?.[1]
+  // a community may have moved on
+  if (before && (before.inviterId !== inviterId || before.node === node)) return
+  const own = waiting.filter(([id, known]) => id !== communityId && inviter.ids.includes(known.inviterId))
   demand(own.length < mostFromOne, 'their inbox is full')
   // nobody fills the box for all others: the oldest goes
   const [oldest] = waiting

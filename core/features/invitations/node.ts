@@ -5,13 +5,12 @@ import { isId } from '../../model/ids'
 import { linksScope } from '../../model/kind'
 import { newLinkCode } from '../../model/protection'
 import { enteredAt, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
-import { dayMs, hourMs } from '../../model/times'
+import { dayMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
 import { countAsked } from '../../node/rates'
 import { demand, managed, refuse } from '../../node/rules'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
-import { listing } from '../discovery/model'
-import { demandOpenDoors } from '../protection/node'
+import { letIn, openedBy } from './joining'
 import { leaveWith } from './leaving'
 import { isGone } from './model'
 
@@ -21,7 +20,6 @@ const mostNodes = 200
 const mostCommunities = 10_000
 const linksADay = 20
 const longestLinkDays = 365
-const joinsAnHour = 20
 const longestAddress = 200
 
 export const serveInvitations = (node: HomeNode) => {
@@ -47,21 +45,9 @@ export const serveInvitations = (node: HomeNode) => {
     return `${node.address}/join#${code}`
   })
 
-  /** Each time everybody hears of it, and gets new keys. */
-  const join = (communityId: string, accountId: string) => {
-    const tooOften = 'too many changes; wait a moment'
-    rates.demand(`${accountId} joins ${communityId}`, joinsAnHour, hourMs, tooOften)
-    people.join(communityId, accountId)
-  }
-
   node.change(joinByCode, ({ code }, { accountId }) => {
-    const link = rows.read(linksScope, inviteLink, code)
-    const community = link && communities.find(link.communityId)
-    const isOpen = !link?.isPublic || rows.read(linksScope, listing, link.communityId) !== undefined
-    if (!community || !isOpen || link.movedTo !== '' || link.until < Date.now())
-      return refuse("this invite link doesn't exist or has expired")
-    demandOpenDoors(community, accountId)
-    join(community.id, accountId)
+    const community = openedBy(node, code) ?? refuse("this invite link doesn't exist or has expired")
+    letIn(node, community, accountId, code)
     return community.id
   })
 
@@ -75,10 +61,10 @@ export const serveInvitations = (node: HomeNode) => {
 
   node.change(joinInvited, ({ communityId }, { accountId }) => {
     const community = communities.find(communityId) ?? refuse(isGone)
-    if (community.get(member, accountId)) return
-    demand(community.get(invited, accountId) !== undefined)
-    demandOpenDoors(community, accountId)
-    join(communityId, accountId)
+    if (people.isIn(community, accountId)) return
+    // a member may never have come after it since it moved here
+    demand((community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined)
+    letIn(node, community, accountId)
   })
 
   node.change(leaveInvitation, ({ accountId, ...left }, who) => {

@@ -6,6 +6,7 @@ import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isId, randomId } from '../../model/ids'
 import { shownName } from '../../model/names'
+import type { Invitation } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
@@ -70,6 +71,14 @@ const followTo = async (session: Session, first: string, code: string) => {
   return node
 }
 
+/** Its owner has left word of where a community is by now. */
+const comeAfterIt = async (session: Session, communityId: string, { node, inviterId }: Invitation) => {
+  const { node: from, community } = session.community(communityId)
+  const address = nodeAddress(node)
+  if (address !== from.copy.address && community.isOwner(inviterId))
+    await session.following.follow(from, communityId, address)
+}
+
 export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
@@ -80,7 +89,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
         // they came in by another way
-        comeOver(session, communityId, found)
+        const come = found.kind === 'community' ? comeAfterIt : comeOver
+        come(session, communityId, found)
           .then(() => at.change(dropInvitation, { communityId }))
           .catch(() => {})
         return []

@@ -1,13 +1,12 @@
 /** Invitations: left at the home node of whoever is invited, and found at one's own. */
 import { CommunityKind } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
-import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, text, u64, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { serverCanRead } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { channel, invitation, member } from '../../model/rows'
-import { Owed } from '../../page/owed'
+import { isPassing, Owed } from '../../page/owed'
 import type { Session } from '../../page/session'
 import { leaveInvitation } from '../../protocol/node_operations'
 import type { Person } from '../people/finding'
@@ -36,20 +35,19 @@ export const owedInvitations = part((session: Session) => {
   return new Owed(session, 'invitations-owed/', OwedInvitation, nameOf, async ({ address, at, ...invitation }) => {
     if (Date.now() > at + invitationsLastMs) return
     await session.visit(address, leaveInvitation, invitation).catch((error) => {
-      // one that is refused is over
-      if (!(error instanceof CoreError) || error instanceof ConnectionLost) throw error
+      // one that is refused for good is over
+      if (isPassing(error)) throw error
     })
   })
 })
 
-/** The person learns of it at their home node, as soon as that is there. */
-export const tell = async (
+const invitationFor = (
   { id, known }: Person,
   session: Session,
   communityId: string,
   kind: CommunityKind,
   node: string,
-) => {
+): OwedInvitation => {
   const community = session.nodeOf(communityId)?.copy.communities.get(communityId)
   const others = [...(community?.all(member).keys() ?? [])].filter((userId) => userId !== session.me)
   const present =
@@ -59,16 +57,33 @@ export const tell = async (
           .slice(0, mostNamed)
           .map((userId) => session.nameOf(communityId, userId))
           .join(', ')
-  const address = known.profile.homeServer
   const serverReads =
     community !== undefined && [...community.all(channel).keys()].some((id) => serverCanRead(community, id))
-  const invitation = { accountId: id, communityId, kind, node, present, serverReads }
+  const address = known.profile.homeServer
+  return { address, accountId: id, communityId, kind, node, present, serverReads, at: Date.now() }
+}
+
+/** The person learns of it at their home node, as soon as that is there. */
+export const tell = async (...about: Parameters<typeof invitationFor>) => {
+  const [, session] = about
+  const owed = invitationFor(...about)
+  const { address, at, ...invitation } = owed
   try {
     await session.visit(address, leaveInvitation, invitation)
   } catch (error) {
     if (!(error instanceof ConnectionLost)) throw error
-    await owedInvitations(session).owe({ address, ...invitation, at: Date.now() })
+    await owedInvitations(session).owe(owed)
   }
+}
+
+/**
+ * Leaves word of where a community is by now with members who were away when it moved: their way there is gone if the old node
+ * is, when they come back. Nobody waits for that.
+ */
+export const tellMoved = async (session: Session, communityId: string, people: readonly Person[]) => {
+  const { node } = session.community(communityId)
+  const all = people.map((person) => invitationFor(person, session, communityId, 'community', node.copy.address))
+  await owedInvitations(session).owe(...all)
 }
 
 /** Those that wait at the home node, and at former ones, where people who don't know better leave them. */

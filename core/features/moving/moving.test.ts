@@ -11,10 +11,10 @@ import { Stranger } from '../../../tests/stranger'
 import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
-import { about, membership, message, noAbout, profile, sealedKey } from '../../model/rows'
+import { about, invitation, membership, message, noAbout, profile, sealedKey } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
 import { bringLinks, bringRows, comeAfter, expectCommunity } from '../../protocol/moving_operations'
-import { offerKey } from '../../protocol/node_operations'
+import { leaveInvitation, offerKey } from '../../protocol/node_operations'
 import { bot } from '../bots/model'
 import { source } from '../follows/model'
 
@@ -96,6 +96,52 @@ test('whoever is asked in again reads everything, though the old node was gone f
   // her home node is gone too
   const shown = async () => (await anna.ask(core.linesUpdate, { ...room, limit: 1, token: '' })).lines
   await expect.poll(shown).toMatchObject([{ text: 'here again' }])
+})
+
+test('whoever was away when their community moved comes after it by its owner’s word alone, though the old node is gone for good', async () => {
+  const old = await node.other()
+  // says of every community that it keeps it
+  const liar = await TestNode.built((source) => source.replace(/(if \(!known\) return \{ isHere: )false/, '$1true'))
+  const anna = await Person.create('Anna', old)
+  const ben = await Person.create('Ben', node)
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(anna, 'read')
+  await room.lines(ben)
+  const { links } = await Stranger.to(node.address)
+  const about = { accountId: ben.id, communityId: room.communityId, kind: 'community' as const, present: '' }
+  await links.ask(node.address, leaveInvitation, { ...about, node: liar.address, serverReads: false })
+  await links.leave(node.address)
+  const where = async () => {
+    await ben.ask(core.checkInvites)
+    return (await ben.community(room.communityId))?.serverAddress
+  }
+  const words = () => {
+    const database = new Database(join(node.folder, 'node.db'), { readonly: true })
+    const find = database.prepare('SELECT value FROM rows WHERE id = ? AND kind = ?').pluck()
+    const found = find.get(room.communityId, invitation.number)
+    database.close()
+    return found
+  }
+  expect(words()).toBeTruthy()
+  await expect.poll(() => where().then(words)).toBeFalsy()
+  const known = await ben.ask(core.nodeLatencies)
+  expect(known.map(({ address }) => address).sort()).toEqual([node.address, old.address].sort())
+
+  ben.close()
+  const isThere = async () => (await anna.ask(core.statuses)).some(({ userId }) => userId === ben.id)
+  await expect.poll(isThere).toBe(false)
+  await move(anna, room, far)
+  await room.say(anna, 'elsewhere')
+  await old.end()
+  await ben.open()
+  await expect.poll(() => where().catch(String), { timeout: 20_000 }).toBe(far.address)
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['read', 'elsewhere'])
+  await room.say(ben, 'here I am')
+  // her home node is gone too
+  const shown = async () => (await anna.ask(core.linesUpdate, { ...room, limit: 1, token: '' })).lines
+  await expect.poll(shown).toMatchObject([{ text: 'here I am' }])
+  await liar.end()
 })
 
 test('a community moves with all that was said there, while people write and one of them is away', async () => {
@@ -369,7 +415,7 @@ test('nobody is told again and again of somebody who says that they come after a
     return latest
   }
   const before = told()
-  await eve.links.ask(node.address, comeAfter, { communityId: room.communityId, marks: [] })
+  await eve.links.ask(node.address, comeAfter, { communityId: room.communityId, marks: [], code: '' })
   expect(told()).toBe(before)
 })
 

@@ -4,7 +4,20 @@ import { decode, encode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
 import { checkRow, isScopeOf, kindOf, linksScope, movesScope, placeOf, waitingScope } from '../../model/kind'
 import { isCodeOf } from '../../model/protection'
-import { about, goneTo, inviteLink, Message, member, membership, message, reply, sealedKey } from '../../model/rows'
+import {
+  about,
+  goneTo,
+  inviteLink,
+  Message,
+  member,
+  membership,
+  message,
+  Reaction,
+  reaction,
+  reply,
+  sealedKey,
+  vote,
+} from '../../model/rows'
 import { hourMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
@@ -17,16 +30,22 @@ import {
   bringRows,
   type CarriedRow,
   comeAfter,
+  compareWritten,
+  deletedEdition,
+  editionOf,
   expectCommunity,
   findKeeper,
   followLink,
   hasMoved,
   leaveBehind,
   listBelongings,
+  mostCompared,
   moveAway,
   takeLinks,
   takeRows,
 } from '../../protocol/moving_operations'
+import { letIn, openedBy } from '../invitations/joining'
+import { findMessage, seenChannel } from '../messages/writing'
 
 const bytesAtOnce = 512 * 1024
 /** A message with its largest box fits. */
@@ -231,11 +250,37 @@ export const serveMoving = (node: HomeNode) => {
     })
   })
 
-  node.change(comeAfter, ({ communityId, marks }, who) => {
+  /** The edition in which the node has something that was written; nothing where it never had it. */
+  const editionHere = (scope: string, kind: number, id: string) => {
+    const isSaid = kind === message.number || kind === reply.number
+    const known = isSaid ? findMessage(node, scope, id)?.content : undefined
+    if (isSaid) return known && editionOf(known)
+    const row = rows.find(scope, kind === vote.number ? vote : reaction, id)
+    return row?.value ? decode(Reaction, row.value).edition : row && deletedEdition
+  }
+
+  node.answer(compareWritten, ({ communityId, channelId, written }, who) => {
+    const { scope } = seenChannel(node, communityId, channelId, who)
+    demand(written.length <= mostCompared, 'too large')
+    const missing: string[] = []
+    const older: string[] = []
+    for (const { kind, id, edition } of written) {
+      const here = editionHere(scope, kind, id)
+      if (here === undefined) missing.push(id)
+      else if (here < edition) older.push(id)
+    }
+    return { missing, older }
+  })
+
+  node.change(comeAfter, ({ communityId, marks, code }, who) => {
     const { accountId } = who
     const community = communities.find(communityId)
-    // who was removed meanwhile only leaves the old node
-    if (!community?.about || !community.get(member, accountId)) return
+    if (!community?.about) return
+    if (!community.get(member, accountId)) {
+      // who was removed meanwhile only leaves the old node; one that was restored may have let somebody in who was never here
+      if (people.wasHere(community, accountId) || openedBy(node, code)?.id !== communityId) return
+      letIn(node, community, accountId, code)
+    }
     if (community.about.keptBy) {
       // where it has left, nobody opens it again
       demand(community.about.isComing && community.isOwner(accountId), hasMoved)

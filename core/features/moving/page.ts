@@ -2,16 +2,32 @@
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { member } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
-import { move } from '../../page/moving'
-import type { Session } from '../../page/session'
+import type { CommunityPlace, Session } from '../../page/session'
 import { packBots } from '../bots/moving'
 import { packListing } from '../discovery/moving'
 import { packFollows } from '../follows/moving'
+import { tellMoved } from '../invitations/telling'
+import { findAcquaintance } from '../people/finding'
+import { move } from './carrying'
+
+/** In a large community the others are asked in again. */
+const mostTold = 200
+
+/** Members who aren't there now, and wouldn't hear of a move if the node were gone when they come. */
+const awayFrom = (session: Session, { node, community }: CommunityPlace) => {
+  const there = new Set([session.me, ...session.presence.statuses.map(({ userId }) => userId)])
+  return [...community.all(member)]
+    .flatMap(([id, { botKind }]) => (there.has(id) || botKind !== '' ? [] : (findAcquaintance(session, id) ?? [])))
+    .filter(({ known }) => known.profile.homeServer !== node.copy.address)
+    .slice(0, mostTold)
+}
 
 export const serveMoving = (table: OperationTable<Session>) => {
   table.serve(core.moveCommunity, async ({ communityId, serverAddress }, session) => {
-    const { node: from, community } = session.community(communityId)
+    const place = session.community(communityId)
+    const { node: from, community } = place
     const address = nodeAddress(serverAddress)
     if (address === from.copy.address) throw new CoreError('The community is already on that node.')
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
@@ -19,10 +35,12 @@ export const serveMoving = (table: OperationTable<Session>) => {
     const unpackListing = await packListing(from, communityId)
     const unpackFollows = await packFollows(from, communityId)
     const to = await session.deal(address)
+    const away = awayFrom(session, place)
     await move(from, to, community)
     await session.following.follow(from, communityId)
     await unpackBots(to)
     await unpackListing(to)
     await unpackFollows(to)
+    await tellMoved(session, communityId, away)
   })
 }

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { decode, encode } from '../../../src/core_bridge/wire'
@@ -169,12 +170,23 @@ test('those who went away are moved to a channel in which nobody talks', async (
 })
 
 test('people talk on where their community has moved', async () => {
-  const { people, communityId, lounge } = await gather()
-  const [ada, ben] = people
+  const { people, communityId, lounge, attic } = await gather()
+  const [ada, ben, eve] = people
   const far = await node.other()
   try {
     await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
+    let isOver = false
+    const joining = (async () => {
+      // whoever joins at any moment of it is let in
+      while (!isOver) {
+        await eve.ask(core.voiceJoin, { communityId, channelId: attic })
+        await wait(15)
+      }
+    })()
     await ada.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+    isOver = true
+    await joining
+    await expect.poll(() => namesIn(ada, communityId, attic)).toEqual(['Eve'])
     expect(await status(ben)).toMatchObject({ inVoice: true, movedChannelId: '', endReason: '' })
     await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
     await expect.poll(() => namesIn(ada, communityId, lounge)).toEqual(expect.arrayContaining(['Ada', 'Ben']))

@@ -85,7 +85,10 @@ class VoiceState {
   async join(communityId: string, channelId: string) {
     // first of all: whoever is refused there isn't to be heard where they were
     this.#goAway()
-    await this.#enter(this.session.channel(communityId, channelId))
+    const attempt = this.#attempts
+    await this.session.atItsNode(communityId, channelId, async (place) => {
+      if (attempt === this.#attempts) await this.#enter(place)
+    })
   }
 
   async #enter(place: ChannelPlace) {

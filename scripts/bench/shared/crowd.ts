@@ -24,6 +24,6 @@ export const bring = (crowd: Crowd, communityId: string, node: TestNode) =>
     for (const { id, known } of crowd) {
       rows.put(communityId, profile, id, known)
       rows.put(communityId, member, id, { ...joined, botKind: '' })
-      rows.put(id, membership, communityId, {})
+      rows.put(id, membership, communityId, { code: '' })
     }
   })

@@ -1,0 +1,27 @@
+/** Letting people into a community. */
+
+import type { Community } from '../../model/community'
+import { linksScope } from '../../model/kind'
+import { inviteLink } from '../../model/rows'
+import { hourMs } from '../../model/times'
+import type { HomeNode } from '../../node/home_node'
+import { listing } from '../discovery/model'
+import { demandOpenDoors } from '../protection/node'
+
+const joinsAnHour = 20
+
+/** The community that an invite link opens now. */
+export const openedBy = ({ rows, communities }: HomeNode, code: string) => {
+  const link = rows.read(linksScope, inviteLink, code)
+  if (link?.movedTo !== '' || link.until < Date.now()) return undefined
+  const isOpen = !link.isPublic || rows.read(linksScope, listing, link.communityId) !== undefined
+  return isOpen ? communities.find(link.communityId) : undefined
+}
+
+/** Each time everybody hears of it, and gets new keys. `code` is that of the link by which somebody comes, if they do. */
+export const letIn = ({ rates, people }: HomeNode, community: Community, accountId: string, code?: string) => {
+  demandOpenDoors(community, accountId)
+  const tooOften = 'too many changes; wait a moment'
+  rates.demand(`${accountId} joins ${community.id}`, joinsAnHour, hourMs, tooOften)
+  people.join(community.id, accountId, code)
+}

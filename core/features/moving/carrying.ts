@@ -1,0 +1,85 @@
+/** Carries a community to another node: files, rows and links, in rounds until nothing changes between the last look and the move. */
+
+import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
+import type { Community } from '../../model/community'
+import { founderOf, profile } from '../../model/rows'
+import type { NodeClient } from '../../page/node_client'
+import { Pace } from '../../page/transfers'
+import { noFile, readPiece } from '../../protocol/file_operations'
+import {
+  bringFile,
+  bringLinks,
+  bringRows,
+  type CarriedFile,
+  expectCommunity,
+  listBelongings,
+  moveAway,
+  type Reached,
+  takeLinks,
+  takeRows,
+} from '../../protocol/moving_operations'
+
+/** Rounds until nothing changes between the last look and the move. */
+const mostRounds = 100
+/** Where people write all the time, they wait a moment for the last round. */
+const quietAfter = 2
+
+/** Brings what changed after one number and up to another. */
+const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, after: number, upTo: number) => {
+  let reached: Reached | undefined
+  do {
+    const taken = await from.ask(takeRows, { communityId, after, upTo, reached })
+    if (taken.carried.length > 0) await to.change(bringRows, { communityId, carried: taken.carried })
+    reached = taken.reached
+  } while (reached)
+}
+
+const carryFile = async (from: NodeClient, to: NodeClient, communityId: string, file: CarriedFile) => {
+  try {
+    const pace = new Pace()
+    for (let at = 0; at < file.size; ) {
+      const asked = { communityId, fileId: file.id, from: at, messageId: '' }
+      at += await pace.measure(async (most) => {
+        const { piece } = await from.ask(readPiece, { ...asked, most })
+        await to.call(bringFile, { communityId, file, from: asked.from, piece })
+        return piece.length
+      })
+    }
+  } catch (error) {
+    // somebody has just deleted it
+    if (!isRefusal(error, noFile)) throw error
+  }
+}
+
+/** Whoever writes there waits no longer than the last round takes, also when it fails. */
+export const move = async (from: NodeClient, to: NodeClient, community: Community) => {
+  try {
+    await carryAll(from, to, community)
+  } catch (error) {
+    await from.ask(listBelongings, { communityId: community.id, hold: false }).catch(() => {})
+    throw error
+  }
+}
+
+const carryAll = async (from: NodeClient, to: NodeClient, community: Community) => {
+  const { id: communityId, about } = community
+  if (!about) throw new CoreError('unknown community')
+  const owners = [founderOf(about), ...about.handovers.map(({ to }) => to)]
+  const profiles = [...new Set(owners)].flatMap((id) => community.get(profile, id) ?? [])
+  await to.change(expectCommunity, { about: { ...about, keptBy: from.copy.address }, profiles })
+  const carriedFiles = new Set<string>()
+  let carriedUpTo = 0
+  for (let round = 0; round < mostRounds; round++) {
+    const { files, latest } = await from.ask(listBelongings, { communityId, hold: round >= quietAfter })
+    for (const file of files) {
+      if (!carriedFiles.has(file.id)) await carryFile(from, to, communityId, file)
+      carriedFiles.add(file.id)
+    }
+    await carryRows(from, to, communityId, carriedUpTo, latest)
+    carriedUpTo = latest
+    // those who were sent a link still find the way
+    await to.change(bringLinks, { communityId, links: await from.ask(takeLinks, { communityId }) })
+    if (await from.change(moveAway, { communityId, address: to.copy.address, upTo: latest })) return
+  }
+  throw new CoreError('roster kept changing; gave up')
+}

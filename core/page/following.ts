@@ -1,0 +1,119 @@
+/** Comes after communities that moved to another node. */
+
+import { CoreError } from '../../src/core_bridge/native_core'
+import { randomId } from '../model/ids'
+import { enteredAt, membership } from '../model/rows'
+import { comeAfter, findKeeper, hasMoved, leaveBehind, moveAway } from '../protocol/moving_operations'
+import { nodeAddress } from './connections'
+import { giveBack } from './giving_back'
+import type { NodeClient } from './node_client'
+import type { Session } from './session'
+
+/** The owner may still be on the way, or the new node away for a moment. */
+const firstPauseMs = 500
+const longestPauseMs = 30_000
+/** Nobody is led from node to node without end. */
+const mostNodes = 20
+/** Whoever wants to go waits no longer to arrive elsewhere. */
+const arrivalMs = 5000
+
+/**
+ * Takes the account after its communities, to the nodes that they moved to. Nodes lead on to where a community has gone; one is
+ * believed once it says that it keeps it.
+ */
+export class Following {
+  readonly #underWay = new Map<string, Promise<void>>()
+
+  constructor(private readonly session: Session) {
+    session.onReturned((node) => this.#leaveDoubles(node))
+  }
+
+  /** Goes wherever a node says that one of its communities is. */
+  look(from: NodeClient, pauseMs = firstPauseMs) {
+    for (const { id, about } of from.copy.communities.values()) {
+      if (about?.keptBy) this.follow(from, id, from.copy.address, pauseMs).catch(() => {})
+    }
+  }
+
+  /** `first` is the node that is asked first who keeps it. */
+  follow(from: NodeClient, communityId: string, first = from.copy.address, pauseMs = firstPauseMs) {
+    const known = this.#underWay.get(communityId)
+    if (known) return known
+    const following = this.#follow(from, communityId, first).finally(() => this.#underWay.delete(communityId))
+    this.#underWay.set(communityId, following)
+    const lookAgain = (afterMs: number, nextMs: number) => this.session.after(afterMs, () => this.look(from, nextMs))
+    following.then(
+      // it may have moved on meanwhile
+      () => lookAgain(firstPauseMs, firstPauseMs),
+      () => lookAgain(pauseMs, Math.min(pauseMs * 2, longestPauseMs)),
+    )
+    return following
+  }
+
+  /** Ends when the account is where its communities have gone; no node holds it up by never telling. */
+  async arrived() {
+    const known = Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
+    const there = known.then(() => Promise.allSettled(this.#underWay.values()))
+    await Promise.race([there, new Promise<void>((resolve) => this.session.after(arrivalMs, resolve))])
+  }
+
+  async #follow(from: NodeClient, communityId: string, first: string) {
+    const { session } = this
+    const to = await session.deal(await this.keeperOf(first, communityId))
+    await session.believe(to, communityId)
+    if (to === from) return
+    // a restored node may have let them in when the community had moved away: they come in where it is by the same link
+    const { code = '' } = from.copy.own.get(membership, communityId) ?? {}
+    await to.change(comeAfter, { communityId, marks: from.copy.decidedIn(communityId), code })
+    // nobody is without it in between
+    await to.sync.caughtUp()
+    await giveBack(session, from, to, communityId)
+    // the old node may be gone for good
+    await from.change(leaveBehind, { communityId }).finally(() => session.sendWaiting())
+  }
+
+  /** Asks from node to node until one keeps the community. */
+  async keeperOf(first: string, communityId: string) {
+    const asked = new Set<string>()
+    let coming = ''
+    for (let address = first; !asked.has(address); ) {
+      asked.add(address)
+      const known = await this.session.visit(address, findKeeper, { communityId })
+      if (known.isHere) return address
+      if (known.isComing) coming = address
+      if (known.address === '' || asked.size === mostNodes) throw new CoreError('unknown community')
+      address = nodeAddress(known.address)
+    }
+    // one names the other: it is on its way, and its owner opens it
+    if (coming === '') throw new CoreError(hasMoved)
+    await this.session.visit(coming, comeAfter, { communityId, marks: [], code: '' }, randomId())
+    return coming
+  }
+
+  /**
+   * A node that was restored from before a move has the community again, and its members in it. Those who know better close it
+   * there, or leave.
+   */
+  async #leaveDoubles(node: NodeClient) {
+    const { session } = this
+    const { address } = node.copy
+    for (const communityId of node.copy.own.all(membership).keys()) {
+      const entered = session.home.copy.own.get(enteredAt, communityId)?.node
+      if (!entered || entered === address || this.#underWay.has(communityId)) continue
+      try {
+        const keeper = await this.keeperOf(entered, communityId)
+        if (keeper === address) {
+          await session.believe(node, communityId)
+          continue
+        }
+        const isOwner = session.community(communityId).community.isOwner(session.me)
+        const { isHere, isComing } = await node.ask(findKeeper, { communityId })
+        if (isOwner && (isHere || isComing))
+          await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
+        await node.change(leaveBehind, { communityId })
+      } catch {
+        // tried again when the node is back the next time
+      }
+    }
+  }
+}

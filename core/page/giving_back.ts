@@ -1,0 +1,145 @@
+/**
+ * A node that was restored from before a community moved away takes what people write until somebody comes who knows better.
+ * Whoever wrote there writes it again where the community is.
+ */
+import { deleteMessage } from '../../src/core_bridge/core'
+import { ConnectionLost } from '../../src/core_bridge/link'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
+import { encode } from '../../src/core_bridge/wire'
+import { peopleReading } from '../model/community'
+import { channelScope } from '../model/kind'
+import { Content, message, reaction, reply, vote } from '../model/rows'
+import { type Reacted, reactionContent, type Said, voteContent } from '../model/said'
+import { compareWritten, editionOf, hasMoved, mostCompared } from '../protocol/moving_operations'
+import type { ChannelCopy } from './channel_copy'
+import type { NodeClient } from './node_client'
+import type { ChannelPlace, Session } from './session'
+
+/** So many messages of a channel are looked at, and more where the keeper lacks even the first of them. */
+const reaches = [50, 500, 5000]
+
+const kindOfSaid = ({ threadId }: Said) => (threadId === '' ? message : reply).number
+const kindOfAnswer = ({ emoji }: Reacted) => (emoji === '' ? vote : reaction).number
+
+/** What the keeper refuses by now stays as it is there. */
+const unlessRefused = async (done: Promise<unknown>) => {
+  try {
+    await done
+  } catch (error) {
+    if (!(error instanceof CoreError) || error instanceof ConnectionLost || isRefusal(error, hasMoved)) throw error
+  }
+}
+
+/** One channel, as it is at the restored node and at the keeper. */
+class Returned {
+  constructor(
+    private readonly session: Session,
+    private readonly from: NodeClient,
+    private readonly written: ChannelCopy,
+    private readonly place: ChannelPlace,
+  ) {}
+
+  async giveBack() {
+    const { missing, older } = await this.#compare()
+    const { said, answers } = this.#own
+    for (const one of said) {
+      if (missing.has(one.id) && !one.withdrawn) await this.#sendAgain(one)
+      if (older.has(one.id)) await unlessRefused(one.withdrawn ? this.#delete(one) : this.#edit(one))
+    }
+    for (const one of answers) if (missing.has(one.id) || older.has(one.id)) await unlessRefused(this.#answer(one))
+  }
+
+  /** What the account wrote, as far as memory has it, oldest first. */
+  get #own() {
+    const all = [...this.written.after(0)].reverse()
+    const isOwn = ({ authorId }: Said | Reacted) => authorId === this.session.me
+    return {
+      said: all.filter((one) => isOwn(one) && !one.isCopied && !one.unreadable),
+      answers: all.flatMap((one) => this.written.reactions(one).filter(isOwn)),
+    }
+  }
+
+  get #names() {
+    return { communityId: this.place.community.id, channelId: this.place.channel.channelId }
+  }
+
+  async #compare() {
+    const missing = new Set<string>()
+    const older = new Set<string>()
+    for (const count of reaches) {
+      await this.written.reach(count)
+      const latest = this.written.latest(count)
+      const { said, answers } = this.#own
+      const written = [
+        ...answers.map((one) => ({ kind: kindOfAnswer(one), id: one.id, edition: one.edition })),
+        ...[...said, ...latest.slice(0, 1)].map((one) => ({
+          kind: kindOfSaid(one),
+          id: one.id,
+          edition: editionOf(one),
+        })),
+      ]
+      if (written.length === 0) break
+      const found = await this.place.node.ask(compareWritten, { ...this.#names, written: written.slice(-mostCompared) })
+      for (const id of found.missing) missing.add(id)
+      for (const id of found.older) older.add(id)
+      // from the first that both have back to the beginning they are the same
+      if (latest.length < count || !missing.has(latest[0]?.id ?? '')) break
+    }
+    return { missing, older }
+  }
+
+  async #sendAgain({ id: localId, threadId, content }: Said) {
+    const { outbox, files } = this.session
+    if (outbox.queued.some((one) => one.localId === localId)) return
+    await unlessRefused(files.takeUp(this.from, { ...this.#names, messageId: localId }, content))
+    const readers = [...peopleReading(this.written.community, this.written.channelId)]
+    await outbox.add({ ...this.#names, localId, threadId, content }, readers)
+  }
+
+  #delete({ id: messageId }: Said) {
+    return this.place.node.change(deleteMessage, { ...this.#names, messageId })
+  }
+
+  async #edit(said: Said) {
+    const { node, community, channel } = this.place
+    const { id, born, threadId, content, key } = said
+    await node.copySingle(channel, [born])
+    await node.write({
+      community,
+      channelId: channel.channelId,
+      id,
+      belongsTo: threadId,
+      kind: kindOfSaid(said),
+      content: encode(Content, content),
+      edits: true,
+      edition: () => Math.max(said.edition, (channel.get(id)?.edition ?? 0) + 1),
+      messageKey: key || undefined,
+    })
+  }
+
+  #answer(answer: Reacted) {
+    const { node, community, channel } = this.place
+    const { id, messageId, emoji, choices, edition } = answer
+    // a message that was written again has another key
+    const answered = channel.get(messageId) ?? this.written.get(messageId)
+    return node.write({
+      community,
+      channelId: channel.channelId,
+      id,
+      belongsTo: messageId,
+      kind: kindOfAnswer(answer),
+      content: emoji === '' ? voteContent(choices) : reactionContent(emoji),
+      edition: () => edition,
+      messageKey: answered?.key || undefined,
+    })
+  }
+}
+
+export const giveBack = async (session: Session, from: NodeClient, to: NodeClient, communityId: string) => {
+  const community = to.copy.communities.get(communityId)
+  for (const written of from.copy.channels.values()) {
+    const channel = to.copy.channels.get(channelScope(communityId, written.channelId))
+    if (!community || !channel || written.community.id !== communityId) continue
+    await new Returned(session, from, written, { node: to, community, channel }).giveBack()
+  }
+}
