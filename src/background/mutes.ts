@@ -45,6 +45,10 @@ export const mutedUntil = (key: string) => {
 
 export const isMuted = (key: string) => mutedUntil(key) !== undefined
 
+/** By itself, or with its whole community. */
+export const isChannelMuted = (communityId: string, channelId: string) =>
+  isMuted(communityMuteKey(communityId)) || isMuted(channelMuteKey(communityId, channelId))
+
 const change = async (apply: (until: Map<string, number>) => void) => {
   const until = new Map(Mutes.until)
   apply(until)

@@ -2,7 +2,7 @@
 import { observable, observableRef, runInAction } from 'mobx'
 import type { NewMessageView } from '../core_bridge/core'
 import { recall, remember, valuesIn } from '../core_bridge/memory'
-import { channelMuteKey, communityMuteKey, isMuted } from './mutes'
+import { isChannelMuted } from './mutes'
 
 export const notifyLevels = ['all', 'mentions', 'off'] as const
 type NotifyLevel = (typeof notifyLevels)[number]
@@ -87,7 +87,7 @@ export const setCommunityNotify = async (communityId: string, level: NotifyLevel
 /** Those of the new messages that may make a sound, a banner or a notification. */
 export const notifiableMessages = (messages: readonly NewMessageView[]) =>
   messages.filter(({ communityId, channelId, mentionsMe, direct }) => {
-    if (isMuted(communityMuteKey(communityId)) || isMuted(channelMuteKey(communityId, channelId))) return false
+    if (isChannelMuted(communityId, channelId)) return false
     const level = Background.prefs.communities.get(communityId) ?? Background.prefs.level
     return level === 'all' || (level === 'mentions' && (mentionsMe || direct))
   })

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../tests/views'
-import { closeLayers, showDialog, showSheet } from './launchers'
+import { closeLayers, showDialog, showNotice, showSheet } from './launchers'
 
 test('whoever waits for a dialog or sheet that is taken down gets nothing', async () => {
   draw(null)
@@ -29,6 +29,17 @@ test('what was written survives Escape and a tap beside its dialog, until it is 
   await field.fill('Ada')
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => answer).toBeUndefined()
+})
+
+test('what a notice offers can be done', async () => {
+  draw(null)
+  let isUndone = false
+  const undo = () => {
+    isUndone = true
+  }
+  showNotice('Bob is blocked.', { key: 'undo', label: 'Unblock', run: undo })
+  await page.getByRole('button', { name: 'Unblock' }).click()
+  expect(isUndone).toBe(true)
 })
 
 const DeleteButton = () => {

@@ -7,7 +7,7 @@ import LockIcon from '@mui/icons-material/LockOutlined'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import VoiceIcon from '@mui/icons-material/VolumeUpOutlined'
 import { observer } from 'mobx-react-lite'
-import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mutes'
+import { isChannelMuted } from '../../background/mutes'
 import type { ChannelView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
@@ -48,7 +48,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
   const { channelId, name, encrypted, isPrivate, serverCanRead, unreadCount, mentionCount } = channel
   const community = place.community ?? ''
   const selected = place.channel?.channelId === channelId
-  const muted = isMuted(communityMuteKey(community)) || isMuted(channelMuteKey(community, channelId))
+  const muted = isChannelMuted(community, channelId)
   const kind = kindOf(l, channel)
   const note = !encrypted ? l.channelMarkOpen : isPrivate ? l.channelMarkPrivate : undefined
   const looks = [list.row, style.row, muted && style.muted, unreadCount > 0 && style.unread]

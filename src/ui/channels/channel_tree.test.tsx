@@ -3,12 +3,14 @@ import { page, userEvent } from 'vitest/browser'
 import { garden, row, startHome } from '../../../tests/home'
 
 test('the channel list shows what the person may see, and remembers folded categories', async () => {
-  const { settings } = startHome()
+  const channels = garden.channels.map((channel) => ({ ...channel, unreadCount: 2 }))
+  const { settings } = startHome({ communities: [{ ...garden, channels }] })
   await expect.element(row('seeds')).toBeVisible()
   await expect.element(row('staff')).not.toBeInTheDocument()
   await row('Outside').click()
   await expect.element(row('seeds')).not.toBeInTheDocument()
   expect(settings.get('collapsed:garden')).toBe('1')
+  await expect.element(row('Outside')).toHaveTextContent('Outside2')
   // nothing to arrange for somebody who may not
   await row('general').click({ button: 'right' })
   await expect.element(page.getByRole('menuitem')).toHaveLength(1)

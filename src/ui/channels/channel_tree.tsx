@@ -5,6 +5,7 @@ import OpenIcon from '@mui/icons-material/ExpandMoreRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import { observer } from 'mobx-react-lite'
 import { Fragment, type ReactNode } from 'react'
+import { isChannelMuted } from '../../background/mutes'
 import type * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
@@ -15,6 +16,7 @@ import { ChannelTables } from '../games/table_list'
 import type { HomeScreenState } from '../home/home_screen_state'
 import list from '../parts/home_list.module.css'
 import { IconAction } from '../parts/icon_action'
+import { UnreadBadge } from '../parts/unread_badge'
 import { RowJoin } from '../voice/join_voice'
 import { ChannelPeople } from '../voice/voice_people'
 import { moveCategory, showCategoryMenu, stepCategory } from './channel_categories'
@@ -171,6 +173,7 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
         <span className={style.categoryName} title={name}>
           {name}
         </span>
+        {folded && <UnreadWithin community={community} category={category} />}
       </button>
       {canManage && (
         <IconAction
@@ -185,5 +188,18 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
         </IconAction>
       )}
     </div>
+  )
+})
+
+/** What is unread in a folded category, whose channels can't say so. */
+const UnreadWithin = observer(({ community, category }: Omit<CategoryProps, 'home'>) => {
+  const channels = channelsOf(community, category.categoryId).filter(
+    ({ canView, channelId }) => canView && !isChannelMuted(community.communityId, channelId),
+  )
+  return (
+    <UnreadBadge
+      count={channels.reduce((sum, { unreadCount }) => sum + unreadCount, 0)}
+      mentions={channels.reduce((sum, { mentionCount }) => sum + mentionCount, 0)}
+    />
   )
 })

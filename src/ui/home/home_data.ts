@@ -1,6 +1,6 @@
 /** What the core knows of the person's communities, and of the members of the open one. */
 import { computed, observableRef } from 'mobx'
-import { channelMuteKey, communityMuteKey, isMuted } from '../../background/mutes'
+import { isChannelMuted } from '../../background/mutes'
 import * as core from '../../core_bridge/core'
 import { Feed } from './feed'
 import { HomePart } from './home_part'
@@ -35,10 +35,7 @@ export class HomeData extends HomePart {
   @computed get waiting() {
     const channels = this.communities.flatMap(({ communityId, kind, channels }) =>
       channels
-        .filter(
-          ({ channelId }) =>
-            !isMuted(communityMuteKey(communityId)) && !isMuted(channelMuteKey(communityId, channelId)),
-        )
+        .filter(({ channelId }) => !isChannelMuted(communityId, channelId))
         .map(({ unreadCount, mentionCount }) => ({
           unread: unreadCount,
           mentions: kind === 'community' ? mentionCount : unreadCount,
