@@ -124,7 +124,10 @@ export class Session extends Owner {
     attend(session)
     await session.#goHome()
     await Promise.all([...session.home.copy.own.all(otherNode).keys()].map((address) => session.#meet(address)))
-    account.onNewer = () => session.#goHome().catch(console.error)
+    account.onNewer = () => {
+      events.emit('profile')
+      session.#goHome().catch(console.error)
+    }
     account.onWordsLost = () => events.emit('words')
     session.onReturned(() => session.#goHome())
     await session.outbox.load()

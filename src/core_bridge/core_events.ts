@@ -4,7 +4,8 @@
  */
 import { eventStream } from './api/feeds'
 
-export type EventKind = 'bots' | 'call' | 'events' | 'status' | 'studio' | 'surge' | 'typing' | 'voice' | 'words'
+export type EventKind =
+  'bots' | 'call' | 'events' | 'profile' | 'status' | 'studio' | 'surge' | 'typing' | 'voice' | 'words'
 
 /** Hears of one kind of event, by what stands behind the kind. The answer ends it. */
 export const onCoreEvent = (kind: EventKind, act: (subject: string) => void) =>

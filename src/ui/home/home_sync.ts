@@ -32,6 +32,7 @@ const needNoNews: readonly string[] = [
   'bots',
   'call',
   'events',
+  'profile',
   'status',
   'studio',
   'typing',

@@ -3,6 +3,7 @@ import EditIcon from '@mui/icons-material/EditRounded'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
 import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
@@ -74,10 +75,8 @@ export class OwnName extends HomePart {
   @observable private accessor changed: string | undefined = undefined
 
   override start() {
-    this.react(
-      () => this.home.data.members,
-      () => this.#refresh(),
-    )
+    this.#refresh()
+    this.own(onCoreEvent('profile', () => this.#refresh()))
   }
 
   async #refresh() {
