@@ -13,6 +13,7 @@ test.each([
   ['en', new Date(2026, 0, 5, 9, 5), 'Jan 5 at 9:05 AM'],
   ['de', new Date(2025, 11, 31, 9, 5), '31. Dez. 2025 um 09:05'],
   ['en_GB', new Date(2026, 0, 5, 15, 5), '5 Jan at 15:05'],
+  ['th', new Date(2025, 11, 31, 9, 5), '31 ธ.ค. 2025 เวลา 09:05 น.'],
 ])('in %s, %s reads "%s"', async (locale, at, text) => {
   const l = await loadL(locale)
   expect(whenTextFor(l, at.getTime(), now).replaceAll('\u202f', ' ')).toBe(text)

@@ -14,7 +14,9 @@ const made = new Map<string, Intl.DateTimeFormat>()
 const format = (form: keyof typeof forms, at: Date, l: L) => {
   // a format keeps the time zone that it was made in, and people travel
   const key = `${form} ${l.localeName} ${new Date().getTimezoneOffset()}`
-  const format = made.get(key) ?? new Intl.DateTimeFormat([l.languageTag, 'en'], forms[form])
+  // years count as where dates are typed: Thai has others of its own
+  const options = { ...forms[form], calendar: 'gregory' }
+  const format = made.get(key) ?? new Intl.DateTimeFormat([l.languageTag, 'en'], options)
   made.set(key, format)
   return format.format(at)
 }
