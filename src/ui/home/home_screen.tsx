@@ -1,7 +1,7 @@
 /** The main screen: communities, channels, what the person looks at and its members, side by side or behind drawers. */
 import Drawer from '@mui/material/Drawer'
 import { observer } from 'mobx-react-lite'
-import { Suspense, useEffect } from 'react'
+import { useEffect } from 'react'
 import { useL } from '../../l10n/use_l'
 import { showOnPages } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
@@ -13,11 +13,13 @@ import { ChannelPanel } from '../channels/channel_panel'
 import { ThreadPanel } from '../chat/thread_panel'
 import { CommunityRail } from '../communities/community_rail'
 import { JoinSurgeBanner } from '../communities/join_surge_banner'
+import { Later } from '../parts/later'
 import { MemberPanel } from '../people/member_panel'
 import { StreamStage } from '../streams/stream_stage'
 import { VoiceBar, VoiceLine, VoiceStrip } from '../voice/voice_bar'
 import { VoiceNotice } from '../voice/voice_notice'
 import { RecordingLine, RecordingStrip } from '../voice_notes/voice_composer'
+import { centreViews } from './home_centre'
 import style from './home_screen.module.css'
 import { type HomeScreenProps, HomeScreenState } from './home_screen_state'
 import { UpdateStrip } from './home_update'
@@ -81,7 +83,12 @@ const Centre = observer(({ home }: HomeProps) => {
   const { centre } = home.panels
   return (
     <div className={style.view}>
-      <Suspense>{centre && <centre.View home={home} />}</Suspense>
+      {centre && (
+        // one that couldn't come doesn't keep the next from coming
+        <Later key={centreViews.indexOf(centre)}>
+          <centre.View home={home} />
+        </Later>
+      )}
     </div>
   )
 })

@@ -8,7 +8,7 @@ import CloseIcon from '@mui/icons-material/CloseRounded'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { type KeyboardEvent, Suspense, useEffect, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { showDialog, useDismiss } from '../../toolkit/launchers'
@@ -17,6 +17,7 @@ import { listKeys } from '../../toolkit/list_keys'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 import { IconAction } from '../parts/icon_action'
+import { Later } from '../parts/later'
 import style from './settings_dialog.module.css'
 import { type SettingsPage, type SettingsPageProps, settingsPages } from './settings_pages'
 
@@ -115,9 +116,9 @@ const OpenPage = ({ page: { id, title, View }, onBack, ...props }: OpenPageProps
     <Header title={useL()[title]} onBack={onBack} />
     <div key={id} data-key={`settings-page-${id}`} className={style.content}>
       <div>
-        <Suspense fallback={<CircularProgress className={style.waiting} />}>
+        <Later fallback={<CircularProgress className={style.waiting} />}>
           <View {...props} />
-        </Suspense>
+        </Later>
       </div>
     </div>
   </section>
