@@ -125,7 +125,7 @@ const Together = ({ view }: Pick<PokerFeltProps, 'view'>) => {
           (player, seat) =>
             player &&
             seat !== mine && (
-              <div key={player.slot} className={style.other}>
+              <div key={player.slot} className={style.other} data-in-row>
                 <SeatView view={view} seat={seat} small isNarrow />
                 {poker.button === seat && button}
               </div>
