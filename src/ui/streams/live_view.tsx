@@ -8,7 +8,7 @@ import SwapIcon from '@mui/icons-material/SwapHorizRounded'
 import ChangeIcon from '@mui/icons-material/TuneRounded'
 import HideIcon from '@mui/icons-material/VisibilityOffOutlined'
 import ShowIcon from '@mui/icons-material/VisibilityOutlined'
-import { observableRef } from 'mobx'
+import { observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { PointerEvent } from 'react'
 import * as core from '../../core_bridge/core'
@@ -16,6 +16,7 @@ import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
 import { formatLiveTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
+import { countCameras } from '../../platform/cameras'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
@@ -37,6 +38,7 @@ const tapSlack = 4
 
 class LiveViewState extends ViewState {
   @observableRef accessor pip = core.phonePip()
+  @observable accessor cameras = 0
   readonly texture = createTexture('stream')
 
   constructor(
@@ -46,7 +48,7 @@ class LiveViewState extends ViewState {
     super()
   }
 
-  override start() {
+  override async start() {
     this.own(() => releaseTexture(this.texture))
     this.every(pipEvery, () => this.readPip())
     this.react(
@@ -56,6 +58,7 @@ class LiveViewState extends ViewState {
         if (!isShown) this.close()
       },
     )
+    this.cameras = await countCameras()
   }
 
   readPip() {
@@ -100,6 +103,7 @@ class LiveViewState extends ViewState {
     const { audio = 'off', withMicrophone = false } = home.share.status ?? {}
     const { mode, smallPicture = '', smallHidden = false } = pip ?? {}
     const films = mode !== undefined && (mode !== 'screen' || ['front', 'back'].includes(smallPicture))
+    const canFlip = films && this.cameras > 1
     return actionsOf(
       smallPicture !== '' && {
         key: 'phone-swap',
@@ -113,7 +117,7 @@ class LiveViewState extends ViewState {
         icon: smallHidden ? <ShowIcon /> : <HideIcon />,
         run: () => this.change(() => core.phonePipHide({ smallHidden: !smallHidden })),
       },
-      films && {
+      canFlip && {
         key: 'phone-flip',
         label: tr.phoneLiveTurnCamera,
         icon: <FlipIcon />,
