@@ -309,7 +309,11 @@ class VoiceState {
 
   #end(ended: Ended, cue: 'moved' | 'connection') {
     if (!this.#present) return
-    for (const film of [...this.films.values()]) film.onEnded('The stream connection was lost.')
+    for (const film of [...this.films.values()]) {
+      // whoever was moved or put out reads that
+      if (cue === 'moved') film.dispose()
+      else film.onEnded('The stream connection was lost.')
+    }
     this.#present.stay.dispose()
     this.#present.ended = ended
     equipmentOf(this.session).cues.play(cue)

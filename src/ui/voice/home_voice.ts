@@ -173,7 +173,12 @@ export class HomeVoice extends HomePart {
       moderatorName === '' ? tr.voiceMovedByModerator(name) : tr.voiceMovedBy({ name: moderatorName, channel: name })
     if (!channel?.canConnect) return this.leaveVoice(text)
     await this.joinVoice({ communityId, channelId }, { note: text })
-    if (this.status) this.notice = text
+    if (!this.status) return
+    runInAction(() => {
+      this.notice = text
+      // beside that, the away channel says what holds there
+      this.afkNote = undefined
+    })
   }
 
   #checkAway({ communityId, channelId, afk, silentMs }: core.VoiceStatusView) {
