@@ -252,9 +252,10 @@ export const serveMoving = (node: HomeNode) => {
 
   /** The edition in which the node has something that was written; nothing where it never had it. */
   const editionHere = (scope: string, kind: number, id: string) => {
-    const isSaid = kind === message.number || kind === reply.number
-    const known = isSaid ? findMessage(node, scope, id)?.content : undefined
-    if (isSaid) return known && editionOf(known)
+    if (kind === message.number || kind === reply.number) {
+      const known = findMessage(node, scope, id)
+      return known && editionOf(known.content)
+    }
     const row = rows.find(scope, kind === vote.number ? vote : reaction, id)
     return row?.value ? decode(Reaction, row.value).edition : row && deletedEdition
   }
