@@ -48,11 +48,18 @@ test('a fresh start asks for the language, speaks each that is tried and keeps t
   await grete.page.getByText('Wähle deine Sprache').waitFor()
   await grete.page.getByRole('textbox').fill('fran')
   await grete.key('language-fr').click()
-  await grete.key('language-continue').getByText('Continuer').click()
-  await grete.key('onboarding-go').getByText('Créer').waitFor()
+  await grete.key('language-continue').getByText('Continuer').waitFor()
+  await grete.page.getByRole('textbox').fill('ital')
+  await grete.key('language-it').waitFor()
+  // whoever goes on at once gets what they chose, though its texts aren't there yet
+  await grete.page.evaluate(() => {
+    for (const pressed of ['[data-key=language-it] input', '[data-key=language-continue]'])
+      document.querySelector<HTMLElement>(pressed)?.click()
+  })
+  await grete.key('onboarding-go').getByText('Crea').waitFor()
   await grete.close()
   await grete.open({ language: 'system' })
-  await grete.key('onboarding-go').getByText('Créer').waitFor()
+  await grete.key('onboarding-go').getByText('Crea').waitFor()
   expect(grete.faults).toEqual([])
 })
 

@@ -32,7 +32,6 @@ test('a name leads to the person, who becomes a friend, can be written to, and i
   await bob.key('friend-cancel').waitFor()
 
   await ada.page.getByText('Bob wants to be your friend').click()
-  await ada.key('friends-pending').click()
   await ada.key('friend-accept').click()
   await bob.key('friend-remove').waitFor()
   await bob.key('profile-message').click()

@@ -12,7 +12,8 @@ export class LanguageChoice {
   /** Its texts are always loaded: they change together with it. */
   @observableRef accessor value: Language = systemLanguage([])
   @observableRef accessor messages: L | undefined = undefined
-  #wanted = this.value
+  /** What was chosen last, also while its texts still load. */
+  @observableRef accessor wanted = this.value
 
   get hasSavedFile() {
     return startData().files.language !== undefined
@@ -26,10 +27,10 @@ export class LanguageChoice {
 
   /** Speaks a language without remembering it. */
   async use(language: Language) {
-    this.#wanted = language
+    this.wanted = language
     const messages = await loadL(language.code)
     // of two quick choices the later one counts, whichever texts arrive first
-    if (this.#wanted !== language) return
+    if (this.wanted !== language) return
     setTr(messages)
     document.documentElement.lang = messages.languageTag
     this.value = language

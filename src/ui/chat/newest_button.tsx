@@ -10,7 +10,7 @@ export const NewestButton = observer(({ home }: { readonly home: HomeScreenState
   const l = useL()
   const { history, place, composer } = home
   if (history.newestSeen) return null
-  const { unreadCount = 0, mentionCount = 0 } = place.currentChannel ?? {}
+  const { unreadCount = 0, mentionCount = 0, callingThread } = place.currentChannel ?? {}
   const goThere = () => {
     history.toNewest()
     // this button goes, and whoever pressed it goes on writing
@@ -26,7 +26,8 @@ export const NewestButton = observer(({ home }: { readonly home: HomeScreenState
       onClick={goThere}
     >
       <DownIcon />
-      <UnreadBadge count={unreadCount} mentions={mentionCount} />
+      {/* what waits in a thread isn't down there */}
+      {!callingThread && <UnreadBadge count={unreadCount} mentions={mentionCount} />}
     </button>
   )
 })

@@ -23,11 +23,12 @@ export const EventRows = observer(({ home, community }: EventRowsProps) => {
       type="button"
       data-key={`event-row-${id}`}
       className={`${list.row} ${style.row}`}
+      title={l.eventLine({ event: title, time: formatTime(start, l) })}
       onClick={() => openEvents(home, community)}
     >
       <EventIcon className={live ? style.liveIcon : style.icon} titleAccess={l.eventsMenu} />
-      <span className={style.title}>{live ? title : l.eventLine({ event: title, time: formatTime(start, l) })}</span>
-      {live && <LiveBadge />}
+      <span className={style.title}>{title}</span>
+      {live ? <LiveBadge /> : <span className={style.time}>{formatTime(start, l)}</span>}
     </button>
   ))
 })

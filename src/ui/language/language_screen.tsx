@@ -14,8 +14,8 @@ export const LanguageScreen = observer(({ onChosen }: { onChosen: (language: Lan
     <main className={style.screen}>
       <h1 className={style.title}>{l.languageScreenTitle}</h1>
       <p className={style.subtitle}>{l.languageScreenSubtitle}</p>
-      <LanguageList selected={choice.value} onChosen={(language) => choice.use(language)} />
-      <Button data-key="language-continue" variant="contained" onClick={() => onChosen(choice.value)}>
+      <LanguageList selected={choice.wanted} onChosen={(language) => choice.use(language)} />
+      <Button data-key="language-continue" variant="contained" onClick={() => onChosen(choice.wanted)}>
         {l.languageScreenContinue}
       </Button>
     </main>

@@ -13,7 +13,7 @@ export type FriendTab = (typeof friendTabs)[number]
 const nobody: readonly core.FriendView[] = []
 
 export class FriendsPageState extends ViewState {
-  @observable accessor tab: FriendTab = 'online'
+  @observable accessor tab: FriendTab
   @observable accessor address = ''
   /** What became of the last thing that was done. */
   @observable accessor message: string | undefined = undefined
@@ -22,6 +22,8 @@ export class FriendsPageState extends ViewState {
 
   constructor(private readonly friends: HomeFriends) {
     super()
+    // whoever was asked comes to answer
+    this.tab = friends.pendingFriends > 0 ? 'pending' : 'online'
   }
 
   /** Whoever blocks nobody needs no list of them. */
