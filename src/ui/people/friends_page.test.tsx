@@ -20,8 +20,7 @@ test('requests wait on every way to them, those to answer first; an address that
   await expect.element(key('dm-badge')).toHaveTextContent('1')
   await key('direct-home').click()
   await key('friends-entry').click()
-  await expect.element(page.getByText('None of your friends is online right now.')).toBeVisible()
-  await page.getByRole('button', { name: 'Pending (1)' }).click()
+  await expect.element(page.getByRole('button', { name: 'Pending (1)', pressed: true })).toBeVisible()
   await expect.element(key('friend-Ann')).toBeVisible()
   const names = key('friends-page').getByText(/^(Ann|Bob|Cleo)$/)
   expect(names.elements().map((name) => name.textContent)).toEqual(['Bob', 'Ann'])
@@ -34,6 +33,8 @@ test('requests wait on every way to them, those to answer first; an address that
   await userEvent.type(field, '::home.example{Enter}')
   await expect.element(page.getByText('Friend request sent.')).toBeVisible()
   await expect.element(field).toHaveValue('')
+  await key('friends-online').click()
+  await expect.element(page.getByText('None of your friends is online right now.')).toBeVisible()
 })
 
 test('whoever was blocked is found in a list of their own, and let go there', async () => {
