@@ -13,6 +13,7 @@ import { attempt } from '../../toolkit/attempt'
 import { Fetched } from '../../toolkit/fetched'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState, ViewState } from '../../toolkit/view_state'
+import { FormattedText } from '../messages/formatted_text'
 import { AppDialog } from '../parts/app_dialog'
 import { confirm } from '../parts/confirmation'
 import { SizedPicture } from '../parts/sized_picture'
@@ -110,8 +111,14 @@ const EventCard = ({ state, communityId, event, mayManage, onJoin }: EventCardPr
         {live && <LiveBadge />}
       </h3>
       <p className={style.fact}>{eventTimeText(l, event)}</p>
-      <p className={style.fact}>{channelId === '' ? place : l.eventInChannel(channelName)}</p>
-      {description !== '' && <p className={style.description}>{description}</p>}
+      <div className={style.fact}>
+        {channelId === '' ? <FormattedText text={place} ownId="" /> : l.eventInChannel(channelName)}
+      </div>
+      {description !== '' && (
+        <div className={style.description}>
+          <FormattedText text={description} ownId="" />
+        </div>
+      )}
       <p className={style.count}>
         {l.middleDotPair({ first: l.eventInterestedCount(interested), second: l.eventBy(creator) })}
       </p>
