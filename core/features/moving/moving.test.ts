@@ -11,7 +11,7 @@ import { Stranger } from '../../../tests/stranger'
 import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
-import { about, invitation, membership, message, noAbout, profile, sealedKey } from '../../model/rows'
+import { about, category, invitation, membership, message, noAbout, profile, sealedKey } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
 import { bringLinks, bringRows, comeAfter, expectCommunity } from '../../protocol/moving_operations'
 import { leaveInvitation, offerKey } from '../../protocol/node_operations'
@@ -377,6 +377,14 @@ test('nobody fills a node by bringing it a community', async () => {
     const carried = [{ scope: channelScope(communityId, randomId()), rows }]
     return eve.links.ask(small.address, bringRows, { communityId, carried })
   }
+  // its names and people are read again and again, so of them there may be less
+  const names = (id: string) => {
+    const row = { id, value: encode(category.codec, { name: 'x'.repeat(90_000), position: 0 }), born: 1 }
+    const carried = [{ scope: communityId, rows: [{ kind: category.number, ...row }] }]
+    return eve.links.ask(small.address, bringRows, { communityId, carried })
+  }
+  await Promise.all([names('1'), names('2')])
+  await expect(names('3')).rejects.toThrow("you've uploaded too much today")
   await Promise.all([bring(), bring()])
   await expect(bring()).rejects.toThrow("you've uploaded too much today")
   await small.end()

@@ -2,7 +2,17 @@
 
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
-import { checkRow, isScopeOf, kindOf, linksScope, movesScope, placeOf, waitingScope } from '../../model/kind'
+import {
+  checkRow,
+  isHistory,
+  isScopeOf,
+  kindOf,
+  linksScope,
+  movesScope,
+  officeScope,
+  placeOf,
+  waitingScope,
+} from '../../model/kind'
 import { isCodeOf } from '../../model/protection'
 import {
   about,
@@ -18,7 +28,7 @@ import {
   sealedKey,
   vote,
 } from '../../model/rows'
-import { hourMs } from '../../model/times'
+import { dayMs, hourMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { asCarried, fitsScope, sizeOf } from '../../node/rows'
@@ -214,10 +224,20 @@ export const serveMoving = (node: HomeNode) => {
     else people.giveKey(communityId, accountId, row)
   }
 
+  /** What a community is, but for what was written there, the node has in mind for as long as it runs. */
+  const countInMind = (scope: string, brought: readonly CarriedRow[], { accountId }: SignedIn) => {
+    if (scope.startsWith(officeScope(''))) return
+    const size = brought.reduce((all, { kind, value }) => (isHistory(kind) ? all : all + (value?.length ?? 0)), 0)
+    const most = node.settings.storageBytes / 4
+    if (size > 0)
+      rates.demand(`${accountId} in mind`, most, dayMs, "you've uploaded too much today; try again later", size)
+  }
+
   node.change(bringRows, ({ communityId, carried }, who) => {
     const { keptBy } = expected(communityId, who)
     for (const { scope, rows: brought } of carried) {
       demand(isScopeOf(communityId, scope), 'bad community')
+      countInMind(scope, brought, who)
       for (const row of brought) {
         const { kind, id, value, born } = row
         demand(born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
