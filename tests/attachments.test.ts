@@ -72,7 +72,7 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
   await ada.key('composer-gif').click()
   await ada.key('gif').click()
   await ada.key('composer').press('Enter')
-  await bob.page.getByTitle('A wave').getByRole('img', { name: 'GIF' }).waitFor()
+  await bob.page.locator('[data-tip="A wave"]').getByRole('img', { name: 'GIF' }).waitFor()
 
   await attach('sticker')
   await ada.key('community-sticker-hello').click()

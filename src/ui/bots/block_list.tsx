@@ -116,7 +116,7 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
           block: summary,
           problem: problem ?? '',
         })}
-        title={l.botBlockRowHint}
+        data-tip={l.botBlockRowHint}
         className={style.words}
         onFocus={() => {
           state.selected = index

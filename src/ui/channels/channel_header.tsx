@@ -40,18 +40,18 @@ const Marks = ({ community, channel }: ChannelContext) => {
   return (
     <span className={style.marks}>
       {!encrypted && (
-        <span className={style.chip} title={l.channelOpenNotEncrypted}>
+        <span className={style.chip} data-tip={l.channelOpenNotEncrypted}>
           {l.channelMarkOpen}
         </span>
       )}
       {serverCanRead && (
-        <span role="img" aria-label={readers} className={`${style.chip} ${style.readers}`} title={readers}>
+        <span role="img" aria-label={readers} className={`${style.chip} ${style.readers}`} data-tip={readers}>
           <ServerIcon sx={{ fontSize: '0.875rem' }} />
           <span>{readers}</span>
         </span>
       )}
       {slowModeSeconds > 0 && (
-        <span role="img" aria-label={`${l.slowModeInterval(interval)}. ${slow}`} className={style.slow} title={slow}>
+        <span role="img" aria-label={`${l.slowModeInterval(interval)}. ${slow}`} className={style.slow} data-tip={slow}>
           <SlowIcon sx={{ fontSize: '0.875rem' }} />
           <span>{interval}</span>
         </span>
@@ -74,7 +74,7 @@ export const ChannelHeader = observer((context: ChannelContext) => {
         data-key="channel-info"
         className={style.title}
         aria-label={l.channelInfoLabel(placeName(context))}
-        title={encryptionText(l, channel)}
+        data-tip={encryptionText(l, channel)}
         onClick={() => showChannelInfo(context)}
       >
         <ChannelIcon channel={channel} />

@@ -65,7 +65,7 @@ const CommunityHeader = observer(({ home, community }: PanelProps & { readonly c
   return (
     <header className={list.header}>
       <div className={list.titles}>
-        <h2 className={list.title} title={community.name}>
+        <h2 className={list.title} data-tip={community.name}>
           {community.name}
         </h2>
         <p className={list.subtitle}>{l.communityHostedOn(serverName(community.serverAddress))}</p>

@@ -68,7 +68,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       onKeyDown={(event) => moveWithKeys(event, (step) => stepChannel(home, channel, step))}
       onContextMenu={atPointer((at) => showChannelMenu(home, channel, at))}
     >
-      <span className={style.name} title={name}>
+      <span className={style.name} data-tip={name}>
         {name}
       </span>
       <RowMark {...accessOf(l, channel)} className={encrypted ? style.encrypted : style.access} />

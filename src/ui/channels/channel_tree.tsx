@@ -77,7 +77,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
       onDrop: ({ id }) => moveChannel(home, id, { categoryId: undefined, position: 0 }),
     },
     <div className={style.top}>
-      <h3 className={list.heading} title={mayDrag(community) ? l.channelListDragHint : undefined}>
+      <h3 className={list.heading} data-tip={mayDrag(community) ? l.channelListDragHint : undefined}>
         {l.channelListHeading}
       </h3>
       {canManage && (
@@ -170,7 +170,7 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
         onContextMenu={atPointer((at) => canManage && showCategoryMenu(home, category, at))}
       >
         <Arrow sx={{ fontSize: '1rem' }} />
-        <span className={style.categoryName} title={name}>
+        <span className={style.categoryName} data-tip={name}>
           {name}
         </span>
         {folded && <UnreadWithin community={community} category={category} />}

@@ -31,7 +31,7 @@ const attachedNames = () =>
   page
     .getByTestId('attached-file')
     .elements()
-    .map((file) => file.querySelector('[title]')?.textContent)
+    .map((file) => file.querySelector('[data-tip]')?.textContent)
 
 test('files are taken up to the limit, also when two heaps come at once; the first refusal is said', async () => {
   const { home } = startChat([line('a')])

@@ -27,7 +27,7 @@ const AttachedFile = ({ file, onRemove }: AttachedFileProps) => {
       <Icon sx={{ fontSize: '1.125rem' }} />
       <span className="visually-hidden">{l.fileAttached({ fileName: name, detail: size })}</span>
       <span aria-hidden className={style.texts}>
-        <span className={style.name} title={name}>
+        <span className={style.name} data-tip={name}>
           {name}
         </span>
         <span className={style.size}>{size}</span>

@@ -25,7 +25,7 @@ test('of several GIF searches only the last one shows, also when it is answered 
   await page.getByRole('button', { name: 'Stickers' }).click()
   await expect.poll(() => answers.size).toBe(3)
   for (const title of ['sticker wave', 'gif wave', 'gif ']) answers.get(title)?.()
-  await expect.element(page.getByTitle('sticker wave')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'sticker wave' })).toBeVisible()
   expect(key('gif').elements()).toHaveLength(1)
   await key('gif').click()
   expect((await choice)?.address).toBe('large')

@@ -31,7 +31,8 @@ const Results = observer(({ results, onPick }: ResultsProps) => (
             type="button"
             data-key="gif"
             className={style.tile}
-            title={gif.title}
+            aria-label={gif.title}
+            data-tip={gif.title}
             onClick={() => onPick(gif)}
           >
             <GifPicture address={gif.preview} width={gif.width} height={gif.height} mostSide={150} />

@@ -26,7 +26,7 @@ export const EmojiPicture = observer(({ communityId, item, size }: EmojiPictureP
   )
   const label = kind === 'sticker' ? name : `:${name}:`
   return (
-    <span role="img" aria-label={label} title={label} className={style.emoji} style={{ width: size, height: size }}>
+    <span role="img" aria-label={label} data-tip={label} className={style.emoji} style={{ width: size, height: size }}>
       {broken ? (
         <BrokenIcon sx={{ fontSize: size * 0.7, color: 'var(--muted-text)' }} />
       ) : (

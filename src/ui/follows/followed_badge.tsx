@@ -5,7 +5,7 @@ import style from './followed_badge.module.css'
 export const FollowedBadge = () => {
   const l = useL()
   return (
-    <span role="img" aria-label={l.followCopiedNotice} title={l.followCopiedNotice} className={style.badge}>
+    <span role="img" aria-label={l.followCopiedNotice} data-tip={l.followCopiedNotice} className={style.badge}>
       {l.followedMark}
     </span>
   )

@@ -18,7 +18,7 @@ interface HeaderChipProps {
 }
 
 export const HeaderChip = ({ label, tone = 'plain', icon }: HeaderChipProps) => (
-  <span className={`${style.chip} ${style[tone]}`} title={label}>
+  <span className={`${style.chip} ${style[tone]}`} data-tip={label}>
     {icon}
     <span className={style.chipLabel}>{label}</span>
   </span>

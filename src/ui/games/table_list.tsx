@@ -43,7 +43,7 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
       <span className={style.die} aria-hidden="true">
         <DieFace sides={6} value={5} size={15} />
       </span>
-      <span aria-hidden="true" className={style.name} title={hostName && l.tableListHost(hostName)}>
+      <span aria-hidden="true" className={style.name} data-tip={hostName && l.tableListHost(hostName)}>
         <span className={style.game}>{game}</span>
         {/* never cut, however long the name is */}
         <span>{l.tableListPlaying({ game: '', count: players })}</span>

@@ -34,7 +34,7 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
         data-key="my-status"
         className={style.me}
         aria-haspopup="menu"
-        title={l.profileSetStatus}
+        data-tip={l.profileSetStatus}
         onClick={({ currentTarget }) => showOwnMenu(home, currentTarget)}
       >
         <StatusAvatar id={id} name={name || id} size={36} ring="var(--sidebar)" />
@@ -45,7 +45,7 @@ export const UserBar = observer(({ home }: { readonly home: HomeScreenState }) =
             <span className={`${style.name} ${style.missing}`}>{l.displayNamePick}</span>
           )}
           {keyStorage === 'file' ? (
-            <span className={`${style.id} ${style.warning}`} title={l.databaseKeyInFileExplain}>
+            <span className={`${style.id} ${style.warning}`} data-tip={l.databaseKeyInFileExplain}>
               {l.databaseKeyInFile}
             </span>
           ) : (

@@ -74,7 +74,7 @@ export const FileCard = ({ file, sent, sending }: FileCardProps) => {
       {clip ? <PlayFile clip={clip} name={name} /> : <Icon className={style.icon} />}
       <div className={style.texts}>
         <div className="visually-hidden">{l.fileDescribed({ fileName: name, sizeText })}</div>
-        <div aria-hidden className={style.name} title={name}>
+        <div aria-hidden className={style.name} data-tip={name}>
           {name}
         </div>
         {clip ? (

@@ -36,7 +36,7 @@ export const GifPicture = ({ address, width, height, mostSide }: GifPictureProps
 }
 
 export const MessageGif = ({ gif }: { readonly gif: core.GifView }) => (
-  <div title={gif.title}>
+  <div data-tip={gif.title}>
     <GifPicture {...gif} mostSide={300} />
   </div>
 )

@@ -70,7 +70,7 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
         {(isEdited || line.pinned) && (
           <div className={style.marks}>
             {isEdited && (
-              <span title={line.editedAt > 0 ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}>
+              <span data-tip={line.editedAt > 0 ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}>
                 {l.messageEditedMark}
               </span>
             )}

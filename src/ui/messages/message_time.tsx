@@ -16,7 +16,7 @@ export const MessageTime = observer(({ at, timeOnly = false }: MessageTimeProps)
   const l = useL()
   const full = formatDateTime(at, l)
   return (
-    <time className={timeOnly ? style.timeOnly : style.time} title={full}>
+    <time className={timeOnly ? style.timeOnly : style.time} data-tip={full}>
       <span className="visually-hidden">{full}</span>
       <span aria-hidden>{timeOnly ? formatTime(at, l) : whenTextFor(l, at, new Date(today.start))}</span>
     </time>

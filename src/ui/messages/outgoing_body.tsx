@@ -20,7 +20,7 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
   return (
     <div role="status" data-key="not-sent" className={failed ? style.failed : style.waiting}>
       {failed ? <FailedIcon fontSize="small" /> : <WaitingIcon fontSize="small" />}
-      <span className={style.reason} title={error}>
+      <span className={style.reason} data-tip={error}>
         {reason}
       </span>
       {!sending && (

@@ -36,6 +36,7 @@ export const ReactionBar = ({ reactions, onToggle, emojiOf, onPerson }: Reaction
     <div className={style.bar}>
       {reactions.map((reaction) => {
         const { emoji, count, mine, personNames } = reaction
+        const people = l.reactionBy({ names: personNames.join(', '), emoji })
         return (
           <button
             key={emoji}
@@ -44,7 +45,8 @@ export const ReactionBar = ({ reactions, onToggle, emojiOf, onPerson }: Reaction
             className={style.chip}
             aria-pressed={mine}
             aria-disabled={!onToggle}
-            title={l.reactionBy({ names: personNames.join(', '), emoji })}
+            aria-description={people}
+            data-tip={people}
             onClick={() => onToggle?.(emoji, !mine)}
             onContextMenu={(event) => showPeople(event, reaction)}
             // the menu that the browser then asks for is that of the reaction, not of the message

@@ -24,7 +24,7 @@ export const HiddenSpoiler = ({ text, show }: HiddenSpoilerProps) => {
       role="button"
       tabIndex={0}
       aria-label={l.spoilerShow}
-      title={l.spoilerShow}
+      data-tip={l.spoilerShow}
       className={style.hiddenSpoiler}
       onClick={show}
       onKeyDown={pressKey}

@@ -14,7 +14,7 @@ interface RowMarkProps {
 }
 
 export const RowMark = ({ Icon, label, tip = label, dataKey, className = '' }: RowMarkProps) => (
-  <span role="img" data-key={dataKey} aria-label={label} title={tip} className={`${list.mark} ${className}`}>
+  <span role="img" data-key={dataKey} aria-label={label} data-tip={tip} className={`${list.mark} ${className}`}>
     <Icon fontSize="inherit" />
   </span>
 )

@@ -30,7 +30,7 @@ export const StatusLine = ({ text }: { readonly text: string }) => (
     type="button"
     data-key="status-line"
     className={style.line}
-    title={text}
+    data-tip={text}
     onClick={() => showDialog((close) => <StatusText text={text} close={close} />, { floating: true })}
   >
     {text}

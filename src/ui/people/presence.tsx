@@ -75,7 +75,7 @@ export const StatusAvatar = observer(({ id, name, size, ring, onTap }: StatusAva
     )
   }
   return (
-    <button type="button" className={style.avatar} style={square} title={l.profileNamed(name)} onClick={onTap}>
+    <button type="button" className={style.avatar} style={square} data-tip={l.profileNamed(name)} onClick={onTap}>
       {inside}
     </button>
   )

@@ -155,7 +155,7 @@ const StreamPicture = ({ stream, texture, onPress }: PictureProps) => {
       type="button"
       data-key="stream-decoder"
       aria-label={l.streamControlsToggle}
-      title={decoderDetail ? `${decoder} · ${engine}` : undefined}
+      data-tip={decoderDetail ? `${decoder} · ${engine}` : undefined}
       className={style.picture}
       onClick={onPress}
     >

@@ -52,7 +52,7 @@ export const VoiceButton = observer(({ home, community: { communityId }, channel
     )
   }
   return (
-    <span title={isIn ? label : joinText(l, channel)} style={{ flex: 'none' }}>
+    <span data-tip={isIn ? label : joinText(l, channel)} style={{ flex: 'none' }}>
       <Button
         {...common}
         variant="contained"

@@ -97,7 +97,7 @@ const Place = observer(({ home, status: { connecting, communityId, channelId, pe
           {state}
         </span>
         {place && (
-          <span className={style.where} title={voicePlaceName(place)}>
+          <span className={style.where} data-tip={voicePlaceName(place)}>
             {voicePlaceName(place)}
           </span>
         )}

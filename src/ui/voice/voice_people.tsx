@@ -91,7 +91,7 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
       >
         <Avatar id={userId} name={name} size={22} />
       </Ring>
-      <span className={`${style.name} ${speaking ? style.speaking : ''}`} title={shownName}>
+      <span className={`${style.name} ${speaking ? style.speaking : ''}`} data-tip={shownName}>
         {shownName}
       </span>
       <Marks person={person} isOwn={isOwn} />

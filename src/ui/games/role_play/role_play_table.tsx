@@ -54,7 +54,7 @@ export const RolePlayTable = (props: TableProps) => {
                 type="button"
                 data-key={`dnd-tool-${known}`}
                 aria-label={label}
-                title={label}
+                data-tip={label}
                 aria-pressed={known === tool}
                 disabled={view.hostAway}
                 className={style.tool}
