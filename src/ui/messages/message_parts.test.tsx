@@ -16,7 +16,7 @@ test("a press takes one's own reaction back and joins that of others", async () 
   ]
   draw(<ReactionBar reactions={reactions} onToggle={onToggle} />)
   await page.getByRole('button', { name: '👍 2', pressed: true }).click()
-  await page.getByRole('button', { name: '1', exact: true }).click()
+  await page.getByRole('button', { name: ':wave: 1' }).click()
   expect(onToggle.mock.calls).toEqual([
     ['👍', false],
     [':wave:', true],
