@@ -140,6 +140,7 @@ export const giveBack = async (session: Session, from: NodeClient, to: NodeClien
   for (const written of from.copy.channels.values()) {
     const channel = to.copy.channels.get(channelScope(communityId, written.channelId))
     if (!community || !channel || written.community.id !== communityId) continue
-    await new Returned(session, from, written, { node: to, community, channel }).giveBack()
+    // an older node can't compare, and keeps nobody from leaving the restored one for that
+    await unlessRefused(new Returned(session, from, written, { node: to, community, channel }).giveBack())
   }
 }
