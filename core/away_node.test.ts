@@ -119,6 +119,21 @@ test('two people come together though the home node of one is away when the othe
     .toEqual([1, 2].map(() => ['Are you there?', 'Now I am']))
 })
 
+test('whoever is asked into a group while their home node is away hears of it when that is back', async () => {
+  const { anna, dora } = await neighbours()
+  const kitchen = await Room.create(anna, { name: 'Kitchen' })
+  await kitchen.bring(anna, dora)
+  await dora.ask(core.sync)
+  const addresses = [`${anna.id}::${home.address}`]
+  await home.kill()
+  const { conversationId } = await dora.ask(core.startConversation, { addresses, name: 'Choir' })
+  await home.start()
+  const invited = () => anna.ask(core.checkInvites)
+  await expect.poll(invited).toMatchObject([{ kind: 'group', inviterId: dora.id }])
+  const [invite] = await invited()
+  expect(await anna.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })).toBe(conversationId)
+})
+
 test('a channel that is read while its node is away is read on all devices, but for what calls somebody in a thread', async () => {
   const { anna, dora, room } = await neighbours()
   const laptop = await anna.onNewDevice()

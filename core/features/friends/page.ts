@@ -4,15 +4,9 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isPassing } from '../../page/owed'
 import type { Session } from '../../page/session'
 import { blockedPeople } from '../people/blocked'
-import { acquaintance, atAddress, findAcquaintance, nameOfPerson } from '../people/finding'
+import { acquaintance, atAddress, nameOfPerson } from '../people/finding'
 import { friendshipsOf } from './friendships'
 import { askFriend, friend } from './model'
-
-/** Whom the person knows already can be asked while their node is away. */
-const personAt = async (session: Session, address: string) => {
-  const [userId = ''] = address.trim().split('::')
-  return findAcquaintance(session, userId) ?? (await atAddress(address))
-}
 
 export const serveFriends = (table: OperationTable<Session>) => {
   table.serve(core.friends, async (_args, session) => {
@@ -27,7 +21,7 @@ export const serveFriends = (table: OperationTable<Session>) => {
   table.serve(core.friendNews, (_args, session) => friendshipsOf(session).takeNews())
 
   table.serve(core.addFriend, async ({ address }, session) => {
-    const { id, known } = await personAt(session, address)
+    const { id, known } = await atAddress(session, address)
     await session.home.change(askFriend, { person: known })
     await friendshipsOf(session)
       .settle(id)

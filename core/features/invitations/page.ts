@@ -22,7 +22,7 @@ import {
 } from '../../protocol/node_operations'
 import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
-import { acquaintance, atAddress, findAcquaintance, lookUp } from '../people/finding'
+import { acquaintance, atAddress, personAt } from '../people/finding'
 import { newestOf } from '../people/newest'
 import { comeOver, openDirect } from './direct'
 import { isGone } from './model'
@@ -142,12 +142,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
 
   table.serve(core.invitePerson, async ({ communityId, userId, serverAddress }, session) => {
     const { node, community } = session.community(communityId)
-    const person = await lookUp(userId, serverAddress).catch((error) => {
-      // their home node is away: they are asked as they are known here
-      const known = findAcquaintance(session, userId)
-      if (!known || !(error instanceof ConnectionLost)) throw error
-      return known
-    })
+    const person = await personAt(session, userId, serverAddress)
     await node.change(invite, { communityId, person: person.known })
     await tell(person, session, communityId, community.about?.kind ?? 'community', node.copy.address)
   })
@@ -155,11 +150,11 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   table.serve(core.messageMember, ({ userId }, session) => openDirect(session, acquaintance(session, userId)))
 
   table.serve(core.messagePeer, async ({ userId }, session) =>
-    openDirect(session, userId.includes('::') ? await atAddress(userId) : acquaintance(session, userId)),
+    openDirect(session, userId.includes('::') ? await atAddress(session, userId) : acquaintance(session, userId)),
   )
 
   table.serve(core.startConversation, async ({ addresses, name }, session) => {
-    const people = await Promise.all(addresses.map(atAddress))
+    const people = await Promise.all(addresses.map((address) => atAddress(session, address)))
     const [only] = people
     if (!only) throw new CoreError('no address')
     if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")

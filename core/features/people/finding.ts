@@ -1,4 +1,5 @@
 /** Who somebody is: known from communities and conversations, from among the friends, or asked of their home node. */
+import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { isId } from '../../model/ids'
 import { shownName } from '../../model/names'
@@ -26,14 +27,6 @@ export const lookUp = async (userId: string, server: string): Promise<Person> =>
   return { id, known: withContent(found) }
 }
 
-export const atAddress = (address: string) => {
-  const [userId = '', server] = address.trim().split('::')
-  if (!isId(userId) || !server) {
-    throw new CoreError('Use a whole Velwyn address, like account::home.velwyn.example')
-  }
-  return lookUp(userId, nodeAddress(server))
-}
-
 /** What others add somebody by. */
 export const addressOf = (userId: string, { homeServer }: Profile) =>
   `${userId}::${homeServer.replace(/^https:\/\//, '')}`
@@ -55,6 +48,25 @@ export const acquaintance = (session: Session, userId: string): Person => {
   const found = findAcquaintance(session, userId)
   if (!found) throw new CoreError("That account isn't known here yet.")
   return found
+}
+
+/** Somebody as their home node knows them; while that is away, as they are known here. */
+export const personAt = async (session: Session, userId: string, server: string) => {
+  try {
+    return await lookUp(userId, server)
+  } catch (error) {
+    const known = findAcquaintance(session, userId)
+    if (!known || !(error instanceof ConnectionLost)) throw error
+    return known
+  }
+}
+
+export const atAddress = async (session: Session, address: string) => {
+  const [userId = '', server] = address.trim().split('::')
+  if (!isId(userId) || !server) {
+    throw new CoreError('Use a whole Velwyn address, like account::home.velwyn.example')
+  }
+  return personAt(session, userId, nodeAddress(server))
 }
 
 export const nameOfPerson = ({ id, known }: Person) => shownName(known.profile.name, id)
