@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { announceServing, takeDirectory, whoServes } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
-import { markAsGroups, nodeDirectory } from '../../host/system/node_process'
+import { markAsGroups, nodeDirectory, usualAddress } from '../../host/system/node_process'
 import { isDiskFull, Reserve } from '../../host/system/reserve'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
 import { showCalls } from '../../src/core_bridge/trace'
@@ -68,7 +68,7 @@ await runProgram(async () => {
 
   // from here on nothing is waited for: whoever connects before the server serves gets no answer
   showCalls(process.env.VELWYN_LOG)
-  const address = settings.publicAddress || `http://127.0.0.1:${port}`
+  const address = settings.publicAddress || usualAddress(directory, port)
   reserve.watch()
   const database = openData(reserve, directory)
   const node = reserve.spend(() => new HomeNode(database, address, settings))

@@ -14,10 +14,18 @@ const groupFile = (directory: string) => join(directory, 'runs_at')
 
 export const markAsGroups = (directory: string, address: string) => replaceFile(groupFile(directory), address)
 
+const onThisMachine = (port: number | string) => `http://127.0.0.1:${port}`
+
+/** People sign in to a group's node by its very address, so it stays when whoever starts the node again names none. */
+export const usualAddress = (directory: string, port: number) => {
+  const before = readFileIfThere(groupFile(directory))
+  return before && !before.startsWith(onThisMachine('')) ? before : onThisMachine(port)
+}
+
 /** Where the machine's pages find the node, once it has run. Its accounts know the port, so it stays. */
 export const addressHere = (directory: string) => {
   const port = readFileIfThere(join(directory, 'port'))
-  return port && `http://127.0.0.1:${port}`
+  return port && onThisMachine(port)
 }
 
 const patienceMs = 15_000
