@@ -11,6 +11,7 @@ import { observer } from 'mobx-react-lite'
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import { flushSync } from 'react-dom'
 import type { Action } from './actions'
+import { Guarded } from './guarded'
 import { keepPlace } from './keep_place'
 import style from './launchers.module.css'
 import { layout } from './layout'
@@ -183,7 +184,7 @@ export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: 
   launch<T>(
     (close, open, gone) => (
       <DialogLayer open={open} gone={gone} {...options}>
-        {render(close)}
+        <Guarded>{render(close)}</Guarded>
       </DialogLayer>
     ),
     { covers: true, stays: options.stays },
@@ -262,7 +263,7 @@ export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
         transitionDuration={motionOf('sheet')}
         slotProps={{ transition: { onExited: gone }, paper: { className: style.sheet } }}
       >
-        {render(close)}
+        <Guarded>{render(close)}</Guarded>
       </Drawer>
     ),
     { covers: true },

@@ -5,6 +5,7 @@
 import { observer } from 'mobx-react-lite'
 import { type Ref, useImperativeHandle, useLayoutEffect, useReducer, useRef } from 'react'
 import { Virtualizer } from 'virtua'
+import { Guarded } from '../../toolkit/guarded'
 import { useViewState } from '../../toolkit/view_state'
 import { appearance } from '../settings/appearance_prefs'
 import type { MessageContext } from './message_context'
@@ -59,16 +60,17 @@ export const MessageList = observer((props: MessageListProps) => {
     const previous = rows[index - 1]
     const above = previous && lineOf(previous)
     const message = (
-      <MessageRow
-        key={keyOf(row)}
-        line={line}
-        context={context}
-        startsDay={isNewDay(above, line) && !(isThread && index === 0)}
-        continues={continuesGroup(above, line) && !(isThread && index === 1)}
-        highlighted={line.id === highlight?.messageId}
-        avatarSize={appearance.compact ? 24 : 40}
-        outgoing={row instanceof Outgoing ? row : undefined}
-      />
+      <Guarded key={keyOf(row)}>
+        <MessageRow
+          line={line}
+          context={context}
+          startsDay={isNewDay(above, line) && !(isThread && index === 0)}
+          continues={continuesGroup(above, line) && !(isThread && index === 1)}
+          highlighted={line.id === highlight?.messageId}
+          avatarSize={appearance.compact ? 24 : 40}
+          outgoing={row instanceof Outgoing ? row : undefined}
+        />
+      </Guarded>
     )
     if (index > 0 || !(isThread || beginning)) return message
     return (

@@ -3,9 +3,10 @@
  * all around it stays.
  */
 import Button from '@mui/material/Button'
-import { Component, type ReactNode, Suspense } from 'react'
+import { type ReactNode, Suspense } from 'react'
 import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
+import { Guarded } from '../../toolkit/guarded'
 import { Failure } from './failure'
 import style from './when_fetched.module.css'
 
@@ -24,16 +25,8 @@ interface LaterProps {
   readonly children: ReactNode
 }
 
-export class Later extends Component<LaterProps, { readonly error?: unknown }> {
-  override state: { readonly error?: unknown } = {}
-
-  static getDerivedStateFromError(error: unknown) {
-    return { error }
-  }
-
-  override render() {
-    const { fallback, children } = this.props
-    const { error } = this.state
-    return error === undefined ? <Suspense fallback={fallback}>{children}</Suspense> : <Failed error={error} />
-  }
-}
+export const Later = ({ fallback, children }: LaterProps) => (
+  <Guarded instead={(error) => <Failed error={error} />}>
+    <Suspense fallback={fallback}>{children}</Suspense>
+  </Guarded>
+)

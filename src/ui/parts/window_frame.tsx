@@ -10,6 +10,7 @@ import { MessagesProvider } from '../../l10n/use_l'
 import { startData } from '../../platform/start_data'
 import { LayerHost, type Layers } from '../../toolkit/launchers'
 import { theme } from '../theme'
+import { Later } from './later'
 
 /** Menus, dialogs and tooltips would else open in the main window. */
 const themeIn = ({ body: container }: Document): Theme => ({
@@ -42,7 +43,7 @@ export const WindowFrame = observer(({ page = document, layers, children }: Wind
       <ThemeProvider theme={look}>
         <CssBaseline />
         <MessagesProvider value={LanguageChoice.instance.messages}>
-          {children}
+          <Later>{children}</Later>
           <LayerHost above={layers} />
         </MessagesProvider>
       </ThemeProvider>

@@ -1,0 +1,32 @@
+/**
+ * What can't be drawn takes nothing else with it: nobody's message or name empties the window of those who see it. In its place
+ * stands that something went wrong.
+ */
+import { Component, type ReactNode } from 'react'
+import { errorText } from '../l10n/errors'
+import { tr } from '../l10n/locales'
+
+interface GuardedProps {
+  readonly instead?: (error: unknown) => ReactNode
+  readonly children: ReactNode
+}
+
+interface GuardedState {
+  readonly failure?: { readonly error: unknown }
+}
+
+const brief = (error: unknown) => <p role="alert">{tr.somethingWentWrong(errorText(error))}</p>
+
+export class Guarded extends Component<GuardedProps, GuardedState> {
+  override state: GuardedState = {}
+
+  static getDerivedStateFromError(error: unknown): GuardedState {
+    return { failure: { error } }
+  }
+
+  override render() {
+    const { instead = brief, children } = this.props
+    const { failure } = this.state
+    return failure ? instead(failure.error) : children
+  }
+}
