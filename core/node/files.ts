@@ -19,6 +19,12 @@ export interface StoredFile {
   /** Its message or emoji; empty until there is one. */
   readonly belongsTo: string
   readonly size: number
+  /** At whichever node that was first. */
+  readonly storedAt: number
+}
+
+interface NewFile extends Omit<StoredFile, 'size' | 'storedAt'> {
+  readonly storedAt?: number
 }
 
 interface StorageRules {
@@ -39,7 +45,7 @@ const mostUnused = 2 * (mostFiles + 2) * mostFileBytes
 /** Files leave this much of the disk to what people write. */
 const reservedBytes = 200 * 1024 ** 2
 
-const columns = `id, community AS communityId, channel AS channelId, account AS accountId, belongs_to AS belongsTo, size`
+const columns = `id, community AS communityId, channel AS channelId, account AS accountId, belongs_to AS belongsTo, size, stored AS storedAt`
 const inChannels = "channel <> ''"
 
 export class Files {
@@ -114,11 +120,12 @@ export class Files {
   }
 
   /** Stores a whole file, within a change. */
-  put(file: Omit<StoredFile, 'size'>, content: Uint8Array) {
-    const { communityId, accountId } = file
+  put(file: NewFile, content: Uint8Array) {
+    const { communityId, accountId, storedAt } = file
     this.#makeRoom(communityId, accountId, content.length)
     try {
-      this.#put.run({ ...file, size: content.length, stored: Date.now(), content })
+      const now = Date.now()
+      this.#put.run({ ...file, size: content.length, stored: Math.min(storedAt || now, now), content })
     } catch (error) {
       if ((error as { code?: string }).code === 'SQLITE_FULL') this.#refuseFull(this.used(communityId))
       throw error

@@ -7,7 +7,7 @@ test('whoever finishes no file keeps nobody else from sending theirs', () => {
   const begin = (accountId: string, device: number, size: number) => {
     const who = { from: 'school', accountId, deviceId: `${accountId} ${device}` }
     const place = { communityId: 'garden', channelId: 'general', belongsTo: '' }
-    return uploads.begin(who, { id: `file ${device}`, accountId, size, ...place })
+    return uploads.begin(who, { id: `file ${device}`, accountId, size, storedAt: 0, ...place })
   }
   const anna = begin('anna', 1, 30)
   anna.add(new Uint8Array(10))

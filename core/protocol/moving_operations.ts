@@ -34,6 +34,8 @@ const CarriedFile = growing({
   accountId: field(3, text),
   belongsTo: field(4, text),
   size: field(5, u32),
+  /** Files are kept as long as if they had always been there. */
+  storedAt: field(6, u64),
 })
 export type CarriedFile = Value<typeof CarriedFile>
 

@@ -35,7 +35,8 @@ export const serveFiles = (node: HomeNode) => {
       demand(size > sealLength && size <= largestFile, 'files are at most 5 MB')
       rates.demand(`${accountId} uploads`, filesAMinute, minuteMs, "you're uploading too fast; wait a moment")
       files.demandRoom(communityId, accountId, size)
-      upload = uploads.begin(who, { id: fileId, communityId, channelId, accountId, belongsTo: '', size })
+      const file = { id: fileId, communityId, channelId, accountId, belongsTo: '', size, storedAt: Date.now() }
+      upload = uploads.begin(who, file)
     }
     if (from !== upload.received) return upload.received
     countStored(rates, accountId, piece.length)

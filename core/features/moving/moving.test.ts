@@ -365,6 +365,26 @@ test('files that are posted while a community moves are there afterwards', async
   }
 })
 
+test('files are kept no longer because their community moves', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  const files = [{ name: 'plan.txt', type: '', bytes: randomBytes(100) }]
+  const localId = await anna.ask(core.queueMessage, { ...room, text: '', files, fallbackText: '' })
+  await anna.ask(core.sendQueued, { localId })
+  const rules = { oldestFirst: true, keepDays: 30 }
+  await anna.ask(core.setCommunityStorage, { ...room, ...rules })
+  const storedAt = ({ folder }: TestNode) => {
+    const database = new Database(join(folder, 'node.db'), { readonly: true })
+    const times = database.prepare('SELECT stored FROM files WHERE community = ?').pluck().all(room.communityId)
+    database.close()
+    return times
+  }
+  const before = storedAt(node)
+  await move(anna, room, far)
+  expect(await anna.ask(core.communityStorage, room)).toMatchObject(rules)
+  expect(storedAt(far)).toEqual(before)
+})
+
 test('nobody fills a node by bringing it a community', async () => {
   const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
   const eve = await Stranger.to(small.address)

@@ -10,7 +10,11 @@ import { packListing } from '../discovery/moving'
 import { packFollows } from '../follows/moving'
 import { tellMoved } from '../invitations/telling'
 import { findAcquaintance } from '../people/finding'
+import { packStorage } from '../storage/moving'
 import { move } from './carrying'
+
+/** What isn't the community's own, and is made anew where it goes. */
+const goesAlong = [packStorage, packBots, packListing, packFollows]
 
 /** In a large community the others are asked in again. */
 const mostTold = 200
@@ -31,16 +35,12 @@ export const serveMoving = (table: OperationTable<Session>) => {
     const address = nodeAddress(serverAddress)
     if (address === from.copy.address) throw new CoreError('The community is already on that node.')
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
-    const unpackBots = await packBots(from, communityId)
-    const unpackListing = await packListing(from, communityId)
-    const unpackFollows = await packFollows(from, communityId)
+    const packed = await Promise.all(goesAlong.map((pack) => pack(from, communityId)))
     const to = await session.deal(address)
     const away = awayFrom(session, place)
     await move(from, to, community)
     await session.following.follow(from, communityId)
-    await unpackBots(to)
-    await unpackListing(to)
-    await unpackFollows(to)
+    for (const unpack of packed) await unpack(to)
     await tellMoved(session, communityId, away)
   })
 }
