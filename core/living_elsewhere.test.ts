@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { noisyPng } from '../tests/noisy_png'
 
 let former: TestNode
 let present: TestNode
@@ -80,6 +81,8 @@ test('an account whose home node is gone for good is brought back at another one
 test('an account that lived on this computer moves to a node that has never heard of it', async () => {
   const anna = await Person.create('Anna', former)
   await Room.create(anna, { name: 'Home' })
+  const picture = noisyPng(30, 30)
+  await anna.ask(core.setAvatar, { picture })
   const words = (await anna.ask(core.recoveryWords)).join(' ')
   const again = anna.withNewDevice()
   await again.open(words, present.address)
@@ -87,6 +90,10 @@ test('an account that lived on this computer moves to a node that has never hear
     await expect.poll(() => livesAt(device)).toBe(present.address)
     await expect.poll(() => names(device)).toEqual(['Home'])
   }
+  const dora = await Person.create('Dora', present)
+  await (await Room.create(again, { name: 'New' })).bring(again, dora)
+  const seenBy = (person: Person) => person.ask(core.avatar, { userId: anna.id }).catch(() => undefined)
+  for (const person of [anna, again, dora]) await expect.poll(() => seenBy(person)).toEqual(picture)
   await expect(again.withNewDevice().open(`${'abandon '.repeat(11)}about`)).rejects.toThrow(
     'No account with these words',
   )

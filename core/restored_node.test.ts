@@ -75,6 +75,8 @@ test('what devices decided holds after their home node came back from a backup, 
   await anna.ask(core.setBlocked, { userId: cleo.id, blocked: false })
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
   await anna.ask(core.setStatus, { status: 'dnd' })
+  const picture = noisyPng(30, 30)
+  await anna.ask(core.setAvatar, { picture })
   await cleo.ask(core.acceptFriend, { userId: ben.id })
   await expect.poll(async () => (await ben.ask(core.friends))[0]?.relation).toBe('friend')
   await garden.say(ben, 'unread')
@@ -92,6 +94,8 @@ test('what devices decided holds after their home node came back from a backup, 
       .toEqual(['Garden', 'Kitchen'])
     expect(await device.ask(core.statusOwn)).toBe('dnd')
   }
+  const shown = () => cleo.ask(core.avatar, { userId: anna.id }).catch(() => undefined)
+  await expect.poll(shown).toEqual(picture)
   await kitchen.say(anna, 'still here')
   expect(await kitchen.texts(dora)).toEqual(['hello', 'still here'])
   for (const person of [ben, cleo])

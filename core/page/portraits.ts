@@ -9,7 +9,7 @@ import { profile } from '../model/rows'
 import { readPiece, storeOwnPicture } from '../protocol/file_operations'
 import { fitPicture, type PictureNeeds, pictureRefusals } from './fit_picture'
 import type { NodeClient } from './node_client'
-import { Owed } from './owed'
+import { isPassing, Owed } from './owed'
 import type { Session } from './session'
 import { download } from './transfers'
 
@@ -46,7 +46,7 @@ export class Portraits {
   /** Somebody's picture, as far as the person knows them. */
   async of(userId: string, of: OwnPicture = 'portrait') {
     const { session } = this
-    if (userId === session.me) return this.#read(userId, of, session.account.presented, session.home)
+    if (userId === session.me) return this.#own(of)
     let newest: { known: Profile; node: NodeClient } | undefined
     for (const { node, community } of session.communities) {
       const known = community.get(profile, userId)?.profile
@@ -73,14 +73,46 @@ export class Portraits {
     await this.#owed.owe(...lacking)
   }
 
-  /** To a node that knows none of them. */
+  /** To a node that may lack them: the account has just come there, or the node came back from a backup. */
   bringTo(address: string) {
     return this.#owed.owe(...ownPictures.map((of) => ({ address, of })))
   }
 
   async #bring({ address, of }: OwedPicture) {
-    const picture = (await this.of(this.session.me, of)) ?? new Uint8Array()
-    await this.session.nodes.get(address)?.change(storeOwnPicture[of], { picture })
+    const node = this.session.nodes.get(address)
+    if (!node || (await this.#isAt(node, of))) return
+    await node.change(storeOwnPicture[of], { picture: (await this.#own(of)) ?? new Uint8Array() })
+  }
+
+  /** Thousands may come back to a restored node, which has most of their pictures. */
+  async #isAt(node: NodeClient, of: OwnPicture) {
+    const { me, account } = this.session
+    const fileId = idIn(account.presented, of)
+    if (fileId === '') return false
+    const asked = { communityId: me, fileId, from: 0, messageId: '', most: 1 }
+    return node.ask(readPiece, asked).then(
+      () => true,
+      (error) => {
+        if (isPassing(error)) throw error
+        return false
+      },
+    )
+  }
+
+  /** One's own picture: the home node may lack it for a moment, as when the account has just come there. */
+  async #own(of: OwnPicture) {
+    const { me, account, home, nodes } = this.session
+    const others = [...nodes.values()].filter((node) => node !== home && node.sync.isCurrent)
+    let problem: unknown
+    for (const node of [home, ...others]) {
+      try {
+        return await this.#read(me, of, account.presented, node)
+      } catch (error) {
+        if (isPassing(error)) problem = error
+      }
+    }
+    if (problem) throw problem
+    return undefined
   }
 
   async #read(userId: string, of: OwnPicture, known: Profile, node: NodeClient) {

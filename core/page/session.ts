@@ -163,6 +163,7 @@ export class Session extends Owner {
     // a device that has just come has still to hear what was there
     if (former && former.copy.latest > 0) {
       await home.takeAlong(former.copy)
+      await this.portraits.bringTo(home.copy.address)
       await account.settle()
       account.sealWords().catch(() => {})
     }
@@ -340,6 +341,7 @@ export class Session extends Owner {
         await node.tellDecisions().catch(() => {})
       },
       take: (news) => this.#take(node, news),
+      restored: () => this.portraits.bringTo(address).catch(() => {}),
       // the application asks for news, and learns that there is none or that it has come
       lost: () => {
         this.#upToDate.clear()
