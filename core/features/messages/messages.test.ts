@@ -132,7 +132,8 @@ test('times are those of the page’s clock, however wrong it is', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 3600_000 })
   await room.say(anna, 'tea time')
   const [line] = await room.lines(anna)
-  expect(Math.abs((line?.sentAt ?? 0) - Date.now())).toBeLessThan(2000)
+  const { entries } = await anna.ask(core.moderationLog, { ...room, offset: 0, pageSize: 1 })
+  for (const time of [line?.sentAt, entries[0]?.at]) expect(Math.abs((time ?? 0) - Date.now())).toBeLessThan(2000)
   vi.useRealTimers()
 })
 

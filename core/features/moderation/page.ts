@@ -4,5 +4,18 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 
-export const serveModeration = (table: OperationTable<Session>) =>
-  forwardToCommunity(table, core.bans, core.unban, core.moderationLog)
+export const serveModeration = (table: OperationTable<Session>) => {
+  forwardToCommunity(table, core.unban)
+
+  table.serve(core.bans, async (args, session) => {
+    const { communityId } = args
+    const bans = await session.community(communityId).node.ask(core.bans, args)
+    return bans.map((ban) => ({ ...ban, bannedAt: session.shownTime(communityId, ban.bannedAt) }))
+  })
+
+  table.serve(core.moderationLog, async (args, session) => {
+    const { communityId } = args
+    const { entries, more } = await session.community(communityId).node.ask(core.moderationLog, args)
+    return { entries: entries.map((entry) => ({ ...entry, at: session.shownTime(communityId, entry.at) })), more }
+  })
+}
