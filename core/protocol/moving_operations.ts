@@ -54,7 +54,12 @@ export const handOver = nodeOperation(
 export const expectCommunity = nodeOperation(
   1060,
   'expectCommunity',
-  { about: field(1, About), profiles: field(2, list(SignedProfile)) },
+  {
+    about: field(1, About),
+    profiles: field(2, list(SignedProfile)),
+    /** What becomes of old files, as its owner chose. */
+    storage: field(3, optional(growing({ oldestFirst: field(1, bool), keepDays: field(2, u32) }))),
+  },
   nothing,
 )
 

@@ -1,5 +1,6 @@
 /** Carries a community to another node: files, rows and links, in rounds until nothing changes between the last look and the move. */
 
+import { communityStorage } from '../../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { Community } from '../../model/community'
 import { founderOf, profile } from '../../model/rows'
@@ -66,7 +67,8 @@ const carryAll = async (from: NodeClient, to: NodeClient, community: Community) 
   if (!about) throw new CoreError('unknown community')
   const owners = [founderOf(about), ...about.handovers.map(({ to }) => to)]
   const profiles = [...new Set(owners)].flatMap((id) => community.get(profile, id) ?? [])
-  await to.change(expectCommunity, { about: { ...about, keptBy: from.copy.address }, profiles })
+  const storage = await from.ask(communityStorage, { communityId })
+  await to.change(expectCommunity, { about: { ...about, keptBy: from.copy.address }, profiles, storage })
   const carriedFiles = new Set<string>()
   let carriedUpTo = 0
   for (let round = 0; round < mostRounds; round++) {

@@ -188,7 +188,7 @@ export const serveMoving = (node: HomeNode) => {
     return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
-  node.change(expectCommunity, ({ about: known, profiles }, { accountId }) => {
+  node.change(expectCommunity, ({ about: known, profiles, storage }, { accountId }) => {
     // each signature takes its time
     demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
     demand(encode(about.codec, known).length <= largestRow, 'too large')
@@ -207,6 +207,7 @@ export const serveMoving = (node: HomeNode) => {
       if (ownedBefore && !isElsewhere) people.dissolve(there)
     }
     rows.put(id, about, id, { ...known, isComing: true })
+    if (storage) files.setRules(id, storage)
   })
 
   /** A community that its owner is bringing. */

@@ -10,11 +10,10 @@ import { packListing } from '../discovery/moving'
 import { packFollows } from '../follows/moving'
 import { tellMoved } from '../invitations/telling'
 import { findAcquaintance } from '../people/finding'
-import { packStorage } from '../storage/moving'
 import { move } from './carrying'
 
 /** What isn't the community's own, and is made anew where it goes. */
-const goesAlong = [packStorage, packBots, packListing, packFollows]
+const goesAlong = [packBots, packListing, packFollows]
 
 /** In a large community the others are asked in again. */
 const mostTold = 200
