@@ -89,6 +89,7 @@ test('whoever began a conversation reads nothing there after leaving', async () 
 test('whoever began a conversation ends neither it nor its files for the other one', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   await (await Room.create(anna)).bring(anna, ben)
+  await anna.ask(core.sync)
   const { conversationId: communityId } = await anna.ask(core.messagePeer, { userId: ben.id })
   await ben.ask(core.messagePeer, { userId: anna.id })
   const wishes = { communityId, oldestFirst: true, keepDays: 1 }

@@ -13,7 +13,13 @@ let server: WebSocketServer
 
 beforeAll(async () => {
   server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
-  server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
+  server.on('connection', (socket, { url }) => {
+    const seat = Number(url?.slice(1))
+    // what a machine's lines hold back by themselves is another amount each time
+    const unread = () => people.find(({ number }) => number === seat)?.unread ?? 0
+    Object.defineProperty(socket, 'bufferedAmount', { get: unread })
+    relay.connect(socket, seat)
+  })
   await once(server, 'listening')
 })
 beforeEach(() => {
@@ -29,6 +35,8 @@ afterAll(() => {
 class Person {
   readonly watchers: number[] = []
   readonly got: PassedPacket[] = []
+  /** So many bytes wait for them. */
+  unread = 0
   socket!: WebSocket
 
   constructor(readonly number: number) {
@@ -50,8 +58,8 @@ class Person {
     relay.watch(this.number, { from: from.number, stream: Stream.screen })
   }
 
-  show(number: number, isKey = false, length = 3) {
-    this.socket.send(packetBytes({ stream: Stream.screen, number, isKey, box: new Uint8Array(length) }))
+  show(number: number, isKey = false) {
+    this.socket.send(packetBytes({ stream: Stream.screen, number, isKey, box: new Uint8Array(3) }))
   }
 
   /** The numbers of the pictures that came. */
@@ -89,17 +97,16 @@ test('whoever reads slowly misses pictures, and nobody else does', async () => {
   const [ada, ben, eve] = [await new Person(1).come(), await new Person(2).come(), await new Person(3).come()]
   ben.watch(ada)
   eve.watch(ada)
-  ben.socket.pause()
-  // more than the lines of a machine hold back by themselves, less than the node takes from one person in a second
-  const count = 18
-  for (let number = 1; number <= count; number++) {
-    ada.show(number, number === 1, 1_000_000)
-    await expect.poll(() => eve.seen.length, { interval: 5 }).toBe(number)
-  }
-  ben.socket.resume()
+  ada.show(1, true)
+  await expect.poll(() => ben.seen).toEqual([1])
+  ben.unread = 10 * 1024 ** 2
+  ada.show(2)
+  ada.show(3, true)
+  await expect.poll(() => eve.seen).toEqual([1, 2, 3])
+  ben.unread = 0
   // once it has caught up, the node asks for a key picture and goes on with that
   const before = ada.asked
-  let next = count
+  let next = 3
   await expect
     .poll(() => {
       ada.show(++next)
@@ -107,7 +114,5 @@ test('whoever reads slowly misses pictures, and nobody else does', async () => {
     })
     .toBeGreaterThan(before)
   ada.show(++next, true)
-  await expect.poll(() => ben.seen.at(-1)).toBe(next)
-  expect(ben.seen.filter((number) => number > count)).toEqual([next])
-  expect(ben.seen.length).toBeLessThan(count)
+  await expect.poll(() => ben.seen).toEqual([1, next])
 })
