@@ -58,7 +58,10 @@ test('with the former home node there everything goes along, and who knows the o
 
 test('an account whose home node is gone for good is brought back at another one, and its old device asks for the words once', async () => {
   const { anna, dora, room, words } = await meet()
+  const [typed, home] = [{ serverAddress: present.address, recoveryWords: words }, former.address]
   await former.kill()
+  // it may only be switched off: nobody's account moves without their word
+  expect(await dora.ask(core.findHome, typed)).toBe(home)
   const laptop = anna.withNewDevice(present)
   await laptop.open(words)
   expect(await livesAt(laptop)).toBe(present.address)

@@ -58,7 +58,9 @@ await runProgram(async () => {
   const portFile = join(directory, 'port')
   let port = Number(process.env.VELWYN_NODE_PORT || readFileIfThere(portFile) || 0)
   if (port !== 0 && !(await server.listen(port, '127.0.0.1'))) {
-    throw new StartProblem(`Port ${port}, which the home node's accounts know, is in use by another program.`)
+    throw new StartProblem(
+      `Port ${port}, which the home node's accounts know, is in use by another program: end that one first.`,
+    )
   }
   while (port === 0) {
     const free = randomInt(...firstPorts)

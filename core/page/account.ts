@@ -80,13 +80,13 @@ const findAccount = async (named: string, entropy: Bytes, told?: SignedProfile) 
 }
 
 /**
- * The home node of the account that some words belong to, where that is another one than was named and is there: somebody may
- * have named the node on which they are now, though their other devices can't reach it.
+ * The home node of the account that some words belong to, where that is another one than was named: somebody may have named
+ * the node on which they are now, though their other devices can't reach it. The home node may only be switched off.
  */
-export const findHome = async (named: string, words: string, ownNode = named) => {
+export const findHome = async (named: string, words: string, ownNode: string) => {
   const entropy = entropyOf(words)
-  const { profile, isHomeThere } = await findAccount(named, entropy, await askIfThere(ownNode, entropy))
-  return isHomeThere && profile.homeServer !== named ? profile.homeServer : ''
+  const { profile } = await findAccount(named, entropy, await askIfThere(ownNode, entropy))
+  return profile.homeServer === named ? '' : profile.homeServer
 }
 
 /** An open account: who it is, and its way to the nodes. */
@@ -217,9 +217,9 @@ export class Account {
       await store.unlock(await lockedCopySecret(entropy))
     } catch (error) {
       if (!isRefusal(error, 'there is no locked key copy')) throw error
-      const present = (await findHome(homeServer, words)) || homeServer
+      const { profile, isHomeThere } = await findAccount(homeServer, entropy)
       await store.erase()
-      return Account.enter(store, present, entropy, await newDevice())
+      return Account.enter(store, isHomeThere ? profile.homeServer : homeServer, entropy, await newDevice())
     }
     return Account.open(store)
   }

@@ -34,7 +34,7 @@ export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
 export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)
 export const parseWords = syncOperation(193, { scannedText: text }, list(text), { fails: true })
 export const recoveryWords = asyncOperation(222, {}, list(text))
-/** The present home server of the words' account where that is another one and answers, else empty. */
+/** The present home server of the words' account where that is another one, else empty. */
 export const findHome = asyncOperation(430, { serverAddress: text, recoveryWords: text }, text)
 /** Takes the words of the open account once more, when the home server has lost what opens them. Empty: the person gives none. */
 export const giveWords = asyncOperation(431, { recoveryWords: text }, nothing)
