@@ -43,16 +43,32 @@ export class Portraits {
     this.#owed = new Owed(session, 'pictures-owed/', OwedPicture, nameOf, (owed) => this.#bring(owed))
   }
 
-  /** Somebody's picture, as far as the person knows them. */
+  /** Somebody's picture, as far as the person knows them. A node to which they have just come may lack it for a while. */
   async of(userId: string, of: OwnPicture = 'portrait') {
-    const { session } = this
-    if (userId === session.me) return this.#own(of)
-    let newest: { known: Profile; node: NodeClient } | undefined
-    for (const { node, community } of session.communities) {
-      const known = community.get(profile, userId)?.profile
-      if (known && known.number > (newest?.known.number ?? -1)) newest = { known, node }
+    const places = this.#placesOf(userId)
+    const [newest] = places
+    if (!newest) return undefined
+    const nodes = [...new Set(places.map(({ node }) => node))]
+    let problem: unknown
+    for (const node of nodes.filter((one) => one === newest.node || one.sync.isCurrent)) {
+      try {
+        return await this.#read(userId, of, newest.known, node)
+      } catch (error) {
+        if (!problem || isPassing(error)) problem = error
+      }
     }
-    return newest && this.#read(userId, of, newest.known, newest.node)
+    throw problem
+  }
+
+  /** Where somebody is known, and as whom; the newest word first. */
+  #placesOf(userId: string): readonly { readonly known: Profile; readonly node: NodeClient }[] {
+    const { me, account, home, nodes, communities } = this.session
+    if (userId === me) return [home, ...nodes.values()].map((node) => ({ known: account.presented, node }))
+    const places = communities.flatMap(({ node, community }) => {
+      const known = community.get(profile, userId)?.profile
+      return known ? { known, node } : []
+    })
+    return places.sort((a, b) => b.known.number - a.known.number)
   }
 
   /** Shows another picture of oneself, or none. Nodes that are away get it when they are back. */
@@ -81,7 +97,10 @@ export class Portraits {
   async #bring({ address, of }: OwedPicture) {
     const node = this.session.nodes.get(address)
     if (!node || (await this.#isAt(node, of))) return
-    await node.change(storeOwnPicture[of], { picture: (await this.#own(of)) ?? new Uint8Array() })
+    const picture = await this.of(this.session.me, of).catch((error) => {
+      if (isPassing(error)) throw error
+    })
+    await node.change(storeOwnPicture[of], { picture: picture ?? new Uint8Array() })
   }
 
   /** Thousands may come back to a restored node, which has most of their pictures. */
@@ -97,22 +116,6 @@ export class Portraits {
         return false
       },
     )
-  }
-
-  /** One's own picture: the home node may lack it for a moment, as when the account has just come there. */
-  async #own(of: OwnPicture) {
-    const { me, account, home, nodes } = this.session
-    const others = [...nodes.values()].filter((node) => node !== home && node.sync.isCurrent)
-    let problem: unknown
-    for (const node of [home, ...others]) {
-      try {
-        return await this.#read(me, of, account.presented, node)
-      } catch (error) {
-        if (isPassing(error)) problem = error
-      }
-    }
-    if (problem) throw problem
-    return undefined
   }
 
   async #read(userId: string, of: OwnPicture, known: Profile, node: NodeClient) {
