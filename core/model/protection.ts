@@ -26,7 +26,6 @@ const Protection = growing({
   alertMinutes: field(9, u32, 10),
   unused10: field(10, bool),
 })
-type Protection = Value<typeof Protection>
 /** A community has one row of these, and one of the other, once somebody has set them. */
 export const protection = kind(38, 'community', Protection)
 

@@ -143,7 +143,6 @@ export const keyOfRow = (rowId: string) => rowId.split(' ', 1)[0] ?? ''
 
 /** That an owner gave the community to somebody else, signed by one of their devices. */
 const Handover = growing({ to: field(1, text), device: field(2, text), signature: field(3, bytes) })
-type Handover = Value<typeof Handover>
 
 export const handoverPurpose = 'velwyn handover'
 /** The same people may hand a community back and forth: each time is another one. */
@@ -188,7 +187,6 @@ export const about = kind(20, 'community', About, {
 })
 
 const Category = growing({ name: field(1, text), position: field(2, f64) })
-type Category = Value<typeof Category>
 export const category = kind(21, 'community', Category)
 
 export const Role = growing({

@@ -62,7 +62,6 @@ export const bringProfile = nodeOperation(1030, 'bringProfile', { person: field(
 
 /** A page's copy of a scope: it holds history from a birth on, and everything else. */
 const CopyStart = settled({ scope: text, from: u64 })
-type CopyStart = Value<typeof CopyStart>
 
 export const NewRow = settled({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
 export type NewRow = Value<typeof NewRow>

@@ -58,7 +58,6 @@ const ChannelHistory = growing({
 export type ChannelHistory = Value<typeof ChannelHistory>
 
 const HistoryState = oneOf('waiting', 'running', 'done', 'cancelled', 'failed')
-type HistoryState = Value<typeof HistoryState>
 
 /** Message history on its way to a new device, after which the row is named. */
 export const HistoryCopy = growing({

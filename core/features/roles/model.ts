@@ -3,12 +3,11 @@
  * people can work on the same one.
  */
 import { OverwriteKind } from '../../../src/core_bridge/core'
-import { nothing, optional, text, u32, type Value } from '../../../src/core_bridge/wire'
+import { nothing, optional, text, u32 } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { nodeOperation } from '../../protocol/node_operation'
 
 const RoleForm = growing({ name: field(1, text), permissions: field(2, u32), color: field(3, optional(u32)) })
-type RoleForm = Value<typeof RoleForm>
 
 /** A role that hasn't been before is a new one; the answer is its id. */
 export const changeRole = nodeOperation(
