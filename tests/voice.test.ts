@@ -224,7 +224,9 @@ test('people hear each other again when the node was started anew, and where the
   await ada.page.getByText('LIVE').first().click()
   await ada.key('stream-texture').waitFor()
   await ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move)
-  await expect.poll(heard.bob).not.toContain(600)
+  const keeper = () =>
+    bob.page.evaluate(async () => (await velwyn.core.communitiesUpdate({ token: '' })).communities?.[0]?.serverAddress)
+  await expect.poll(keeper).toBe(far.address)
   await bothHear()
   // what is shown comes along, with the voice in it
   await ada.key('stream-texture').waitFor()
