@@ -22,7 +22,7 @@ test('a community is founded, found out about, moderated, handed over and left',
   await bob.key('search').click()
   await bob.field('search-query').fill('flower')
   await bob.key('search-hit').click()
-  await bob.page.getByText('under the flowerpot').waitFor()
+  await bob.message('under the flowerpot').waitFor()
 
   // a role that was there before protects nobody from a moderator who comes later
   await ada.key('community-menu').click()

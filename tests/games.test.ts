@@ -105,10 +105,12 @@ test('neither the node nor any page is given the cards of others', async () => {
   }
   // Cleo has cards from the second hand on; who gives up shows none
   const act = async (move: string) => {
-    for (const { page } of everybody) {
-      const button = page.locator(`[data-my-turn="true"] [data-key="${move}"]`)
-      if (await button.isVisible()) await button.click()
-    }
+    // at once or not at all: whoever waits for a turn that has just passed keeps the others from theirs
+    for (const { page } of everybody)
+      await page.evaluate(
+        (button) => document.querySelector<HTMLElement>(button)?.click(),
+        `[data-my-turn="true"] [data-key="${move}"]`,
+      )
   }
   await expect
     .poll(async () => {
