@@ -63,3 +63,15 @@ test('whoever loses the node, or closes the page, while the others come in still
   }
   await expect.poll(async () => (await room.texts(anna)).slice(-2)).toEqual(['from Carl', 'from Dora'])
 })
+
+test('the next newcomer gets to know people as they are by then', async () => {
+  const [emil, fay, gus] = await Person.gather(node, 'Emil', 'Fay', 'Gus')
+  await join(emil)
+  await expect.poll(() => namesFor(emil)).toHaveLength((await namesFor(anna)).length)
+  await join(fay)
+  await emil.ask(core.setDisplayName, { name: 'Emil the Second' })
+  await anna.ask(core.removeMember, { ...room, userId: fay.id, banned: false })
+  await join(gus)
+  await expect.poll(async () => (await namesFor(gus)).sort()).toEqual((await namesFor(anna)).sort())
+  expect(await namesFor(gus)).toContain('Emil the Second')
+})

@@ -32,11 +32,14 @@ export const namesOfReaders = (readers: readonly ReadingDevice[]) => [
   ...(isLarge(readers) ? groupsOf(readers).map((group) => nameOf(group, groupText)) : []),
 ]
 
+/** Nothing where a group has none, or not all of its devices have it. */
+type KeysOfGroups = readonly (NamedKey | undefined)[]
+
 export class ChannelKeys {
   /** The keys that all of some readers were found to have. */
   #held = new WeakMap<readonly ReadingDevice[], string>()
-  /** The same for the devices of groups, which have theirs until one of them is another. */
-  readonly #heldByGroups = new WeakMap<readonly ReadingDevice[], string>()
+  /** What others see of the keys of groups, which their devices have until one of them is another. */
+  readonly #heldByGroups = new WeakMap<readonly ReadingDevice[], NamedKey>()
 
   constructor(private readonly node: HomeNode) {}
 
@@ -44,11 +47,10 @@ export class ChannelKeys {
   present(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
     const readers = community.readers(channelId)
     const name = nameOf(readers, readersText)
-    const known = this.#known(community, readers)
+    const groups = offered && isLarge(readers) ? this.#ofGroups(community, readers) : undefined
+    const known = this.#known(community, readers, groups)
     if (!offered || offered.readers !== name || (known !== undefined && offered.replaces !== known)) return known
-    const holders = isLarge(readers)
-      ? groupsOf(readers).map((group) => this.#ofGroup(community, group))
-      : readers.map(({ device }) => device.id)
+    const holders = groups?.map((key) => key?.id) ?? readers.map(({ device }) => device.id)
     // sealed to a group's key that isn't there any more, or to devices that have gone
     if (offered.boxes.length !== holders.length || offered.boxes.some(({ holder }, i) => holder !== holders[i]))
       return known
@@ -67,30 +69,21 @@ export class ChannelKeys {
     if (!group || offered.boxes.length !== group.length) return
     if (offered.boxes.some(({ holder }, i) => holder !== group[i]?.device.id)) return
     const known = this.#ofGroup(community, group)
-    if (
-      known !== undefined &&
-      (offered.replaces !== known || !this.#mayReplace(community, channelId, known, group, who))
-    ) {
-      return
-    }
-    this.#keep(community, offered, who, known, group)
+    if (known && (offered.replaces !== known.id || !this.#mayReplace(community, channelId, known, group, who))) return
+    this.#keep(community, offered, who, known?.id, group)
   }
 
   /** What a page needs to write into a large channel: its key if there is one, and the public halves of the groups' keys. */
   find(community: Community, channelId: string, { accountId, deviceId }: SignedIn) {
     const readers = community.readers(channelId)
-    const id = this.#known(community, readers)
-    const isHeld = (keyId: string) => this.#has(accountId, deviceId, keyId)
+    const held = this.#ofGroups(community, readers)
+    const id = this.#known(community, readers, held)
+    const own = groupsOf(readers).findIndex((group) => group.some(({ userId }) => userId === accountId))
+    const isHeld = (keyId: string) => keyId === held[own]?.id && this.#has(accountId, deviceId, keyId)
     const channel = id === undefined ? undefined : this.node.groupedKeys.find(community.id, id, isHeld)
-    const groups = groupsOf(readers).flatMap((group): readonly NamedKey[] => {
-      const keyId = this.#ofGroup(community, group)
-      const first = group[0]
-      const key = keyId && first && this.node.rows.read(first.userId, sealedKey, keyId)
-      if (!keyId || !key) return []
-      const own = group.some(({ userId }) => userId === accountId)
-      return [
-        { id: keyId, key: own ? (this.node.rows.read(accountId, sealedKey, keyId) ?? key) : { ...key, boxes: [] } },
-      ]
+    const groups = held.flatMap((known, i) => {
+      const mine = known && i === own ? this.node.rows.read(accountId, sealedKey, known.id) : undefined
+      return known ? { id: known.id, key: mine ?? known.key } : []
     })
     return { channel, groups }
   }
@@ -100,40 +93,57 @@ export class ChannelKeys {
   }
 
   /** The key that a channel's readers have, all of them. */
-  #known(community: Community, readers: readonly ReadingDevice[]) {
+  #known(community: Community, readers: readonly ReadingDevice[], groups?: KeysOfGroups) {
     const latest = this.#latest(community, nameOf(readers, readersText))
     if (latest === undefined || this.#held.get(readers) === latest) return latest
     const isHeld = isLarge(readers)
-      ? this.#isSealedToGroups(latest, community, readers)
+      ? this.#isSealedTo(groups ?? this.#ofGroups(community, readers), latest, community)
       : this.#isHeld(latest, community, readers)
     if (!isHeld) return undefined
     this.#held.set(readers, latest)
     return latest
   }
 
+  #ofGroups(community: Community, readers: readonly ReadingDevice[]): KeysOfGroups {
+    return groupsOf(readers).map((group) => this.#ofGroup(community, group))
+  }
+
   #ofGroup(community: Community, group: readonly ReadingDevice[]) {
-    const latest = this.#latest(community, nameOf(group, groupText))
-    if (latest === undefined || this.#heldByGroups.get(group) === latest) return latest
-    if (!this.#isHeld(latest, community, group)) return undefined
-    this.#heldByGroups.set(group, latest)
-    return latest
+    const id = this.#latest(community, nameOf(group, groupText))
+    const known = this.#heldByGroups.get(group)
+    if (id === undefined) return undefined
+    if (known?.id === id) return known
+    // those who have still to come bring theirs along
+    const holder = this.#isHeld(id, community, group)
+      ? group.find(({ userId }) => this.node.rows.find(userId, sealedKey, id))
+      : undefined
+    const key = holder && this.node.rows.read(holder.userId, sealedKey, id)
+    if (!key) return undefined
+    const held = { id, key: { ...key, boxes: [], passedOn: [] } }
+    this.#heldByGroups.set(group, held)
+    return held
   }
 
   #latest(community: Community, name: string) {
     return this.node.rows.read(officeScope(community.id), presentKey, name)?.keyId
   }
 
-  #isSealedToGroups(keyId: string, community: Community, readers: readonly ReadingDevice[]) {
-    const holders = new Set(groupsOf(readers).map((group) => this.#ofGroup(community, group)))
+  #isSealedTo(groups: KeysOfGroups, keyId: string, community: Community) {
+    const holders = new Set(groups.map((key) => key?.id))
     const boxes = this.node.groupedKeys.find(community.id, keyId, (holder) => holders.has(holder))?.key.boxes
     return boxes?.length === holders.size
   }
 
   /** A group's own devices replace its key, or anybody once whoever made it doesn't read the channel. */
-  #mayReplace(community: Community, channelId: string, keyId: string, group: readonly ReadingDevice[], who: SignedIn) {
+  #mayReplace(
+    community: Community,
+    channelId: string,
+    { key }: NamedKey,
+    group: readonly ReadingDevice[],
+    who: SignedIn,
+  ) {
     if (group.some(({ device }) => device.id === who.deviceId)) return true
-    const makerId = group.map(({ userId }) => this.node.rows.read(userId, sealedKey, keyId)?.makerId).find(Boolean)
-    return !makerId || !mayInChannel(community, channelId, makerId, ChannelRight.view)
+    return !mayInChannel(community, channelId, key.makerId, ChannelRight.view)
   }
 
   #keep(

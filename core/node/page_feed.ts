@@ -13,7 +13,7 @@ import type { Communities } from './communities'
 import type { SignedIn } from './connection'
 import { Crowd, hasCrowd, speakersOf } from './crowd'
 import type { GroupedKeys } from './grouped_keys'
-import { type Rows, type StoredRow, sizeOf } from './rows'
+import { asNews, type Rows, type StoredRow, sizeOf } from './rows'
 import type { Share } from './shares'
 
 /** A copy that lacks more begins anew. */
@@ -292,7 +292,7 @@ export class PageFeed {
       const readable = rows.filter(({ sealedWith }) => this.#mayRead(scope, sealedWith))
       for (const { sealedWith } of readable) this.#tellKeys(scope, sealedWith, keys)
       scopes.push(...this.#introduce(scope, readable))
-      scopes.push(this.#newsOf(scope, readable, { anew, from: copy.from }))
+      scopes.push(this.#newsOf(scope, readable.map(asNews), { anew, from: copy.from }))
     }
     // nobody waits for them who waits for something else, and however much is written there they all come
     if (crowd && room > 0 && !this.#hurried) scopes.push(this.#tellMore(...crowd))
@@ -312,8 +312,8 @@ export class PageFeed {
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
   }
 
-  #newsOf(scope: string, rows: readonly StoredRow[], { anew = false, from = 0 } = {}): ScopeNews {
-    return { scope, anew, from, rows: rows.map(asNews), members: this.#crowds.get(scope)?.members ?? 0 }
+  #newsOf(scope: string, rows: readonly NewRow[], { anew = false, from = 0 } = {}): ScopeNews {
+    return { scope, anew, from, rows, members: this.#crowds.get(scope)?.members ?? 0 }
   }
 
   /** Those who wrote something come before it. */
@@ -325,7 +325,7 @@ export class PageFeed {
     const keyOf = (keyId: string) =>
       this.rows.read(this.who.accountId, sealedKey, keyId) ?? this.#groupedKey(scope, keyId)?.key
     const people = crowd.introduce(speakersOf(said, keyOf))
-    return people.length > 0 ? [this.#newsOf(communityId, people)] : []
+    return people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
   }
 
   #tellMore(communityId: string, crowd: Crowd) {
@@ -424,11 +424,3 @@ export class PageFeed {
     return { born: undefined, earliest }
   }
 }
-
-const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow => ({
-  kind,
-  id,
-  value: value ?? undefined,
-  born,
-  changed,
-})

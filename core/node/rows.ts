@@ -4,6 +4,7 @@ import { decode, encode } from '../../src/core_bridge/wire'
 import { isHistory, type Kind, kindOf, linksScope, officeScope, placeOf } from '../model/kind'
 import { member, message, profile } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
+import type { NewRow } from '../protocol/node_operations'
 import type { NodeDatabase } from './database'
 import { RowIndex } from './row_index'
 import { isSearched, SearchIndex, type Sought } from './search_index'
@@ -55,6 +56,15 @@ export const asCarried = ({ kind, id, value, sealedWith, born }: StoredRow): Car
   value: value ?? undefined,
   sealedWith: sealedWith ?? undefined,
   born,
+})
+
+/** A row as pages are told it. */
+export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow => ({
+  kind,
+  id,
+  value: value ?? undefined,
+  born,
+  changed,
 })
 
 const mostShared = 100

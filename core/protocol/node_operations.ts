@@ -4,6 +4,7 @@ import {
   bool,
   bytes,
   emptyOf,
+  encode,
   list,
   nothing,
   oneOf,
@@ -65,13 +66,31 @@ const CopyStart = settled({ scope: text, from: u64 })
 
 export const NewRow = settled({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
 export type NewRow = Value<typeof NewRow>
+const NewRows = list(NewRow)
+
+const written = new WeakMap<readonly NewRow[], Uint8Array>()
+
+/** Rows that one page after the other is told are written once, and go out as the same bytes each time. */
+export const toldOften = (rows: readonly NewRow[]) => {
+  written.set(rows, encode(NewRows, rows))
+  return rows
+}
+
+const ToldRows: typeof NewRows = {
+  ...NewRows,
+  write(out, rows) {
+    const known = written.get(rows)
+    if (known) out.raw(known)
+    else NewRows.write(out, rows)
+  },
+}
 
 const ScopeNews = growing({
   scope: field(1, text),
   /** The copy begins here, whatever the page had before. */
   anew: field(2, bool),
   from: field(3, u64),
-  rows: field(4, list(NewRow)),
+  rows: field(4, ToldRows),
   /** How many members the community has while most of them are still to come, behind everything else; 0 once all were told. */
   members: field(5, u32),
 })

@@ -9,7 +9,7 @@ import { processorTimeOf } from './shared/processor_time'
 
 const [few, many] = [20, 5000]
 /** After every other join it is the newcomer who writes first. */
-const rounds = 6
+const rounds = 12
 
 const node = await TestNode.start()
 const anna = await Person.create('Anna', node)
@@ -82,5 +82,6 @@ await measure(
   atMost(5),
   () => large('leave') / small('leave'),
 )
-await measure(`what the node works for a newcomer, ${among}`, atMost(2), () => large('node') / small('node'))
+// whoever may read is told to them, or they couldn't seal what they write
+await measure(`what the node works for a newcomer, ${among}`, atMost(4), () => large('node') / small('node'))
 await node.end()

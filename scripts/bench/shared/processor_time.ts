@@ -1,10 +1,10 @@
 /** How long a process has worked, in milliseconds, on systems that tell it. */
-import { readFileSync } from 'node:fs'
-
-const ticksASecond = 100
+import { readdirSync, readFileSync } from 'node:fs'
 
 export const processorTimeOf = (pid: number) => {
-  const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
-  const [user = 0, system = 0] = stat.slice(stat.lastIndexOf(')')).split(' ').slice(12, 14).map(Number)
-  return ((user + system) * 1000) / ticksASecond
+  const threads = readdirSync(`/proc/${pid}/task`)
+  const nanoseconds = threads.map((id) =>
+    Number(readFileSync(`/proc/${pid}/task/${id}/schedstat`, 'latin1').split(' ')[0]),
+  )
+  return nanoseconds.reduce((sum, one) => sum + one, 0) / 1e6
 }
