@@ -105,6 +105,26 @@ test('what devices decided holds after their home node came back from a backup, 
   await far.end()
 })
 
+test('whoever has left a community, or had to, isn’t in it again when its node comes back from a backup', async () => {
+  const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
+  const [garden, kitchen] = [await Room.create(anna), await Room.create(anna, { name: 'Kitchen' })]
+  for (const room of [garden, kitchen]) await room.bring(anna, ben, cleo, dora)
+  await node.backUp()
+  await ben.ask(core.leaveCommunity, garden)
+  await anna.ask(core.removeMember, { ...garden, userId: cleo.id, banned: false })
+  await cleo.ask(core.sync)
+  dora.close()
+  await node.restore()
+  await dora.open()
+  const shown = (person: Person) => async () => (await person.communities()).map(({ name }) => name).sort()
+  for (const person of [ben, cleo]) await expect.poll(shown(person)).toEqual(['Kitchen'])
+  for (const person of [anna, dora]) {
+    await expect.poll(shown(person)).toEqual(['Garden', 'Kitchen'])
+    const names = async () => (await person.ask(core.memberNames, garden)).map(({ name }) => name).sort()
+    await expect.poll(names).toEqual(['Anna', 'Dora'])
+  }
+})
+
 test('devices that two others added without knowing of each other, since their home node forgot the first, are all there', async () => {
   const far = await node.other()
   const [anna, dora] = [await Person.create('Anna', node), await Person.create('Dora', far)]

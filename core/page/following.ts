@@ -1,5 +1,6 @@
 /** Comes after communities that moved to another node. */
 
+import { leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { randomId } from '../model/ids'
 import { enteredAt, membership } from '../model/rows'
@@ -88,6 +89,12 @@ export class Following {
     if (coming === '') throw new CoreError(hasMoved)
     await this.session.visit(coming, comeAfter, { communityId, marks: [], code: '' }, randomId())
     return coming
+  }
+
+  /** A node that was restored has people back in what they have left. Where they are in it elsewhere, it has moved. */
+  async leaveAgain(node: NodeClient, communityId: string) {
+    const entered = this.session.home.copy.own.get(enteredAt, communityId)?.node ?? node.copy.address
+    if (entered === node.copy.address) await node.change(leaveCommunity, { communityId })
   }
 
   /**

@@ -9,7 +9,7 @@ import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
 import { channelScope, decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
-import { channel, member, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
+import { channel, member, membership, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
 import { minuteMs } from '../model/times'
@@ -48,6 +48,8 @@ interface Effect {
   readonly arrived: readonly Arrived[]
   /** Those and what was there before this page followed the node. */
   readonly newer: readonly Arrived[]
+  /** Communities that the account has left since the backup from which the node came back with them. */
+  readonly left: readonly string[]
 }
 
 export class NodeCopy {
@@ -220,6 +222,13 @@ export class NodeCopy {
     })
   }
 
+  /** What was told before the last number that means the same to both, and isn't there any more, was over since. */
+  #leftSince(told: readonly NewRow[]) {
+    const isOver = ({ kind, id, value, changed }: NewRow) =>
+      kind === membership.number && value && changed <= this.latest && !this.own.get(membership, id)
+    return told.filter(isOver).map(({ id }) => id)
+  }
+
   /** All that devices decided, as far as it holds for a node whose numbers mean the same up to that of the copy. */
   get #decisions(): readonly Decision[] {
     return decidedKinds().flatMap((kind) =>
@@ -279,6 +288,7 @@ export class NodeCopy {
     const communities = new Set<string>()
     const arrived: Arrived[] = []
     const newer: Arrived[] = []
+    const left: string[] = []
     for (const scope of closed) {
       erased.push(...this.#forget(scope))
       this.#growing.delete(scope)
@@ -298,6 +308,7 @@ export class NodeCopy {
       const settings = rows.filter(({ kind }) => !isHistory(kind))
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
       const decisions = anew && scope === this.device.accountId ? this.#decisions : undefined
+      if (decisions && this.latest > 0) left.push(...this.#leftSince(settings))
       if (anew) erased.push(...this.#forget(scope))
       for (const { kind, id, value } of settings.filter((_row, i) => genuine[i])) {
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
@@ -337,7 +348,7 @@ export class NodeCopy {
     if (starts.length > 0) this.#starts = starts
     if (!this.#isAnew) stored.push(...this.#hear(latest))
     this.#keep(stored, erased, complete)
-    return { changed, communities, arrived, newer }
+    return { changed, communities, arrived, newer, left }
   }
 
   /** A copy that is broken off before all members have come begins anew, like one of which something wasn't taken. */

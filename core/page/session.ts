@@ -381,7 +381,7 @@ export class Session extends Owner {
   async #take(node: NodeClient, news: News) {
     const { copy } = node
     copy.takeTime(news.now)
-    const { changed, communities, arrived, newer } = await copy.take(news)
+    const { changed, communities, arrived, newer, left } = await copy.take(news)
     this.unread.take(node, newer)
     this.arrived.add(arrived.filter((one) => !this.#isKnown(one, copy)))
     if (this.presence.take(copy.address, news.statuses)) this.events.emit('status')
@@ -401,6 +401,7 @@ export class Session extends Owner {
     }
     this.#tellChanged(node, changed)
     this.following.look(node)
+    for (const communityId of left) this.following.leaveAgain(node, communityId).catch(() => {})
   }
 
   /** Where another device of the account came after a community first, its old node keeps it no longer for this one either. */
