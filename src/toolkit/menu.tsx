@@ -64,9 +64,10 @@ export const showMenu = async (
 ) => {
   if (actions.length === 0) return
   const list = {
+    className: style.menu,
     'aria-label': label,
     subheader: label && (
-      <ListSubheader component="div" aria-hidden="true" className={style.label}>
+      <ListSubheader disableSticky component="div" aria-hidden="true" className={style.label}>
         {label}
       </ListSubheader>
     ),
@@ -86,7 +87,6 @@ export const showMenu = async (
           transitionDuration={motionOf('menu')}
           slotProps={{
             transition: { onExited: gone },
-            paper: { className: style.menu },
             list: { dense: true, ...list },
           }}
           {...place}

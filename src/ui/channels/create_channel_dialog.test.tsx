@@ -7,18 +7,28 @@ import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
 import { showCreateChannelDialog } from './create_channel_dialog'
 
+const books = {
+  communityId: 'books',
+  communityName: 'Books',
+  serverAddress: 'https://north.velwyn.example',
+  categories: [{ categoryId: 4, name: 'Reading' }],
+  roles: ['Hosts', 'Readers'].map((name, i) => make(RoleView, { roleId: i + 1, name })),
+  ownRoleIds: undefined,
+}
+
+test('on phones what is chosen further down leaves the way out in sight', async () => {
+  await page.viewport(360, 640)
+  draw(<main />)
+  showCreateChannelDialog(books)
+  await key('channel-open').click()
+  await expect.element(key('dialog-close')).toBeInViewport()
+})
+
 test('nobody makes a channel without deciding who can read it', async () => {
   const create = vi.fn().mockRejectedValueOnce(new CoreError('the connection is gone')).mockResolvedValueOnce('c7')
   connectFakeCore({ createChannel: (channel) => create(channel) })
   draw(<main />)
-  const made = showCreateChannelDialog({
-    communityId: 'books',
-    communityName: 'Books',
-    serverAddress: 'https://north.velwyn.example',
-    categories: [{ categoryId: 4, name: 'Reading' }],
-    roles: ['Hosts', 'Readers'].map((name, i) => make(RoleView, { roleId: i + 1, name })),
-    ownRoleIds: undefined,
-  })
+  const made = showCreateChannelDialog(books)
   await field('channel-name').fill(' novels ')
   await expect.element(key('channel-create')).toBeDisabled()
   await key('channel-open').click()
