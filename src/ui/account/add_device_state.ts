@@ -24,6 +24,8 @@ export class AddDeviceState extends ViewState {
   override start() {
     this.own(() => {
       if (this.step !== 'done') quietly(core.cancelLink())
+      // whoever read here that everything is sent needs no banner for it
+      if (this.progress?.state === 'done') core.dismissHistoryBanner()
     })
     this.open()
   }

@@ -41,7 +41,8 @@ export const PokerSidePanel = observer(({ state }: { readonly state: PokerTableS
           {risesIn > 0 && ` · ${l.pokerBlindsRise(formatAudioLength(risesIn))}`}
         </div>
         <div>
-          {l.pokerHandNumber(poker.hand)} · {poker.omaha ? l.pokerPotLimit : l.pokerNoLimit}
+          {poker.hand > 0 && `${l.pokerHandNumber(poker.hand)} · `}
+          {poker.omaha ? l.pokerPotLimit : l.pokerNoLimit}
         </div>
         <h3 className={style.heading}>{l.pokerHand}</h3>
         <div className={style.log}>

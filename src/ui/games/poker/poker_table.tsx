@@ -93,8 +93,8 @@ const Poker = observer(({ view, actions }: PokerProps) => {
         {hasStrip && (
           <div className={style.strip}>
             <span className={style.about}>
-              {l.pokerBlinds({ smallBlind: formatChips(poker.small), bigBlind: formatChips(poker.big) })} ·{' '}
-              {l.pokerHandNumber(poker.hand)}
+              {l.pokerBlinds({ smallBlind: formatChips(poker.small), bigBlind: formatChips(poker.big) })}
+              {poker.hand > 0 && ` · ${l.pokerHandNumber(poker.hand)}`}
             </span>
             {watchersButton}
             {logButton}
