@@ -29,7 +29,8 @@ export const BoardTable = (props: TableProps) => {
   const own = seat ?? 0
   const isRunning = seat !== undefined && !view.over && view.seats.every(Boolean)
   const leave = async () => {
-    if (!isRunning || (await confirm({ title: l.tableLeave, yes: l.tableLeave, danger: true }))) await actions.leave()
+    const question = { title: l.tableLeave, explanation: l.gameLeaveExplain, yes: l.tableLeave, danger: true }
+    if (!isRunning || (await confirm(question))) await actions.leave()
   }
   return (
     <TableArea>
