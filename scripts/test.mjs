@@ -2,10 +2,16 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { prepare, root } from './prepare.mjs'
 
-// the configuration is TypeScript on purpose; Vite would say so at every start
-const env = { ...process.env, VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true' }
+const env = {
+  ...process.env,
+  // the configuration is TypeScript on purpose; Vite would say so at every start
+  VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true',
+  // of the hundreds of programs that a test run starts one would stand still
+  NODE_OPTIONS: `--import=${pathToFileURL(join(root, 'host/system/wake_threads.mjs'))}`,
+}
 const run = (program, args) => spawnSync(program, args, { cwd: root, stdio: 'inherit', env }).status === 0
 
 const isThere = (program) => spawnSync('which', [program]).status === 0

@@ -1,4 +1,5 @@
 import { isDiskFull } from './reserve'
+import './wake_threads.mjs'
 
 /** A start that can't go on, told in a sentence for the person who started it. */
 export class StartProblem extends Error {}
