@@ -66,12 +66,16 @@ test('whoever loses the node, or closes the page, while the others come in still
 
 test('the next newcomer gets to know people as they are by then', async () => {
   const [emil, fay, gus] = await Person.gather(node, 'Emil', 'Fay', 'Gus')
+  const knowsAll = async (person: Person) => {
+    await expect.poll(() => namesFor(anna)).toContain(person.name)
+    await expect.poll(async () => (await namesFor(person)).sort()).toEqual((await namesFor(anna)).sort())
+  }
   await join(emil)
-  await expect.poll(() => namesFor(emil)).toHaveLength((await namesFor(anna)).length)
+  await knowsAll(emil)
   await join(fay)
   await emil.ask(core.setDisplayName, { name: 'Emil the Second' })
   await anna.ask(core.removeMember, { ...room, userId: fay.id, banned: false })
   await join(gus)
-  await expect.poll(async () => (await namesFor(gus)).sort()).toEqual((await namesFor(anna)).sort())
+  await knowsAll(gus)
   expect(await namesFor(gus)).toContain('Emil the Second')
 })

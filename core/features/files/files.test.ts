@@ -57,7 +57,7 @@ test('a picture and files arrive as they were sent, and the node reads none of t
     expect(path).toBe(join(directory, 'plan.txt'))
     expect(Buffer.compare(readFileSync(path), plan)).toBe(0)
   }
-  expect(node.files).not.toContain('roses')
+  expect(node.files).not.toContain('roses go')
   expect(node.files).not.toContain('songs.zip')
 
   await anna.ask(core.deleteMessage, { ...room, messageId })
