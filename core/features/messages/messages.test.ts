@@ -34,7 +34,7 @@ test('two people read the same at every step, and the node reads none of it', as
     ['Im Wonnemonat, sagt Oma.', 'Wann blühen die Heckenrosen?'],
   ])
 
-  const emoji = '🌹'
+  const emoji = '🧑‍🌾'
   await anna.ask(core.react, { ...room, messageId: answer, emoji, added: true })
   await ben.ask(core.react, { ...room, messageId: answer, emoji, added: true })
   await ben.ask(core.editMessage, { ...room, messageId: answer, text: 'Im Juniregen.' })
