@@ -10,7 +10,7 @@ const env = {
   // the configuration is TypeScript on purpose; Vite would say so at every start
   VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true',
   // of the hundreds of programs that a test run starts one would stand still
-  NODE_OPTIONS: `--import=${pathToFileURL(join(root, 'host/system/wake_threads.mjs'))}`,
+  NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${pathToFileURL(join(root, 'host/system/wake_threads.mjs'))}`,
 }
 const run = (program, args) => spawnSync(program, args, { cwd: root, stdio: 'inherit', env }).status === 0
 
