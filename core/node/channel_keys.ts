@@ -110,8 +110,8 @@ export class ChannelKeys {
 
   #ofGroup(community: Community, group: readonly ReadingDevice[]) {
     const id = this.#latest(community, nameOf(group, groupText))
-    const known = this.#heldByGroups.get(group)
     if (id === undefined) return undefined
+    const known = this.#heldByGroups.get(group)
     if (known?.id === id) return known
     // those who have still to come bring theirs along
     const holder = this.#isHeld(id, community, group)

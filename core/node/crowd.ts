@@ -20,8 +20,10 @@ const firstMembers = 30
  */
 const [leastAtOnce, mostAtOnce] = [8 * 1024, 128 * 1024]
 const readAtOnce = 20
-/** After so many changes parts are read anew, or they might grow without end. In bytes for those that come at once. */
-const [mostChanges, mostChanged] = [1000, 256 * 1024]
+/** After so many changes parts are read anew, or they might grow without end. */
+const mostChanges = 1000
+/** Of changes that come together, in bytes: for more, reading anew is quicker. */
+const mostTogether = 256 * 1024
 
 /** Who somebody is comes before that they are there. */
 const kinds: readonly Kind<unknown>[] = [profile, member]
@@ -64,7 +66,7 @@ class Parts {
   }
 
   #takeChanges() {
-    const { rows, upTo } = this.rows.changedAfter(this.communityId, this.#upTo, mostChanged)
+    const { rows, upTo } = this.rows.changedAfter(this.communityId, this.#upTo, mostTogether)
     this.#upTo = this.rows.latest
     this.#changes += rows.length
     if (upTo < this.#upTo || this.#changes > mostChanges) {

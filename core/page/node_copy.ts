@@ -308,7 +308,7 @@ export class NodeCopy {
       const settings = rows.filter(({ kind }) => !isHistory(kind))
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
       const decisions = anew && scope === this.device.accountId ? this.#decisions : undefined
-      if (decisions && this.latest > 0) left.push(...this.#leftSince(settings))
+      if (decisions) left.push(...this.#leftSince(settings))
       if (anew) erased.push(...this.#forget(scope))
       for (const { kind, id, value } of settings.filter((_row, i) => genuine[i])) {
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
