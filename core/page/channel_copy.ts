@@ -28,6 +28,8 @@ export const Run = growing({
   newest: field(2, u64),
   /** Some history was copied ahead of scrolling. */
   ahead: field(3, bool),
+  /** When its newest message was sent. */
+  newestAt: field(4, u64),
 })
 export type Run = Value<typeof Run>
 
@@ -189,7 +191,9 @@ export class ChannelCopy {
         stored.push(remove(this.#reactedKey(born, id)))
         this.#takeBack(born, id)
       }
-      this.run = { ...this.run, from, newest: Math.max(this.run.newest, ...arrived.map(({ born }) => born)) }
+      let { newest, newestAt } = this.run
+      for (const { born, sentAt } of arrived) if (born > newest) [newest, newestAt] = [born, sentAt]
+      this.run = { ...this.run, from, newest, newestAt }
       return { stored, arrived }
     })
   }

@@ -23,7 +23,7 @@ const isGenuine = ({ kind, id, value }: NewRow, community: Community | undefined
   return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
 }
 
-const emptyRun: Run = { from: 0, newest: 0, ahead: false }
+const emptyRun: Run = { from: 0, newest: 0, ahead: false, newestAt: 0 }
 
 const noMarks: ReadonlyMap<string, number> = new Map<string, number>()
 

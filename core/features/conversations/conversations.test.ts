@@ -132,3 +132,27 @@ test('nobody takes a group’s name from the others', async () => {
     await expect.poll(() => nameFor(person)).toBe('Choir')
   }
 })
+
+test('communities stand in the order of joining, conversations with the latest word first, whichever node keeps them', async () => {
+  const quiet = await node.other()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const cleo = await Person.create('Cleo', quiet)
+  await Room.create(anna, { name: 'First' })
+  const second = await Room.create(cleo, { name: 'Second' })
+  await second.bring(cleo, anna)
+  await Room.create(anna, { name: 'Third' })
+  const withBen = await openWith(anna, ben)
+  const withCleo = await openWith(cleo, anna)
+  await openWith(ben, anna)
+  await openWith(anna, cleo)
+  const names = async () => (await anna.communities()).map(({ name }) => name)
+  for (const [room, other] of [
+    [withBen, ben],
+    [withCleo, cleo],
+    [withBen, ben],
+  ] as const) {
+    await room.say(other, `I am ${other.name}`)
+    const [latest, before] = other === ben ? ['Ben', 'Cleo'] : ['Cleo', 'Ben']
+    expect(await names()).toEqual(['First', 'Second', 'Third', latest, before])
+  }
+})

@@ -92,13 +92,13 @@ export const communityName = (session: Session, community: Community) =>
     .map((userId) => nameIn(community, userId))
     .join(', ')
 
-/** Communities in the order in which the user came, then conversations, the liveliest first. */
+/** Communities in the order in which the user came, then conversations, the liveliest first; several nodes may keep them. */
 export const inOrder = ({ me }: Session, places: readonly CommunityPlace[]) => {
-  const since = ({ community }: CommunityPlace) => community.get(member, me)?.since ?? 0
+  const since = ({ community }: CommunityPlace) => community.get(member, me)?.joinedAt ?? 0
   const liveliness = (place: CommunityPlace) => {
     const { node, community } = place
     const channels = [...community.all(channel).keys()].map((id) => channelScope(community.id, id))
-    return Math.max(since(place), ...channels.map((scope) => node.copy.channels.get(scope)?.run.newest ?? 0))
+    return Math.max(since(place), ...channels.map((scope) => node.copy.channels.get(scope)?.run.newestAt ?? 0))
   }
   const order = (place: CommunityPlace) =>
     place.community.about?.kind === 'community' ? since(place) - Number.MAX_SAFE_INTEGER : -liveliness(place)
