@@ -1,6 +1,6 @@
 /**
- * Notices what people write in the fields of a dialog, until it is as it was. What they search for, and addresses that lead
- * somewhere, aren't worth keeping.
+ * Notices what people write in the fields of a dialog, until it is as it was. What they search for, addresses that lead
+ * somewhere, and a PIN or passphrase aren't worth keeping.
  */
 import type { StoredFields } from './stored_fields'
 
@@ -17,7 +17,9 @@ export class TypedText {
     const { HTMLInputElement, HTMLTextAreaElement } = around?.ownerDocument.defaultView ?? window
     const holdsText = (target: EventTarget | null): target is Field =>
       target instanceof HTMLTextAreaElement ||
-      (target instanceof HTMLInputElement && !['search', 'go'].includes(target.enterKeyHint))
+      (target instanceof HTMLInputElement &&
+        target.type !== 'password' &&
+        !['search', 'go'].includes(target.enterKeyHint))
     around?.addEventListener('beforeinput', ({ target }) => {
       if (holdsText(target) && !this.#before.has(target)) this.#before.set(target, target.value)
     })
