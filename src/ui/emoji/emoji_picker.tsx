@@ -51,7 +51,7 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
             className={style.tab}
             icon={<Icon sx={{ fontSize: '1.125rem' }} />}
             aria-label={label}
-            title={label}
+            data-tip={label}
           />
         ))}
       </Tabs>

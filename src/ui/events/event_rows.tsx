@@ -23,7 +23,7 @@ export const EventRows = observer(({ home, community }: EventRowsProps) => {
       type="button"
       data-key={`event-row-${id}`}
       className={`${list.row} ${style.row}`}
-      title={l.eventLine({ event: title, time: formatTime(start, l) })}
+      data-tip={l.eventLine({ event: title, time: formatTime(start, l) })}
       onClick={() => openEvents(home, community)}
     >
       <EventIcon className={live ? style.liveIcon : style.icon} titleAccess={l.eventsMenu} />

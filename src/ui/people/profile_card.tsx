@@ -212,7 +212,8 @@ const Buttons = observer(({ state, profile }: ShownProps) => {
           data-key={key}
           variant={isMain ? 'contained' : 'outlined'}
           startIcon={icon}
-          title={detail}
+          aria-description={detail}
+          data-tip={detail}
           busy={busy}
           onClick={run}
         >

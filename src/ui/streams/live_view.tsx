@@ -20,6 +20,7 @@ import { countCameras } from '../../platform/cameras'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
+import { tremble } from '../../toolkit/fingers'
 import { showDialog } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { distance, pointOf } from '../../toolkit/point'
@@ -33,8 +34,6 @@ import { MovingPicture } from './moving_picture'
 import { showShareSheet } from './share_sheet'
 
 const pipEvery = 500
-/** Pixels: less is a tap. */
-const tapSlack = 4
 
 class LiveViewState extends ViewState {
   @observableRef accessor pip = core.phonePip()
@@ -78,7 +77,7 @@ class LiveViewState extends ViewState {
     small.setPointerCapture(down.pointerId)
     let isDragged = false
     small.onpointermove = (event) => {
-      isDragged ||= distance(pointOf(event), pointOf(down)) > tapSlack
+      isDragged ||= distance(pointOf(event), pointOf(down)) >= tremble
       const { width, height } = area
       const place = { x: event.clientX - area.left, y: event.clientY - area.top, width, height }
       if (isDragged) this.change(() => core.phonePipMove(place))

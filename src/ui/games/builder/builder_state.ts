@@ -17,7 +17,7 @@ import { tr } from '../../../l10n/locales'
 import { bytesOf, pickFiles } from '../../../platform/pick_files'
 import { readPictureHeader } from '../../../platform/picture_header'
 import { attempt } from '../../../toolkit/attempt'
-import type { Point } from '../../../toolkit/point'
+import { distance, type Point } from '../../../toolkit/point'
 import { ViewState } from '../../../toolkit/view_state'
 import { confirm, mayThrowAway } from '../../parts/confirmation'
 import { measurePicture } from '../../parts/sized_picture'
@@ -188,8 +188,7 @@ export class BuilderState extends ViewState {
   /** In the middle of the screen, or a little beside what was put there before. */
   #freePlace(): Point {
     const { x, y } = this.scene.middle
-    const isTaken = (place: Point) =>
-      this.doc?.objects.some((object) => Math.hypot(object.x - place.x, object.y - place.y) < beside)
+    const isTaken = (place: Point) => this.doc?.objects.some((object) => distance(object, place) < beside)
     for (let step = 0; ; step++) {
       const down = (step % inSlope) * beside
       const place = { x: x + down + Math.floor(step / inSlope) * betweenSlopes, y: y + down }

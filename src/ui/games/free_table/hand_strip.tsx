@@ -36,7 +36,7 @@ export const HandStrip = ({ view, actions, hand, scene }: HandStripProps) => {
             key={index}
             data-key={`hand-card-${index}`}
             aria-label={`${cardName(l, code)}, ${l.freeTablePlayToTable}`}
-            title={l.freeTablePlayToTable}
+            data-tip={l.freeTablePlayToTable}
             className={style.card}
             scene={scene}
             carried={card(code, 70)}
