@@ -82,7 +82,7 @@ export const waitingScope = (communityId: string, accountId: string) => officeSc
 export const isScopeOf = (communityId: string, scope: string) =>
   placeOf(scope.replace(officeScope(''), '')).communityId === communityId
 
-/** Where communities have gone from a node. Followed channels were the first of which it was kept. */
+/** Where communities have gone from a node. Nodes have it stored under this name. */
 export const movesScope = officeScope('follows')
 
 /** All invite links of a node. */

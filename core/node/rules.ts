@@ -40,6 +40,10 @@ export const managed = (communities: Known, communityId: string, who: SignedIn, 
   return community
 }
 
+/** Whoever began a conversation owns nothing in it. */
+export const demandOwner = (community: Community, { accountId }: SignedIn, otherwise: Refusal) =>
+  demand(community.about?.kind === 'community' && community.isOwner(accountId), otherwise)
+
 /** Somebody in a timeout writes nothing that others see: no names, topics or pictures either. */
 export const demandVoice = (community: Community, { accountId }: Pick<SignedIn, 'accountId'>) =>
   demand(!isInTimeout(community, accountId, Date.now()), inTimeout)

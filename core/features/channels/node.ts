@@ -15,7 +15,16 @@ import { channelScope } from '../../model/kind'
 import { away, type Channel, category, channel, newChannel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand, demandVoice, managed, noChannel, ownCommunity, refuse } from '../../node/rules'
+import {
+  checkedName,
+  demand,
+  demandOwner,
+  demandVoice,
+  managed,
+  noChannel,
+  ownCommunity,
+  refuse,
+} from '../../node/rules'
 import { seenChannel } from '../messages/writing'
 import { longestCategoryName, longestSlowMode, longestTopic } from './model'
 import { movedBefore } from './order'
@@ -41,9 +50,7 @@ export const serveChannels = (node: HomeNode) => {
 
   node.remove(core.deleteCommunity, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
-    // whoever began a conversation owns nothing in it
-    const owns = community.about?.kind === 'community' && community.isOwner(who.accountId)
-    demand(owns, 'only the owner can delete the community')
+    demandOwner(community, who, 'only the owner can delete the community')
     people.dissolve(community)
   })
 

@@ -64,9 +64,14 @@ const invitationFor = (
 }
 
 /** The person learns of it at their home node, as soon as that is there. */
-export const tell = async (...about: Parameters<typeof invitationFor>) => {
-  const [, session] = about
-  const owed = invitationFor(...about)
+export const tell = async (
+  person: Person,
+  session: Session,
+  communityId: string,
+  kind: CommunityKind,
+  node: string,
+) => {
+  const owed = invitationFor(person, session, communityId, kind, node)
   const { address, at, ...invitation } = owed
   try {
     await session.visit(address, leaveInvitation, invitation)

@@ -20,7 +20,6 @@ import {
   takeRows,
 } from '../../protocol/moving_operations'
 
-/** Rounds until nothing changes between the last look and the move. */
 const mostRounds = 100
 /** Where people write all the time, they wait a moment for the last round. */
 const quietAfter = 2

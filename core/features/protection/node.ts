@@ -10,7 +10,7 @@ import { durationText } from '../../model/waits'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
-import { demand, managed, ownCommunity } from '../../node/rules'
+import { demand, demandOwner, managed, ownCommunity } from '../../node/rules'
 import { shortLinksOf } from '../discovery/short_links'
 
 const mostWords = 200
@@ -88,8 +88,7 @@ export const serveProtection = (node: HomeNode) => {
 
   node.change(core.setFilters, ({ communityId, filters: { words, hide, links, linkDays, blockInvites } }, who) => {
     const community = ownCommunity(node.communities, communityId, who)
-    const isOwner = community.about?.kind === 'community' && community.isOwner(who.accountId)
-    demand(isOwner, "Only the community's owner can change the word and link filters.")
+    demandOwner(community, who, "Only the community's owner can change the word and link filters.")
     demand(words.length <= mostWords, 'The word filter holds at most 200 words.')
     const areShort = words.every((word) => word.length <= longestWord)
     demand(areShort, 'A filtered word or phrase is at most 60 characters.')

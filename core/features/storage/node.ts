@@ -2,7 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import { may } from '../../model/community'
 import type { HomeNode } from '../../node/home_node'
-import { demand, ownCommunity } from '../../node/rules'
+import { demand, demandOwner, ownCommunity } from '../../node/rules'
 
 const longestDays = 3650
 
@@ -23,8 +23,7 @@ export const serveStorage = (node: HomeNode) => {
 
   node.remove(core.setCommunityStorage, ({ communityId, ...rules }, who) => {
     const community = ownCommunity(communities, communityId, who)
-    const owns = community.about?.kind === 'community' && community.isOwner(who.accountId)
-    demand(owns, "only the owner can change the community's storage settings")
+    demandOwner(community, who, "only the owner can change the community's storage settings")
     demand(rules.keepDays <= longestDays, 'keep files at most 10 years')
     files.setRules(communityId, rules)
   })
