@@ -12,6 +12,7 @@ import { layout } from '../../toolkit/layout'
 import { useViewState } from '../../toolkit/view_state'
 import { BusyButton } from '../parts/busy_button'
 import { ChoiceChip } from '../parts/choice_chip'
+import { LimitedField } from '../parts/limited_field'
 import { serverName } from '../parts/server_name'
 import { HomeServerField, RecoveryWordsField } from './account_fields'
 import { FirstScreen } from './first_screen'
@@ -107,14 +108,14 @@ export const Onboarding = observer(({ busy, error, accountDeleted, ...actions }:
       ) : (
         <>
           <p className={style.body}>{l.onboardAccountIsKey}</p>
-          <TextField
+          <LimitedField
             data-key="display-name"
             label={l.displayNameLabel}
             {...bindText(state, 'name')}
             error={state.nameError !== undefined}
             helperText={state.nameError ?? l.onboardPickName}
             autoFocus
-            slotProps={{ htmlInput: { maxLength: 40, autoComplete: 'off' } }}
+            longest={40}
           />
         </>
       )}

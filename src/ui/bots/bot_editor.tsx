@@ -15,6 +15,7 @@ import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { LimitedField } from '../parts/limited_field'
 import { BlockList } from './block_list'
 import style from './bot_editor.module.css'
 import { BotEditorState, type EditedBot } from './bot_editor_state'
@@ -30,12 +31,12 @@ const BlocksTab = observer(({ state }: TabProps) => {
   return (
     <>
       <div className={style.about}>
-        <TextField
+        <LimitedField
           data-key="bot-name"
           label={l.fieldName}
           value={state.name}
           onChange={({ target }) => state.describe({ name: target.value })}
-          slotProps={{ htmlInput: { maxLength: 32 } }}
+          longest={32}
         />
         <TextField
           data-key="bot-about"

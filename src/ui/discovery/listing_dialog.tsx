@@ -94,16 +94,17 @@ const Fields = observer(({ state, community: { communityId, serverAddress } }: F
           state.language = code
         }}
       />
-      <TextField
+      <LimitedField
         data-key="listing-vanity"
         label={l.listingLinkLabel}
         helperText={l.listingLinkRule}
         value={state.linkName}
         disabled={disabled}
         onChange={({ target }) => state.typeLinkName(target.value)}
+        longest={longestLinkName}
         slotProps={{
           inputLabel: { shrink: true },
-          htmlInput: { maxLength: longestLinkName, autoComplete: 'off', autoCapitalize: 'none', spellCheck: false },
+          htmlInput: { autoCapitalize: 'none', spellCheck: false },
           input: {
             startAdornment: (
               <InputAdornment position="start" className={style.prefix}>
