@@ -7,14 +7,27 @@ import * as core from '../../../src/core_bridge/core'
 import { decode, emptyOf, encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
-import { Stranger } from '../../../tests/stranger'
+import { connectionsOf, newDevice, Stranger } from '../../../tests/stranger'
 import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
+import { Signer } from '../../model/keys'
 import { channelScope, officeScope } from '../../model/kind'
-import { about, category, invitation, membership, message, noAbout, profile, sealedKey } from '../../model/rows'
+import { accountIdOf } from '../../model/profile'
+import {
+  about,
+  category,
+  handoverPurpose,
+  handoverText,
+  invitation,
+  membership,
+  message,
+  noAbout,
+  profile,
+  sealedKey,
+} from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
-import { bringLinks, bringRows, comeAfter, expectCommunity } from '../../protocol/moving_operations'
-import { leaveInvitation, offerKey } from '../../protocol/node_operations'
+import { bringLinks, bringRows, comeAfter, expectCommunity, handOver } from '../../protocol/moving_operations'
+import { findProfile, joinByCode, leaveInvitation, offerKey } from '../../protocol/node_operations'
 import { bot } from '../bots/model'
 import { source } from '../follows/model'
 
@@ -292,6 +305,42 @@ test('whoever was given a community moves it, and nobody else says that it is th
   await move(ben, room, far)
   expect(await room.texts(ben)).toEqual(['take care of it'])
   expect(await ben.community(room.communityId)).toMatchObject({ isOwner: true, serverAddress: far.address })
+})
+
+test('only by the word of its present owner, from a device that is still theirs, something comes in a community’s place', async () => {
+  const [eve, friend] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  await friend.links.to(node.address)
+  const communityId = await eve.links.ask(node.address, core.createCommunity, { name: 'Garden' })
+  const joinAddress = await eve.links.ask(node.address, core.createInvite, { communityId, validDays: 1 })
+  const [owner, phone, laptop] = [await Signer.from(randomBytes(32)), await newDevice(), await newDevice()]
+  const devices = [phone.listed, { ...laptop.listed, removedAt: 1 }]
+  const anna = await connectionsOf(owner, node.address, 1, devices, phone)
+  const annaId = await accountIdOf(owner.publicKey)
+  await anna.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  const given = async (to: string, by: Pick<Stranger['device'], 'signer' | 'deviceId'>, earlier: number) => {
+    const signature = await by.signer.sign(handoverPurpose, handoverText(communityId, to, earlier))
+    return { to, device: by.deviceId, signature }
+  }
+  const toAnna = await given(annaId, eve.device, 0)
+  await eve.links.ask(node.address, handOver, { communityId, userId: annaId, signature: toAnna.signature })
+
+  await eve.look()
+  const known = eve.copy.communities.get(communityId)?.about ?? noAbout
+  const people = [eve.id, friend.id, annaId].map((accountId) =>
+    eve.links.call(node.address, findProfile, { accountId }),
+  )
+  const profiles = (await Promise.all(people)).flatMap((person) => person ?? [])
+  const claim = ({ id: ownerId, links }: Stranger, ...handovers: (typeof known)['handovers']) => {
+    const claimed = { ...known, ownerId, handovers, keptBy: far.address }
+    return links.ask(node.address, expectCommunity, { about: claimed, profiles })
+  }
+  const fromAnna = ({ signer, listed }: typeof phone) => given(friend.id, { signer, deviceId: listed.id }, 1)
+  const thereAndBack = [await given(friend.id, eve.device, 0), await given(eve.id, friend.device, 1)]
+  await expect(claim(eve, ...thereAndBack)).rejects.toThrow('community exists')
+  await expect(claim(friend, toAnna, await fromAnna(laptop))).rejects.toThrow('community exists')
+  await claim(friend, toAnna, await fromAnna(phone))
+  for (const { links } of [eve, friend]) await links.leave(node.address)
+  await anna.leave(node.address)
 })
 
 test('only its owner moves a community, and only to somewhere else', async () => {

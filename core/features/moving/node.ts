@@ -15,6 +15,7 @@ import {
 } from '../../model/kind'
 import { isCodeOf } from '../../model/protection'
 import {
+  type About,
   about,
   goneTo,
   inviteLink,
@@ -71,7 +72,7 @@ const isDeleted = ({ kind, value }: CarriedRow) =>
   !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
 
 export const serveMoving = (node: HomeNode) => {
-  const { rows, communities, people, files, changes, decisions, rates, uploads } = node
+  const { rows, communities, people, files, changes, decisions, rates, uploads, accounts } = node
 
   const linksTo = (communityId: string) => people.links.of(communityId).map(([code, link]) => ({ code, link }))
 
@@ -188,6 +189,15 @@ export const serveMoving = (node: HomeNode) => {
     return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
+  /** Whether the owner known here has given it away. Whoever had it before them can sign any number of handovers. */
+  const isHandedOn = ({ ownerId, handovers: before, keptBy }: About, { handovers }: About) => {
+    const next = handovers[before.length]
+    if (!next || before.some(({ to }, i) => to !== handovers[i]?.to)) return false
+    // by a device that was removed nobody takes what people live in
+    const devices = accounts.find(ownerId)?.profile.devices ?? []
+    return keptBy !== '' || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
+  }
+
   node.change(expectCommunity, ({ about: known, profiles, storage }, { accountId }) => {
     // each signature takes its time
     demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
@@ -201,10 +211,10 @@ export const serveMoving = (node: HomeNode) => {
     if (there?.about) {
       const isElsewhere = there.about.keptBy !== ''
       const ownedNow = there.about.ownerId === accountId
-      const ownedBefore = there.about.handovers.length < known.handovers.length
-      demand((ownedNow && (isElsewhere || !people.isLivedIn(there))) || ownedBefore, 'community exists')
+      const isGiven = isHandedOn(there.about, known)
+      demand((ownedNow && (isElsewhere || !people.isLivedIn(there))) || isGiven, 'community exists')
       // somebody who gave it away has put something else in its place
-      if (ownedBefore && !isElsewhere) people.dissolve(there)
+      if (isGiven && !isElsewhere) people.dissolve(there)
     }
     rows.put(id, about, id, { ...known, isComing: true })
     if (storage) files.setRules(id, storage)
