@@ -215,6 +215,11 @@ test('a bot that the owner lets read an encrypted channel does so no longer once
   expect(await readable()).toEqual(['general'])
   await save(rules.replace('Hello', '{args}'))
   expect(await readable()).toEqual([])
+
+  // a program of theirs would hear for it what the owner lets it read
+  const program = await anna.ask(core.createApiBot, { communityId, name: 'Helper' })
+  await anna.ask(core.setBotChannelAccess, { communityId, botId: program.botId, channelId, allowed: true })
+  await expect(ben.ask(core.resetWebhookUrl, { communityId, botId: program.botId })).rejects.toThrow('permission')
 })
 
 test('only rules that can run are switched on, and only by those who manage bots', async () => {

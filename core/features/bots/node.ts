@@ -134,6 +134,8 @@ export const serveBots = (node: HomeNode) => {
     const community = voiced(communityId, who)
     demand(secretDigest.length === digestBytes, 'bad key')
     if (botId !== '') {
+      // the owner may let other bots read encrypted channels, and a secret speaks for any
+      demand(findBot(node, community, botId).kind === 'webhook')
       changeBot(node, community, botId, { secretDigest, holderId: who.accountId })
       return botId
     }
