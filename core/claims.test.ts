@@ -8,10 +8,20 @@ import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { joined, seal } from './model/keys'
 import { channelScope } from './model/kind'
-import { about, Content, communityIdOf, member, membership, noAbout, seedOfTwo, textContent } from './model/rows'
+import {
+  about,
+  blocked,
+  Content,
+  communityIdOf,
+  member,
+  membership,
+  noAbout,
+  seedOfTwo,
+  textContent,
+} from './model/rows'
 import { storePiece } from './protocol/file_operations'
 import { listBelongings, takeRows } from './protocol/moving_operations'
-import { findKeys, news } from './protocol/node_operations'
+import { findKeys, keepDecisions, news } from './protocol/node_operations'
 
 let node: TestNode
 let far: TestNode
@@ -157,4 +167,16 @@ test('nobody keeps a node busy for all by asking again and again for what costs 
   }
   await eve.links.leave(eve.node)
   await paced.end()
+})
+
+test('however much somebody decides, the node has taken it before their page gives it up', async () => {
+  const eve = await Stranger.to(node.address)
+  const decide = async () => {
+    const one = () => ({ kind: blocked.number, id: randomId(), value: encode(blocked.codec, {}) })
+    const decisions = Array.from({ length: 1000 }, one)
+    return (await eve.links.ask(eve.node, keepDecisions, { decisions })).length
+  }
+  for (let i = 0; i < 10; i++) expect(await decide()).toBe(0)
+  expect(await decide()).toBe(1000)
+  await eve.links.leave(eve.node)
 })

@@ -13,12 +13,15 @@ import { demand } from './rules'
 /** Refuses what can't be, before it does what else follows. */
 type Take<T> = (id: string, value: T | undefined, who: SignedIn) => void
 
+/** What an account has of some kinds, by their numbers, oldest first: read once for all decisions that come together. */
+type Held = Map<number, Set<string>>
+
 const mostAtOnce = 1000
 /** Some name a person, with their profile. */
 const largest = 40 * 1024
 
 export class Decisions {
-  readonly #keep = new Map<number, (decision: Decision, who: SignedIn) => void>()
+  readonly #keep = new Map<number, (decision: Decision, who: SignedIn, held: Held) => void>()
 
   constructor(private readonly node: HomeNode) {
     node.change(keepDecisions, ({ decisions }, who) => {
@@ -29,28 +32,43 @@ export class Decisions {
   /** Answers how those stand that can't be. */
   keep(decisions: readonly Decision[], who: SignedIn) {
     demand(decisions.length <= mostAtOnce, 'too large')
-    return decisions.filter((one) => !this.#isKept(one, who)).map((one) => this.#present(one, who))
+    const held: Held = new Map()
+    return decisions.filter((one) => !this.#isKept(one, who, held)).map((one) => this.#present(one, who))
   }
 
-  /** An account has no more than `most` rows of the kind. */
-  take<T>(kind: Kind<T>, most: number, take: Take<T>) {
+  /** An account has no more than `most` rows of the kind: others are refused, or the oldest goes. */
+  take<T>(kind: Kind<T>, most: number, take: Take<T>, { oldestGoes = false } = {}) {
     const { rows } = this.node
-    this.#keep.set(kind.number, ({ id, value: bytes }, who) => {
+    this.#keep.set(kind.number, ({ id, value: bytes }, who, held) => {
       const { accountId } = who
       demand(id.length + (bytes?.length ?? 0) <= largest, 'too large')
       const value = bytes && decode(kind.codec, bytes)
       const isNew = value !== undefined && !rows.read(accountId, kind, id)
-      demand(!isNew || rows.stored(accountId, kind).length < most, 'too large')
+      const ids = isNew ? this.#idsOf(kind, who, held) : held.get(kind.number)
+      const [oldest] = isNew && ids && ids.size >= most ? ids : []
+      demand(oldest === undefined || oldestGoes, 'too large')
       take(id, value, who)
-      if (value === undefined) rows.remove(accountId, kind, id)
-      else rows.put(accountId, kind, id, value)
+      const remove = (gone: string) => {
+        rows.remove(accountId, kind, gone)
+        ids?.delete(gone)
+      }
+      if (value === undefined) return remove(id)
+      if (oldest !== undefined) remove(oldest)
+      rows.put(accountId, kind, id, value)
+      ids?.add(id)
     })
   }
 
-  #isKept(decision: Decision, who: SignedIn) {
+  #idsOf(kind: Kind<unknown>, { accountId }: SignedIn, held: Held) {
+    const ids = held.get(kind.number) ?? new Set(this.node.rows.stored(accountId, kind).map(({ id }) => id))
+    held.set(kind.number, ids)
+    return ids
+  }
+
+  #isKept(decision: Decision, who: SignedIn, held: Held) {
     try {
       const keep = this.#keep.get(decision.kind)
-      keep?.(decision, who)
+      keep?.(decision, who, held)
       return keep !== undefined
     } catch (error) {
       if (error instanceof CoreError || error instanceof RangeError) return false

@@ -99,6 +99,7 @@ export class Rows {
   readonly #addScope
   readonly #find
   readonly #list
+  readonly #byBirth
   readonly #listAfter
   readonly #sealedAfter
   readonly #drop
@@ -128,6 +129,9 @@ export class Rows {
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND id = ?`,
     )
     this.#list = database.prepare<[number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND value IS NOT NULL`,
+    )
+    this.#byBirth = database.prepare<[number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND value IS NOT NULL ORDER BY born`,
     )
     this.#listAfter = database.prepare<[number, number, string, number], StoredRow>(
@@ -188,8 +192,9 @@ export class Rows {
     return value ? decode(kind.codec, value) : undefined
   }
 
+  /** Oldest first. Asked for that order, the database would read everything else in the scope too. */
   stored(scope: string, { number }: Kind<unknown>) {
-    return this.#list.all(this.#number(scope), number)
+    return this.#list.all(this.#number(scope), number).sort((one, other) => one.born - other.born)
   }
 
   list<T>(scope: string, kind: Kind<T>): (readonly [id: string, value: T])[] {
@@ -202,7 +207,7 @@ export class Rows {
   index<T>(scope: string, kind: Kind<T>, ownersOf: (value: T) => readonly string[]) {
     const index = new RowIndex((id) => this.read(scope, kind, id), ownersOf)
     // read one by one: all of a node's at once may be too many for its memory
-    for (const { id, value } of this.#list.iterate(this.#number(scope), kind.number)) {
+    for (const { id, value } of this.#byBirth.iterate(this.#number(scope), kind.number)) {
       if (value) index.note(id, decode(kind.codec, value))
     }
     this.#indexes.set(kind.number, (id) => index.note(id))

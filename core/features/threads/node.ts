@@ -1,5 +1,6 @@
 /** Remembers in which threads something waits for a person who has read the channel. */
 import { message, threadMark } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import { seenChannel } from '../messages/writing'
@@ -10,15 +11,13 @@ const mostMarks = 1000
 export const serveThreads = (node: HomeNode) => {
   const { rows } = node
 
-  node.decisions.take(threadMark, Number.POSITIVE_INFINITY, (id, mark, who) => {
+  const check = (id: string, mark: { readonly upTo: number } | undefined, who: SignedIn) => {
     if (!mark) return
     const [communityId = '', channelId = '', threadId = ''] = id.split('/')
     const { scope } = seenChannel(node, communityId, channelId, who)
     demand(id === `${scope}/${threadId}`, 'bad id')
     demand(rows.find(scope, message, threadId) !== undefined, 'no such message')
     demand(mark.upTo <= rows.latest, 'bad message id')
-    const kept = rows.stored(who.accountId, threadMark)
-    const [oldest] = kept
-    if (oldest && kept.length >= mostMarks) rows.remove(who.accountId, threadMark, oldest.id)
-  })
+  }
+  node.decisions.take(threadMark, mostMarks, check, { oldestGoes: true })
 }
