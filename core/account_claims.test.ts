@@ -109,12 +109,7 @@ test('no home node brings a removed device back while another one is added', asy
   const [, laptop] = await anna.ask(core.devices)
   await anna.ask(core.removeDevice, { deviceId: laptop?.id ?? '' })
 
-  const { code } = await anna.ask(core.startLink)
-  const phone = anna.withNewDevice()
-  const linked = phone.link(code)
-  while (!(await anna.ask(core.waitLink)));
-  await anna.ask(core.approveDevice, { withHistory: false, withFiles: false, deviceName: 'Linux' })
-  await linked
+  const phone = await anna.onAddedDevice({ withHistory: false })
   expect((await phone.ask(core.devices)).map(({ isThisDevice }) => isThisDevice)).toEqual([false, true])
   await liar.end()
   await home.end()

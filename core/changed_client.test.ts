@@ -1,5 +1,3 @@
-import { join } from 'node:path'
-import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
@@ -143,9 +141,7 @@ test('nobody has their node keep more of what they decide than there is to decid
   const again = Array.from({ length: 999 }, () => ({ ...one, value: new Uint8Array([1]) }))
   const answer = await eve.links.ask(node.address, keepDecisions, { decisions: [known, ...again] })
   expect(answer).toHaveLength(again.length)
-  const database = new Database(join(node.folder, 'node.db'), { readonly: true })
-  expect(database.prepare('SELECT max(length(reply)) FROM answers').pluck().get()).toBeLessThan(100_000)
-  database.close()
+  expect(node.select('SELECT max(length(reply)) FROM answers')[0]).toBeLessThan(100_000)
 })
 
 test('nobody puts words into another’s mouth by answering them', async () => {

@@ -17,17 +17,6 @@ afterAll(() => node.end())
 
 const saying = (text: string) => encode(Content, textContent(text))
 
-/** A new device of somebody, with the messages from before. */
-const link = async (person: Person) => {
-  const { code } = await person.ask(core.startLink)
-  const device = person.withNewDevice()
-  const linked = device.link(code)
-  while (!(await person.ask(core.waitLink)));
-  await person.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
-  await linked
-  return device
-}
-
 const rubbish = new Uint8Array(60)
 
 /** Two people, and somebody among them whose page does as it likes. */
@@ -84,7 +73,7 @@ test('a device that was linked with its history and removed opens no later key',
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   await room.say(anna, 'before')
-  const laptop = await link(anna)
+  const laptop = await anna.onAddedDevice()
   const { id: laptopId = '' } = (await anna.ask(core.devices)).find(({ isThisDevice }) => !isThisDevice) ?? {}
   const holders = async () =>
     (await keysOfNewest(room, [anna.id])).flatMap((key) => [...key.boxes, ...key.passedOn]).map(({ holder }) => holder)
@@ -180,7 +169,7 @@ test('keys that open nothing any more are dropped, and a device that is linked t
   expect(after).toBeLessThan(before)
 
   await anna.ask(core.sync)
-  const laptop = await link(anna)
+  const laptop = await anna.onAddedDevice()
   await room.say(ben, 'welcome')
   for (const person of [anna, laptop]) {
     await expect.poll(() => room.texts(person)).toEqual(['alone', 'for two', 'for two again', 'welcome'])

@@ -38,12 +38,7 @@ test('a device that was added since the backup keeps the older messages', async 
   await room.say(ben, 'older')
   await node.backUp()
   await anna.ask(core.sync)
-  const { code } = await anna.ask(core.startLink)
-  const laptop = anna.withNewDevice()
-  const linked = laptop.link(code)
-  while (!(await anna.ask(core.waitLink)));
-  await anna.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
-  await linked
+  const laptop = await anna.onAddedDevice()
   await expect.poll(() => room.texts(laptop)).toEqual(['older'])
   await node.restore()
   await room.say(ben, 'newer')

@@ -1,5 +1,3 @@
-import { join } from 'node:path'
-import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
@@ -11,17 +9,14 @@ beforeAll(async () => {
 afterAll(() => node.end())
 
 /** The accounts to whose devices the key of the newest message was sealed. */
-const readersOfNewest = (room: Room) => {
-  const database = new Database(join(node.folder, 'node.db'), { readonly: true })
-  const rows = database
-    .prepare<[string], { id: string }>(
+const readersOfNewest = (room: Room) =>
+  node
+    .select(
       `SELECT scopes.id FROM rows JOIN scopes ON scopes.number = rows.scope WHERE kind = 7 AND rows.id =
        (SELECT sealed_with FROM rows JOIN scopes ON number = scope WHERE kind = 60 AND scopes.id = ? ORDER BY born DESC LIMIT 1)`,
+      `${room.communityId}/${room.channelId}`,
     )
-    .all(`${room.communityId}/${room.channelId}`)
-  database.close()
-  return rows.map(({ id }) => id).sort()
-}
+    .sort()
 
 test('whoever comes later reads nothing from before, and whoever was removed nothing from afterwards', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')

@@ -9,6 +9,7 @@ import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } fro
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import Database from 'better-sqlite3'
 import { build } from 'vite'
 import { WebSocket } from 'ws'
 import { openDatabase } from '../core/node/database'
@@ -158,6 +159,17 @@ export class TestNode {
     return result
   }
 
+  /** What its database has while it runs: the first column of each row. */
+  select(query: string, ...of: readonly unknown[]) {
+    const database = new Database(join(this.folder, 'node.db'), { readonly: true })
+    const found = database
+      .prepare(query)
+      .pluck()
+      .all(...of)
+    database.close()
+    return found
+  }
+
   /** Everything in the node's files, as one text. */
   get files() {
     return readdirSync(this.folder)
@@ -278,6 +290,17 @@ export class Person {
   async onNewDevice() {
     const other = this.withNewDevice()
     await other.open((await this.ask(core.recoveryWords)).join(' '))
+    return other
+  }
+
+  /** The same, added by this device, which gives it the messages from before. */
+  async onAddedDevice({ withHistory = true } = {}) {
+    const { code } = await this.ask(core.startLink)
+    const other = this.withNewDevice()
+    const linked = other.link(code)
+    while (!(await this.ask(core.waitLink)));
+    await this.ask(core.approveDevice, { withHistory, withFiles: false, deviceName: 'Linux' })
+    await linked
     return other
   }
 

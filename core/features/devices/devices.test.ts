@@ -77,12 +77,7 @@ test('a new device gets the messages of a node that was away when it came, as so
   expect(await room.texts(anna)).toEqual(['before'])
   await elsewhere.kill()
 
-  const { code } = await anna.ask(core.startLink)
-  const laptop = anna.withNewDevice()
-  const linked = laptop.link(code)
-  await waitForNewcomer(anna)
-  await anna.ask(core.approveDevice, yes)
-  await linked
+  const laptop = await anna.onAddedDevice()
   await elsewhere.start()
   const texts = () => room.texts(laptop).catch(() => [])
   await expect.poll(texts).toEqual(['before'])

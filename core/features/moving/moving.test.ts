@@ -1,7 +1,5 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { decode, emptyOf, encode } from '../../../src/core_bridge/wire'
@@ -43,25 +41,13 @@ afterAll(async () => {
 })
 
 /** How many scopes and files a node keeps of a community. */
-const keptBy = ({ folder }: TestNode, { communityId }: Room) => {
-  const database = new Database(join(folder, 'node.db'), { readonly: true })
-  const count = (query: string, like: string) => (database.prepare(query).pluck().get(like) as number) || 0
-  const scopes = count('SELECT count(*) FROM scopes WHERE id LIKE ?', `%${communityId}%`)
-  const files = count('SELECT count(*) FROM files WHERE community = ?', communityId)
-  database.close()
-  return { scopes, files }
-}
+const keptBy = (keeper: TestNode, { communityId }: Room) => ({
+  scopes: keeper.select('SELECT id FROM scopes WHERE id LIKE ?', `%${communityId}%`).length,
+  files: keeper.select('SELECT id FROM files WHERE community = ?', communityId).length,
+})
 
 const move = (person: Person, { communityId }: Room, to: TestNode) =>
   person.ask(core.moveCommunity, { communityId, serverAddress: to.address })
-
-const linkTo = async (from: Person, to: Person) => {
-  const { code } = await from.ask(core.startLink)
-  const linked = to.link(code)
-  while (!(await from.ask(core.waitLink)));
-  await from.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
-  await linked
-}
 
 test('whoever is away while a community moves there and back, or further, reads what was written meanwhile', async () => {
   const third = await node.other()
@@ -129,13 +115,8 @@ test('whoever was away when their community moved comes after it by its owner’
     await ben.ask(core.checkInvites)
     return (await ben.community(room.communityId))?.serverAddress
   }
-  const words = () => {
-    const database = new Database(join(node.folder, 'node.db'), { readonly: true })
-    const find = database.prepare('SELECT value FROM rows WHERE id = ? AND kind = ?').pluck()
-    const found = find.get(room.communityId, invitation.number)
-    database.close()
-    return found
-  }
+  const words = () =>
+    node.select('SELECT value FROM rows WHERE id = ? AND kind = ?', room.communityId, invitation.number)[0]
   expect(words()).toBeTruthy()
   await expect.poll(() => where().then(words)).toBeFalsy()
   const known = await ben.ask(core.nodeLatencies)
@@ -278,10 +259,8 @@ test('a community that its last present member leaves waits for those who have s
 test('nobody brings something over a community that is there, or under another id', async () => {
   const anna = await Person.create('Anna', node)
   const { communityId } = await Room.create(anna)
-  const database = new Database(join(node.folder, 'node.db'), { readonly: true })
-  const find = database.prepare('SELECT value FROM rows WHERE id = ? AND kind = ?').pluck()
-  const known = decode(about.codec, find.get(communityId, about.number) as Buffer)
-  database.close()
+  const [value] = node.select('SELECT value FROM rows WHERE id = ? AND kind = ?', communityId, about.number)
+  const known = decode(about.codec, value as Buffer)
   const { id, links } = await Stranger.to(node.address)
   const claimed = { ...known, ownerId: id, keptBy: far.address }
   await expect(links.ask(node.address, expectCommunity, { about: claimed, profiles: [] })).rejects.toThrow(
@@ -422,12 +401,7 @@ test('files are kept no longer because their community moves', async () => {
   await anna.ask(core.sendQueued, { localId })
   const rules = { oldestFirst: true, keepDays: 30 }
   await anna.ask(core.setCommunityStorage, { ...room, ...rules })
-  const storedAt = ({ folder }: TestNode) => {
-    const database = new Database(join(folder, 'node.db'), { readonly: true })
-    const times = database.prepare('SELECT stored FROM files WHERE community = ?').pluck().all(room.communityId)
-    database.close()
-    return times
-  }
+  const storedAt = (keeper: TestNode) => keeper.select('SELECT stored FROM files WHERE community = ?', room.communityId)
   const before = storedAt(node)
   await move(anna, room, far)
   expect(await anna.ask(core.communityStorage, room)).toMatchObject(rules)
@@ -484,16 +458,10 @@ test('nobody is told again and again of somebody who says that they come after a
   const room = await Room.create(anna)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  const told = () => {
-    const database = new Database(join(node.folder, 'node.db'), { readonly: true })
-    const changed = database.prepare('SELECT max(changed) FROM rows WHERE kind = ? AND id = ?').pluck()
-    const latest = changed.get(profile.number, eve.id)
-    database.close()
-    return latest
-  }
+  const told = () => node.select('SELECT max(changed) FROM rows WHERE kind = ? AND id = ?', profile.number, eve.id)
   const before = told()
   await eve.links.ask(node.address, comeAfter, { communityId: room.communityId, marks: [], code: '' })
-  expect(told()).toBe(before)
+  expect(told()).toEqual(before)
 })
 
 test('whoever gives the name of somebody’s key to another one keeps nothing from them when their community comes', async () => {
@@ -514,8 +482,7 @@ test('whoever gives the name of somebody’s key to another one keeps nothing fr
   await move(anna, room, far)
   await expect.poll(() => room.texts(ben)).toEqual(['for Ben too'])
   // a device that comes later gets the key too
-  const laptop = ben.withNewDevice()
-  await linkTo(ben, laptop)
+  const laptop = await ben.onAddedDevice()
   await expect.poll(() => room.texts(laptop)).toEqual(['for Ben too'])
 })
 
