@@ -35,9 +35,12 @@ export const searchedText = ({ text, poll, voice, files = [], gif, sticker }: Re
     .filter(Boolean)
     .join('\n')
 
+/** No writing piles up so many accents. To put thousands in order, as comparing takes, would hold up everything else. */
+export const unpiled = (written: string) => written.replace(/(\p{M}{30})\p{M}+/gu, '$1')
+
 /** Without regard to case, accents and width. */
 export const plainly = (written: string) =>
-  written
+  unpiled(written)
     .normalize('NFKD')
     .toLowerCase()
     .replace(/[\u0300-\u036f]/g, '')

@@ -6,6 +6,7 @@ import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { openChannelId, randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
 import { Content, Message, message, textContent } from '../model/rows'
+import { plainly } from '../model/searched'
 import { openDatabase } from './database'
 import { Rows } from './rows'
 
@@ -35,4 +36,8 @@ test('words of what was deleted leave the file, of one message at once and of a 
   expect([isInFile('quokkasong'), isInFile('wombatwaltz')]).toEqual([false, false])
   database.close()
   rmSync(folder, { recursive: true })
+})
+
+test('to compare a text takes no longer because accents are piled up in it', () => {
+  expect(plainly(`A${'\u0f74\u0f72'.repeat(500_000)}b`)).toMatch(/^a.{30}b$/u)
 })
