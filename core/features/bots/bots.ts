@@ -7,6 +7,7 @@ import {
   about,
   Content,
   invited,
+  longestText,
   type Member,
   type Message,
   member,
@@ -175,7 +176,8 @@ class Bots {
       const place = { community, channelId, kind: kind.number, id, belongsTo: value.threadId }
       const content = await listener.bot.open(place, value)
       if (!content) return undefined
-      const { text } = decode(Content, content)
+      // a changed page may have sealed more than anybody reads
+      const text = decode(Content, content).text.slice(0, longestText)
       return { channelId, messageId: id, text, ...(text.startsWith('/') && { askedBy: value.authorId }) }
     })
   }

@@ -281,6 +281,12 @@ when a message is posted
     actions: ['wait 5 seconds', 'send "b, {user} c {unknown}"', 'send "end"'],
     note: undefined,
   })
+  const { actions } = await new Rehearsal().try(
+    `when a message is posted\n  send "{args1}{args3}{args9}{arg3}{args}"`,
+    { eventKind: 'message', text: ' a  b \n c ', line: 1 },
+    stage,
+  )
+  expect(actions).toEqual(['send "a  b \n ccca  b \n c"'])
   expect(await say('xabc')).toMatchObject({ matched: [3, 9, 10, 14], actions: [] })
   expect(await say('flood')).toMatchObject({
     matched: [3, 9, 14, 15],

@@ -1,17 +1,29 @@
 /** Fills what stands in braces into the texts of a bot, once: what comes in isn't looked through again. */
 import type { BotEvent, BotWorld, KeptValue } from './world'
 
-/** What follows a command, or the whole of another message. */
-const argumentsOf = (text: string) => text.replace(/^\/\S*\s*/, '')
+/** No message is longer. */
+const mostFilled = 4000
 
-const wordsOf = (text: string) => text.split(/\s+/).filter(Boolean)
+interface Given {
+  readonly whole: string
+  /** With where they begin. */
+  readonly words: readonly { readonly 0: string; readonly index: number }[]
+}
+const read = new WeakMap<BotEvent, Given>()
+
+/** What follows a command, or the whole of another message: read once, however often a text names its words. */
+const givenIn = (event: BotEvent): Given => {
+  const known = read.get(event)
+  if (known) return known
+  const whole = event.text.replace(/^\/\S*\s*/, '')
+  const given = { whole, words: [...whole.matchAll(/\S+/g)] }
+  read.set(event, given)
+  return given
+}
 
 /** The words from a place on, with the blanks between them. */
-const restFrom = (text: string, place: number) => {
-  let rest = text.trim()
-  for (let skipped = 1; skipped < place; skipped++) rest = rest.replace(/^\S+\s*/, '')
-  return rest
-}
+const restFrom = ({ whole, words }: Given, place: number) =>
+  whole.slice(words[Math.max(place, 1) - 1]?.index ?? whole.length).trimEnd()
 
 const valueNamed = /^(member|community)\.(.+)$/
 const argumentNamed = /^(args?)(\d{0,2})$/
@@ -24,17 +36,24 @@ const fillOne = (name: string, event: BotEvent, world: BotWorld) => {
   if (scope === 'member' || scope === 'community') return String(world.value(scope, event.memberId, key))
   const [, kind, place] = argumentNamed.exec(name) ?? []
   if (kind) {
-    const given = argumentsOf(event.text)
-    if (place === '') return kind === 'args' ? given : undefined
-    return kind === 'args' ? restFrom(given, Number(place)) : (wordsOf(given)[Number(place) - 1] ?? '')
+    const given = givenIn(event)
+    if (place === '') return kind === 'args' ? given.whole : undefined
+    return kind === 'args' ? restFrom(given, Number(place)) : (given.words[Number(place) - 1]?.[0] ?? '')
   }
   const choices = name.split('|')
   return choices.length > 1 ? choices[Math.floor(world.random() * choices.length)] : undefined
 }
 
-/** Those that mean nothing stay as they were typed. */
-export const fill = (text: string, event: BotEvent, world: BotWorld) =>
-  text.replace(/\{([^{}]*)\}/g, (typed, name: string) => fillOne(name, event, world) ?? typed)
+/** Those that mean nothing stay as they were typed. However often a text repeats what came in, it is filled in no time. */
+export const fill = (text: string, event: BotEvent, world: BotWorld) => {
+  let room = mostFilled
+  return text.replace(/\{([^{}]*)\}/g, (typed, name: string) => {
+    if (room === 0) return ''
+    const filled = (fillOne(name, event, world) ?? typed).slice(0, room)
+    room -= filled.length
+    return filled
+  })
+}
 
 /** Nothing for what is no number. */
 export const asNumber = (value: KeptValue) =>
