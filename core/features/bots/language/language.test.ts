@@ -286,7 +286,7 @@ when a message is posted
     { eventKind: 'message', text: ' a  b \n c ', line: 1 },
     stage,
   )
-  expect(actions).toEqual(['send "a  b \n ccca  b \n c"'])
+  expect(actions).toEqual(['send "a  b \\n ccca  b \\n c"'])
   expect(await say('xabc')).toMatchObject({ matched: [3, 9, 10, 14], actions: [] })
   expect(await say('flood')).toMatchObject({
     matched: [3, 9, 14, 15],
