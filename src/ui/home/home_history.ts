@@ -2,6 +2,7 @@
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
+import { channelKey } from '../messages/message_ids'
 import { type MessageListState, markedFor } from '../messages/message_list_state'
 import { Feed } from './feed'
 import { HomePart } from './home_part'
@@ -42,6 +43,10 @@ export class HomeHistory extends HomePart {
     this.react(
       () => this.home.sight.channel,
       (seen) => seen && this.home.data.reload(),
+    )
+    this.react(
+      () => this.home.data.communities,
+      (communities) => this.#forgetGone(communities),
     )
   }
 
@@ -159,6 +164,16 @@ export class HomeHistory extends HomePart {
   #remember(key: string, lines: readonly core.LineView[]) {
     const others = [...this.recentLines].filter(([other]) => other !== key).slice(1 - rememberedChannels)
     this.recentLines = new Map([...others, [key, lines]])
+  }
+
+  /** Whoever is let in again reads a channel as if for the first time. */
+  #forgetGone(communities: readonly core.CommunityView[]) {
+    const there = new Set(
+      communities.flatMap(({ communityId, channels }) =>
+        channels.map(({ channelId }) => channelKey({ communityId, channelId })),
+      ),
+    )
+    this.recentLines = new Map([...this.recentLines].filter(([key]) => there.has(key)))
   }
 
   /** Copied announcements arrive before the names of those who wrote them. */

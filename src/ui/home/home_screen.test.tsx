@@ -201,3 +201,29 @@ test('the community whose node is away says so, and the others nothing', async (
   await page.getByRole('button', { name: 'Gardeners' }).click()
   await expect.element(notice).not.toBeInTheDocument()
 })
+
+test('whoever is let in again is told that there is more from before they came', async () => {
+  let communities = [garden]
+  let isCopied = false
+  const { fake } = startHome({
+    answers: {
+      communitiesUpdate: () => ({ token: '1', communities }),
+      linesUpdate: async () => {
+        await new Promise((resolve) => setTimeout(resolve, 100))
+        isCopied = true
+        return { token: '1', lines: [] }
+      },
+      // as the core answers while more may come
+      earlierMessages: () => (isCopied ? 'before_person' : 'nothing'),
+    },
+  })
+  const told = page.getByText("You can't read what was written before you came")
+  await expect.element(told).toBeVisible()
+  communities = []
+  fake.post('eventStream', 'garden')
+  await expect.element(key('place-gone')).toBeVisible()
+  isCopied = false
+  communities = [garden]
+  fake.post('eventStream', 'garden')
+  await expect.element(told).toBeVisible()
+})
