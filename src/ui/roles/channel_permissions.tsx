@@ -205,7 +205,15 @@ const Effective = observer(({ state }: StateProps) => {
         getOptionKey={({ id }) => id}
         isOptionEqualToValue={(one, other) => one.id === other.id}
         onChange={(_event, chosen) => state.look(chosen ?? undefined)}
-        renderInput={(field) => <TextField {...field} label={l.permCheckChooseMember} size="small" />}
+        renderInput={(field) => (
+          <TextField
+            {...field}
+            label={l.permCheckChooseMember}
+            size="small"
+            // whoever looks somebody up leaves nothing unsaved
+            slotProps={{ ...field.slotProps, htmlInput: { ...field.slotProps.htmlInput, enterKeyHint: 'search' } }}
+          />
+        )}
       />
       {member && (
         <WhenFetched fetched={effective}>
