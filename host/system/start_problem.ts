@@ -1,3 +1,4 @@
+/** How each of Velwyn's programs runs: never standing still, and with a clear sentence where it can't start. */
 import { isDiskFull } from './reserve'
 import './wake_threads.mjs'
 

@@ -14,7 +14,7 @@ export const MemberView = record('MemberView', {
   unused5: unused(bool),
   rankLabel: text, // "Owner", the label of another rank, or empty
   roleIds: list(u32), // ids of the member's roles
-  rankHidden: bool, // the rank label is not shown under the name
+  rankHidden: bool, // the label is the owner's, whom a heading names: it is not shown under the name
   isSelf: bool, // the member is the user
   nameColor: optional(u32), // colour of the name, 0xRRGGBB; absent: default
   canKick: bool, // the user may kick the member

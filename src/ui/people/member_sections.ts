@@ -8,7 +8,7 @@ export const memberSections = (members: readonly MemberView[], isHere: (member: 
   const offline: MemberView[] = []
   for (const member of members) {
     if (!isHere(member)) offline.push(member)
-    // a role may be called "Owner" too
+    // theirs alone is hidden; a role may be called "Owner" too
     else if (member.rankHidden) owners.push(member)
     else if (member.rankLabel !== '') ranked.push(member)
     else others.push(member)
