@@ -1,4 +1,5 @@
 /** The language of bots: what every block and condition reads like, what it holds, and within which limits. */
+import { longestButton, longestText, mostButtons } from '../../../model/rows'
 import {
   amount,
   channel,
@@ -19,9 +20,9 @@ import type { LineReader } from './line_reader'
 import { problems } from './problems'
 import { isRecord, oneOf, sentence } from './sentence'
 
-const message = text(4000)
+const message = text(longestText)
 const key = word('points')
-const buttons = texts(0, 5, 40)
+const buttons = texts(0, mostButtons, longestButton)
 const weekMinutes = 7 * 24 * 60
 
 const scope = choice([

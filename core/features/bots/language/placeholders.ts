@@ -1,8 +1,6 @@
 /** Fills what stands in braces into the texts of a bot, once: what comes in isn't looked through again. */
+import { longestText } from '../../../model/rows'
 import type { BotEvent, BotWorld, KeptValue } from './world'
-
-/** No message is longer. */
-const mostFilled = 4000
 
 interface Given {
   readonly whole: string
@@ -46,7 +44,7 @@ const fillOne = (name: string, event: BotEvent, world: BotWorld) => {
 
 /** Those that mean nothing stay as they were typed. However often a text repeats what came in, it is filled in no time. */
 export const fill = (text: string, event: BotEvent, world: BotWorld) => {
-  let room = mostFilled
+  let room = longestText
   return text.replace(/\{([^{}]*)\}/g, (typed, name: string) => {
     if (room === 0) return ''
     const filled = (fillOne(name, event, world) ?? typed).slice(0, room)
