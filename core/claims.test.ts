@@ -113,6 +113,7 @@ test('another node that claims a conversation gets nothing of it', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.bring(anna, ben)
+  await anna.ask(core.sync)
   const { conversationId } = await anna.ask(core.messageMember, { ...room, userId: ben.id })
   const [invitation] = await expect
     .poll(() => ben.ask(core.checkInvites))
