@@ -5,7 +5,7 @@
 import { deleteMessage } from '../../src/core_bridge/core'
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
-import { encode } from '../../src/core_bridge/wire'
+import { encode, text } from '../../src/core_bridge/wire'
 import { peopleReading } from '../model/community'
 import { channelScope } from '../model/kind'
 import { Content, message, reaction, reply, vote } from '../model/rows'
@@ -14,6 +14,7 @@ import { compareWritten, editionOf, hasMoved, mostCompared } from '../protocol/m
 import type { ChannelCopy } from './channel_copy'
 import type { NodeClient } from './node_client'
 import type { ChannelPlace, Session } from './session'
+import { put, type Store, under } from './store'
 
 /** So many messages of a channel are looked at, and more where the keeper lacks even the first of them. */
 const reaches = [50, 500, 5000]
@@ -30,6 +31,15 @@ const unlessRefused = async (done: Promise<unknown>) => {
   }
 }
 
+const deletedKey = (communityId: string, messageId = '') => `deleted/${communityId}/${messageId}`
+
+/**
+ * Notes that the person deletes a message. Nobody signs that: by its word alone a node that a community has left would have its
+ * members delete everything that they wrote.
+ */
+export const noteDeleted = (store: Store, communityId: string, messageId: string) =>
+  store.write([put(deletedKey(communityId, messageId), text, messageId)])
+
 /** One channel, as it is at the restored node and at the keeper. */
 class Returned {
   constructor(
@@ -37,6 +47,8 @@ class Returned {
     private readonly from: NodeClient,
     private readonly written: ChannelCopy,
     private readonly place: ChannelPlace,
+    /** What the person deleted on this device. */
+    private readonly deleted: ReadonlySet<string>,
   ) {}
 
   async giveBack() {
@@ -44,7 +56,9 @@ class Returned {
     const { said, answers } = this.#own
     for (const one of said) {
       if (missing.has(one.id) && !one.withdrawn) await this.#sendAgain(one)
-      if (older.has(one.id)) await unlessRefused(one.withdrawn ? this.#delete(one) : this.#edit(one))
+      if (!older.has(one.id)) continue
+      if (!one.withdrawn) await unlessRefused(this.#edit(one))
+      else if (this.deleted.has(one.id)) await unlessRefused(this.#delete(one))
     }
     for (const one of answers) if (missing.has(one.id) || older.has(one.id)) await unlessRefused(this.#answer(one))
   }
@@ -137,10 +151,13 @@ class Returned {
 
 export const giveBack = async (session: Session, from: NodeClient, to: NodeClient, communityId: string) => {
   const community = to.copy.communities.get(communityId)
+  const noted = under(deletedKey(communityId))
+  const deleted = new Set((await session.store.range(noted, text)).map(({ value }) => value))
   for (const written of from.copy.channels.values()) {
     const channel = to.copy.channels.get(channelScope(communityId, written.channelId))
     if (!community || !channel || written.community.id !== communityId) continue
     // an older node can't compare, and keeps nobody from leaving the restored one for that
-    await unlessRefused(new Returned(session, from, written, { node: to, community, channel }).giveBack())
+    await unlessRefused(new Returned(session, from, written, { node: to, community, channel }, deleted).giveBack())
   }
+  await session.store.write([], [noted]).catch(() => {})
 }

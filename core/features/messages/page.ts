@@ -13,7 +13,7 @@ import { Content, longestText, message, reaction, reply, textContent } from '../
 import { isEmoji, reactionContent } from '../../model/said'
 import type { Readable } from '../../model/searched'
 import { attachAll, attachVoice, keptPictures } from '../../page/attaching'
-import { forwardToCommunity } from '../../page/forward'
+import { noteDeleted } from '../../page/giving_back'
 import { fileViews, gifView } from '../../page/records/attached'
 import type { MessagePlace } from '../../page/sealed_files'
 import type { ChannelPlace, Session } from '../../page/session'
@@ -85,7 +85,13 @@ export const serveDrafts = (table: OperationTable<Session>) => {
 export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.maxMessageLength, () => longestText)
 
-  forwardToCommunity(table, core.deleteMessage)
+  table.serve(core.deleteMessage, async (args, session) => {
+    const { communityId, messageId } = args
+    const { node } = session.community(communityId)
+    // on a full disk it is deleted all the same
+    await noteDeleted(session.store, communityId, messageId).catch(() => {})
+    await node.change(core.deleteMessage, args)
+  })
 
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
     const { node, community } = session.community(communityId)

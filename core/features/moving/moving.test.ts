@@ -322,6 +322,24 @@ test('only by the word of its present owner, from a device that is still theirs,
   await anna.leave(node.address)
 })
 
+test('the node that a community has left has nobody delete there what they wrote', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(ben, 'to stay')
+  await room.lines(ben)
+  ben.close()
+  await move(anna, room, far)
+  await node.alter((rows) => {
+    const scope = channelScope(room.communityId, room.channelId)
+    for (const [id, said] of rows.list(scope, message)) rows.put(scope, message, id, { ...said, withdrawn: true })
+  })
+  await ben.open()
+  // he has brought along what was his there
+  await expect.poll(() => keptBy(node, room)).toEqual({ scopes: 0, files: 0 })
+  expect(await room.texts(anna)).toEqual(['to stay'])
+})
+
 test('only its owner moves a community, and only to somewhere else', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
