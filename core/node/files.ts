@@ -61,6 +61,7 @@ export class Files {
   readonly #remove
   readonly #rules
   readonly #setRules
+  readonly #removeOld
 
   constructor(
     private readonly database: NodeDatabase,
@@ -99,6 +100,9 @@ export class Files {
     this.#setRules = database.prepare(
       `INSERT INTO storage (community, oldest_first, keep_days) VALUES (?, ?, ?)
        ON CONFLICT DO UPDATE SET oldest_first = excluded.oldest_first, keep_days = excluded.keep_days`,
+    )
+    this.#removeOld = database.prepare<[string, number]>(
+      `DELETE FROM files WHERE community = ? AND ${inChannels} AND stored < ?`,
     )
   }
 
@@ -176,7 +180,8 @@ export class Files {
 
   setRules(communityId: string, { oldestFirst, keepDays }: StorageRules) {
     this.#setRules.run(communityId, oldestFirst ? 1 : 0, keepDays)
-    this.clean()
+    // to look at those of all communities takes a while
+    if (keepDays > 0) this.#removeOld.run(communityId, Date.now() - keepDays * dayMs)
   }
 
   /** Deletes what was kept long enough, and uploads that no message came for. */

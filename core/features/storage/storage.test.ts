@@ -121,7 +121,9 @@ test('a full disk takes no half file, old files go after their time, and lost on
     { belongsTo: 'a message' },
     undefined,
   ])
+  files.put({ ...file, id: 'old', belongsTo: 'another message', storedAt: inDays(-31) }, randomBytes(1000))
   files.setRules('garden', { oldestFirst: false, keepDays: 30 })
+  expect(files.find('garden', 'old')).toBeUndefined()
   files.clean(inDays(29))
   expect(files.find('garden', 'small')).toBeDefined()
   files.clean(inDays(31))
