@@ -66,6 +66,8 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   // the node tells a device only what it can open: what is older than all of that is there for others
   table.serve(core.earlierMessages, async ({ communityId, channelId }, session) => {
     const { node, community, channel } = session.channel(communityId, channelId)
+    // over a slow line the screen had its answer before the copy had come
+    await node.copyBack(channel, 1)
     if (channel.run.from > 0) return 'nothing'
     // what the device has, but hasn't read from its store yet, is nothing that it lacks
     await channel.reachBirth(0)
