@@ -25,6 +25,9 @@ test('words of what was deleted leave the file, of one message at once and of a 
   for (const [i, id] of ids.entries()) rows.put(scope, message, id, said(`zebrafinch${i} quokkasong`))
   expect([find('quokka'), find('zebrafinch7'), isInFile('quokkasong')]).toEqual([9, 9, true])
 
+  // nobody asks for more than some words by what stands in them
+  expect([find('none" OR "quokka'), find('none" ) "')]).toEqual([0, 0])
+
   const [first = '', second = ''] = ids
   rows.put(scope, message, first, said('axolotldance'))
   rows.put(scope, message, first, { ...emptyOf(Message), withdrawn: true })

@@ -89,7 +89,8 @@ export class SearchIndex {
 
   /** The newest messages of some channels that hold all that is sought. */
   find(scopes: readonly number[], sought: readonly Sought[], most: number) {
-    const phrase = (words: readonly string[]) => `"${words.join(' ')}" *`
+    // people are among the words, by ids that whoever brought a community here may have made up
+    const phrase = (words: readonly string[]) => `"${words.join(' ').replaceAll('"', '""')}" *`
     const wanted = sought.map((either) => `(${either.map(phrase).join(' OR ')})`).join(' AND ')
     return this.#find
       .all(`channel: (${scopes.map(channelWord).join(' OR ')}) AND text: (${wanted})`, most)
