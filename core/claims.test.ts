@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
-import { encode } from '../src/core_bridge/wire'
+import { emptyOf, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
@@ -12,13 +12,16 @@ import {
   about,
   blocked,
   Content,
+  channel,
   communityIdOf,
   member,
   membership,
+  newChannel,
   noAbout,
   seedOfTwo,
   textContent,
 } from './model/rows'
+import type { Rows } from './node/rows'
 import { storePiece } from './protocol/file_operations'
 import { listBelongings, takeRows } from './protocol/moving_operations'
 import { findKeys, keepDecisions, news } from './protocol/node_operations'
@@ -134,12 +137,27 @@ test('another node that claims a conversation gets nothing of it', async () => {
   expect(await shown()).toBe(node.address)
 })
 
-test('whoever is in thousands of communities has the node look at them less often', async () => {
+const inThousandsOfCommunities = (rows: Rows, accountId: string) => {
+  for (let i = 0; i < 5000; i++) rows.put(accountId, membership, randomId(), { code: '' })
+}
+const amongThousandsOfChannels = (rows: Rows, accountId: string) => {
+  const communityId = randomId()
+  rows.put(communityId, about, communityId, { ...noAbout, ownerId: accountId })
+  rows.put(communityId, member, accountId, emptyOf(member.codec))
+  rows.put(accountId, membership, communityId, { code: '' })
+  for (let i = 0; i < 20_000; i++) {
+    const channelId = randomId()
+    rows.put(channelScope(communityId, channelId), channel, channelId, newChannel)
+  }
+}
+
+test.each([
+  ['is in thousands of communities', inThousandsOfCommunities],
+  ['sees thousands of channels', amongThousandsOfChannels],
+])('whoever %s has the node look at them less often', async (_where, put) => {
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const eve = await Stranger.to(paced.address)
-  await paced.alter((rows) => {
-    for (let i = 0; i < 5000; i++) rows.put(eve.id, membership, randomId(), { code: '' })
-  })
+  await paced.alter((rows) => put(rows, eve.id))
   const begin = () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], isAnew: true, missed: [] } })
   await begin()
   const others = await Promise.allSettled(Array.from({ length: 20 }, begin))

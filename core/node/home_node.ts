@@ -60,8 +60,9 @@ const busyAMinute = 20_000
 
 /** A page begins once for each connection; the node then looks at everything that the account may read. */
 const startsAMinute = 60
-/** Whoever is in so many communities more begins once less often. */
+/** Whoever is in so many communities, or sees so many channels, more begins once less often. */
 const communitiesAStart = 500
+const channelsAStart = 2000
 
 const betweenErasedMs = 10
 
@@ -286,6 +287,8 @@ export class HomeNode {
         this.#stopReading(connection)
         connection.feed = this.news.feed(who, this.memory.share(who, connection.close))
         connection.feed.begin(start)
+        const channels = [...connection.feed.scopes].length
+        this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor(channels / channelsAStart))
         this.#presence.came(connection.feed)
       }
       if (!connection.feed) throw new CoreError('say hello first')

@@ -26,14 +26,13 @@ import {
   refuse,
 } from '../../node/rules'
 import { seenChannel } from '../messages/writing'
-import { longestCategoryName, longestSlowMode, longestTopic } from './model'
+import { longestCategoryName, longestSlowMode, longestTopic, mostChannels } from './model'
 import { movedBefore } from './order'
 
 const channelName = (name: string) => checkedName(name, 100, 'A channel name is 1 to 100 characters.')
 const categoryName = (name: string) => checkedName(name, longestCategoryName, 'A category name is 1 to 40 characters.')
 const longestCommunityName = 100
 const mostCategories = 50
-const mostChannels = 1000
 
 export const serveChannels = (node: HomeNode) => {
   const { rows, communities, people } = node

@@ -14,11 +14,13 @@ import { accountIdOf } from '../../model/profile'
 import {
   about,
   category,
+  channel,
   handoverPurpose,
   handoverText,
   invitation,
   membership,
   message,
+  newChannel,
   noAbout,
   profile,
   sealedKey,
@@ -27,6 +29,7 @@ import { communityIdOf } from '../../node/signatures'
 import { bringLinks, bringRows, comeAfter, expectCommunity, handOver } from '../../protocol/moving_operations'
 import { findProfile, joinByCode, leaveInvitation, offerKey } from '../../protocol/node_operations'
 import { bot } from '../bots/model'
+import { mostChannels } from '../channels/model'
 import { source } from '../follows/model'
 
 let node: TestNode
@@ -468,6 +471,11 @@ test('nobody brings with a community what acts on others', async () => {
     const brought = { communityId, carried: [{ scope, rows }] }
     await expect.soft(eve.links.ask(far.address, bringRows, brought)).rejects.toThrow('bad community')
   }
+  // whoever opens it has the node look at each of its channels
+  const named = { kind: channel.number, value: encode(channel.codec, newChannel), born: 1 }
+  const channels = Array.from({ length: mostChannels + 1 }, randomId)
+  const all = channels.map((id) => ({ scope: channelScope(communityId, id), rows: [{ ...named, id }] }))
+  await expect(eve.links.ask(far.address, bringRows, { communityId, carried: all })).rejects.toThrow('too large')
   await eve.links.leave(far.address)
 })
 

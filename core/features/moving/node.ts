@@ -17,6 +17,7 @@ import { isCodeOf } from '../../model/protection'
 import {
   type About,
   about,
+  channel,
   goneTo,
   inviteLink,
   Message,
@@ -55,6 +56,7 @@ import {
   takeLinks,
   takeRows,
 } from '../../protocol/moving_operations'
+import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
 import { findMessage, seenChannel } from '../messages/writing'
 
@@ -262,6 +264,7 @@ export const serveMoving = (node: HomeNode) => {
         if (isDeleted(row)) files.detach(communityId, placeOf(scope).channelId ?? '', id)
       }
     }
+    demand((communities.find(communityId)?.all(channel).size ?? 0) <= mostChannels, 'too large')
   })
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {
