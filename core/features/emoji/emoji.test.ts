@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
 
@@ -69,6 +70,17 @@ test('members see the picture of their community', async () => {
     expect(await iconOf(ben)).toEqual(picture)
   }
   await expect(ben.ask(core.setCommunityIcon, { communityId, picture: noisyPng(9, 9) })).rejects.toThrow('permission')
+
+  const picture = noisyPng(20, 20)
+  await anna.ask(core.setCommunityIcon, { communityId, picture })
+  const perms = make(core.PermsView, { manageEmoji: true })
+  const roleId = await anna.ask(core.saveRole, { communityId, name: 'Artists', perms })
+  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId, given: true })
+  await ben.ask(core.sync)
+  await ben.ask(core.removeCommunityEmoji, { communityId, itemId: communityId })
+  const cleo = await Person.create('Cleo', node)
+  await room.bring(anna, cleo)
+  expect(await iconOf(cleo)).toEqual(picture)
 })
 
 test.each([

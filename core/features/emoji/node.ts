@@ -52,7 +52,8 @@ export const serveEmoji = (node: HomeNode) => {
   })
 
   node.remove(core.removeCommunityEmoji, ({ communityId, itemId }, who) => {
-    managedEmoji(communityId, who)
+    // other pictures of the community aren't theirs to remove
+    if (!managedEmoji(communityId, who).has(itemId)) return
     rows.remove(communityId, emoji, itemId)
     files.detach(communityId, '', itemId)
   })
