@@ -55,7 +55,7 @@ export class Following {
   async arrived() {
     const known = Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
     const there = known.then(() => Promise.allSettled(this.#underWay.values()))
-    await Promise.race([there, new Promise<void>((resolve) => this.session.after(arrivalMs, resolve))])
+    await Promise.race([there, this.session.wait(arrivalMs)])
   }
 
   async #follow(from: NodeClient, communityId: string, first: string) {

@@ -65,8 +65,7 @@ export class NodeClient {
       this.#patiently(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
     // no node holds up its people by naming news that never come
-    const late = new Promise<void>((resolve) => this.connections.after(longestLateMs, resolve))
-    await Promise.race([arrived(answer), late])
+    await Promise.race([arrived(answer), this.connections.wait(longestLateMs)])
     return readAnswer(operation, reply)
   }
 

@@ -245,8 +245,7 @@ export class Outbox {
       }
     }
     const done = bring()
-    const waited = new Promise<void>((resolve) => this.session.after(filesFirstMs, resolve))
-    const bringing = { done, first: Promise.race([done.catch(() => {}), waited]) }
+    const bringing = { done, first: Promise.race([done.catch(() => {}), this.session.wait(filesFirstMs)]) }
     this.#bringing.set(localId, bringing)
     return bringing
   }

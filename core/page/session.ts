@@ -247,7 +247,7 @@ export class Session extends Owner {
         const isElsewhere = this.nodeOf(communityId) !== node
         const mayCome = isRefusal(error, hasMoved) && performance.now() < until
         if (!isElsewhere && !mayCome) throw error
-        if (!isElsewhere) await new Promise<void>((resolve) => this.after(pauseMs, resolve))
+        if (!isElsewhere) await this.wait(pauseMs)
       }
     }
   }

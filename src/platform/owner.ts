@@ -40,6 +40,11 @@ export class Owner {
     return cancel
   }
 
+  /** Ends after so long; never, once its owner has ended. */
+  wait(milliseconds: number) {
+    return new Promise<void>((resolve) => this.after(milliseconds, resolve))
+  }
+
   every(milliseconds: number, act: () => unknown) {
     const timer = setInterval(() => runAlone(act), milliseconds)
     return this.own(() => clearInterval(timer))

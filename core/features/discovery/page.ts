@@ -47,10 +47,7 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
     await Promise.any(asked).catch(({ errors: [error] }: AggregateError) => {
       throw error
     })
-    await Promise.race([
-      Promise.allSettled(expected),
-      new Promise<void>((resolve) => session.after(patienceMs, resolve)),
-    ])
+    await Promise.race([Promise.allSettled(expected), session.wait(patienceMs)])
     return found.sort((one, other) => other.members - one.members || one.name.localeCompare(other.name))
   })
 

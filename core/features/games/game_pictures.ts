@@ -1,7 +1,7 @@
 /** What pictures of games may be, and what they may tell. They come from files, and from other people's pages. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
-import { digest, joined } from '../../model/keys'
+import { digest, inHex, joined } from '../../model/keys'
 import { fitPicture } from '../../page/fit_picture'
 
 export const largestGame = 40 * 1024 ** 2
@@ -14,8 +14,7 @@ const tooBig = 'The picture is too big.'
 /** As large as browsers draw. */
 const needs = { mostWidth: 16_000, mostHeight: 16_000, mostBytes: largestGame, unreadable: noPicture, tooBig } as const
 
-export const pictureName = async (picture: Uint8Array) =>
-  [...(await digest(joined(picture)))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+export const pictureName = async (picture: Uint8Array) => inHex(await digest(joined(picture)))
 
 const pixelsOf = (picture: Uint8Array) => {
   const header = readPictureHeader(picture)

@@ -291,7 +291,7 @@ class VoiceState {
     if (stay.ended) return
     stay.dispose()
     for (const until = Date.now() + followingMs; Date.now() < until; ) {
-      await new Promise<void>((resolve) => session.after(lookEveryMs, resolve))
+      await session.wait(lookEveryMs)
       if (this.#present?.stay !== stay) return
       const now = session.nodeOf(community.id)?.copy
       // it may be back already where it was

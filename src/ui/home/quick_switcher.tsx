@@ -12,6 +12,7 @@ import { type KeyboardEvent, useId } from 'react'
 import type { L } from '../../l10n/gen/l'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { bringIntoView } from '../../toolkit/bring_into_view'
 import { launch } from '../../toolkit/launchers'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState, ViewState } from '../../toolkit/view_state'
@@ -86,9 +87,7 @@ const SwitcherRow = ({ id, item, selected, onClick }: RowProps) => {
       id={id}
       role="option"
       aria-selected={selected}
-      ref={(row) => {
-        if (selected) row?.scrollIntoView({ block: 'nearest' })
-      }}
+      ref={selected ? bringIntoView : undefined}
       className={style.row}
       onClick={onClick}
     >
