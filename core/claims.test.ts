@@ -14,6 +14,8 @@ import {
   Content,
   channel,
   communityIdOf,
+  handoverPurpose,
+  handoverText,
   member,
   membership,
   newChannel,
@@ -23,7 +25,7 @@ import {
 } from './model/rows'
 import type { Rows } from './node/rows'
 import { storePiece } from './protocol/file_operations'
-import { listBelongings, takeRows } from './protocol/moving_operations'
+import { handOver, listBelongings, takeRows } from './protocol/moving_operations'
 import { findKeys, keepDecisions, news } from './protocol/node_operations'
 
 let node: TestNode
@@ -198,4 +200,21 @@ test('however much somebody decides, the node has taken it before their page giv
   for (let i = 0; i < 10; i++) expect(await decide()).toBe(0)
   expect(await decide()).toBe(1000)
   await eve.links.leave(eve.node)
+})
+
+test('nobody hands a community back and forth until its next owner can’t move it any more', async () => {
+  const paced = await node.other({ VELWYN_NODE_PACE: '' })
+  const [eve, friend] = [await Stranger.to(paced.address), await Stranger.to(paced.address)]
+  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Garden' })
+  await friend.join(await eve.links.ask(eve.node, core.createInvite, { communityId, validDays: 1 }))
+  const handOn = async () => {
+    for (let i = 0; i < 20; i++) {
+      const [from, { id: userId }] = i % 2 === 0 ? [eve, friend] : [friend, eve]
+      const signature = await from.device.signer.sign(handoverPurpose, handoverText(communityId, userId, i))
+      await from.links.ask(from.node, handOver, { communityId, userId, signature })
+    }
+  }
+  await expect(handOn()).rejects.toThrow('wait a moment')
+  for (const { links, node: address } of [eve, friend]) await links.leave(address)
+  await paced.end()
 })

@@ -2,6 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import { mayActOn } from '../../model/community'
 import { about, member } from '../../model/rows'
+import { dayMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
 import { demand, demandVoice, ownCommunity, refuse } from '../../node/rules'
 import { ownerOf } from '../../node/signatures'
@@ -9,8 +10,10 @@ import { handOver } from '../../protocol/moving_operations'
 import { changeMember, giveRole, removeMember, timeOut } from './actions'
 import { longestNickname } from './model'
 
+const handoversADay = 10
+
 export const serveMembers = (node: HomeNode) => {
-  const { rows, communities, people, accounts } = node
+  const { rows, communities, people, accounts, rates } = node
 
   node.remove(core.leaveCommunity, ({ communityId }, who) => {
     const community = ownCommunity(communities, communityId, who)
@@ -32,6 +35,8 @@ export const serveMembers = (node: HomeNode) => {
     demand(community.isOwner(who.accountId))
     // a bot could never hand it on
     demand(community.get(member, userId)?.botKind === '', 'not a member')
+    // it takes all of them along, and nodes read only so many: whoever has it last could never move it
+    rates.demand(`${communityId} is handed over`, handoversADay, dayMs, 'too many changes; wait a moment')
     const known = community.about ?? refuse('unknown community')
     const handovers = [...known.handovers, { to: userId, device: who.deviceId, signature }]
     const changed = { ...known, ownerId: userId, handovers }
