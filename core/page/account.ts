@@ -32,6 +32,8 @@ const StoredAccount = growing({
   copySecret: field(9, bytes),
   /** The node that has the secret of the words; empty where that is the home node. */
   secretAt: field(10, text),
+  /** No other device gave this one the keys of earlier messages. */
+  isFromWords: field(11, bool),
 })
 type StoredAccount = Value<typeof StoredAccount>
 
@@ -136,7 +138,13 @@ export class Account {
     const entropy = entropyOf(words)
     // one that lived on this computer can move to a node that has never heard of it
     const told = await askIfThere(ownNode, entropy)
-    return Account.enter(store, homeServer, entropy, await newDevice(), told)
+    return Account.#fromWords(store, homeServer, entropy, told)
+  }
+
+  static async #fromWords(store: Store, homeServer: string, entropy: Bytes, told?: SignedProfile) {
+    const account = await Account.enter(store, homeServer, entropy, await newDevice(), told)
+    await account.#save({ isFromWords: true })
+    return account
   }
 
   /**
@@ -182,6 +190,7 @@ export class Account {
       profile: await signProfile(owner, profile),
       copySecret: await lockedCopySecret(entropy),
       secretAt: '',
+      isFromWords: false,
     }
     const account = new Account(store, stored, profile, await keysOf(stored))
     try {
@@ -219,7 +228,7 @@ export class Account {
       if (!isRefusal(error, 'there is no locked key copy')) throw error
       const { profile, isHomeThere } = await findAccount(homeServer, entropy)
       await store.erase()
-      return Account.enter(store, isHomeThere ? profile.homeServer : homeServer, entropy, await newDevice())
+      return Account.#fromWords(store, isHomeThere ? profile.homeServer : homeServer, entropy)
     }
     return Account.open(store)
   }
@@ -228,6 +237,10 @@ export class Account {
     const { id, wordsShown } = this.stored
     const { name, homeServer } = this.profile
     return { id, name, serverAddress: homeServer, wordsShown }
+  }
+
+  get isFromWords() {
+    return this.stored.isFromWords
   }
 
   /** The former home node, as long as something is to be taken along from there. */

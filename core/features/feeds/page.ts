@@ -74,7 +74,9 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     const before = channel.latest()[0]?.born ?? channel.run.newest + node.copy.latest + 1
     const hidden = await node.ask(newestBefore, { communityId, channelId, before })
     if (hidden === 0) return 'nothing'
-    return hidden > (community.get(member, session.me)?.since ?? 0) ? 'before_device' : 'before_person'
+    // a channel may have opened to the person long after they came
+    const wasThere = hidden > (community.get(member, session.me)?.since ?? 0)
+    return wasThere && session.account.isFromWords ? 'before_device' : 'before_person'
   })
 
   table.serve(

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { ChannelRight } from '../../model/community'
 
 let node: TestNode
 beforeAll(async () => {
@@ -100,6 +101,14 @@ test('whoever came late, or back with nothing but their words, learns that there
   expect(await ben.ask(core.earlierMessages, room)).toBe('before_person')
   expect(await restored.ask(core.earlierMessages, room)).toBe('before_device')
   expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
+  // a channel that opens to somebody later has nothing to do with their device
+  const staff = { communityId: room.communityId, name: 'staff', encrypted: true, isPrivate: true, roleIds: [] }
+  const back = new Room(room.communityId, await anna.ask(core.createChannel, staff))
+  await back.say(anna, 'Only for me')
+  const letIn = { kind: 'member', targetId: ben.id, allow: ChannelRight.view, deny: 0 } as const
+  await anna.ask(core.setChannelOverwrite, { ...back, ...letIn })
+  expect(await back.texts(ben)).toEqual([])
+  expect(await ben.ask(core.earlierMessages, back)).toBe('before_person')
   // nor does she lack what she hasn't looked at since she came back
   anna.close()
   await anna.open()
