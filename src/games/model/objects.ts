@@ -57,7 +57,6 @@ const ZoneRule = tagged(
   },
   'area',
 )
-export type ZoneRule = Value<typeof ZoneRule>
 
 export const tokenColor = 0xff6c5ce7
 

@@ -12,7 +12,7 @@ interface TableListProps {
   readonly onOpen: (table: TableSummary, watch: boolean) => void
 }
 
-export const TableList = ({ tables, onOpen }: TableListProps) =>
+const TableList = ({ tables, onOpen }: TableListProps) =>
   tables.map((table) => <TableRow key={table.key.id} table={table} onOpen={onOpen} />)
 
 interface TableRowProps extends Pick<TableListProps, 'onOpen'> {
@@ -58,7 +58,7 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
 }
 
 /** How many tables a channel has. */
-export const TablesMark = ({ count }: { readonly count: number }) => (
+const TablesMark = ({ count }: { readonly count: number }) => (
   <span role="img" aria-label={useL().gameTablesCount(count)} className={style.mark}>
     <DieFace sides={6} value={5} size={15} />
     {count}

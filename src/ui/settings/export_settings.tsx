@@ -17,7 +17,7 @@ import { SettingsView } from './settings_parts'
 
 const pollEveryMs = 250
 
-export const exportFileName = (day = new Date()) => {
+const exportFileName = (day = new Date()) => {
   const two = (number: number) => String(number).padStart(2, '0')
   return `velwyn-export-${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}.zip`
 }

@@ -23,7 +23,7 @@ export interface TileRef {
   readonly live: boolean
 }
 
-export const callTiles = ({ camera, cameraStreams, watchableStreams }: ScreenShare): readonly TileRef[] => [
+const callTiles = ({ camera, cameraStreams, watchableStreams }: ScreenShare): readonly TileRef[] => [
   ...(camera?.on ? [{ id: 'me', stream: undefined, live: false }] : []),
   ...cameraStreams.map((stream) => ({ id: String(stream.id), stream, live: false })),
   ...watchableStreams.map((stream) => ({ id: String(stream.id), stream, live: true })),
@@ -54,7 +54,7 @@ interface CallViewProps {
   readonly home: HomeScreenState
 }
 
-export const CallView = observer(({ home }: CallViewProps) => {
+const CallView = observer(({ home }: CallViewProps) => {
   const state = useViewState(() => new CallViewState())
   const l = useL()
   const [measured, size] = useSize()
