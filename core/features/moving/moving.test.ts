@@ -431,26 +431,28 @@ test('files are kept no longer because their community moves', async () => {
 
 test('nobody fills a node by bringing it a community', async () => {
   const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
-  const eve = await Stranger.to(small.address)
-  const own = { ...noAbout, kind: 'community', seed: `${eve.id} x`, ownerId: eve.id, keptBy: node.address } as const
-  const communityId = communityIdOf(own)
-  await eve.links.ask(small.address, expectCommunity, { about: own, profiles: [] })
-  const value = encode(message.codec, { ...emptyOf(message.codec), box: new Uint8Array(90_000) })
-  const bring = () => {
-    const rows = Array.from({ length: 20 }, () => ({ kind: message.number, id: randomId(), value, born: 1 }))
-    const carried = [{ scope: channelScope(communityId, randomId()), rows }]
-    return eve.links.ask(small.address, bringRows, { communityId, carried })
+  const mover = async () => {
+    const { id, links } = await Stranger.to(small.address)
+    const own = { ...noAbout, kind: 'community', seed: `${id} x`, ownerId: id, keptBy: node.address } as const
+    const communityId = communityIdOf(own)
+    await links.ask(small.address, expectCommunity, { about: own, profiles: [] })
+    const bring = (scope: string, { number: kind }: typeof message | typeof category, value: Uint8Array, count = 1) => {
+      const rows = Array.from({ length: count }, () => ({ kind, id: randomId(), value, born: 1 }))
+      return links.ask(small.address, bringRows, { communityId, carried: [{ scope, rows }] })
+    }
+    const said = encode(message.codec, { ...emptyOf(message.codec), box: new Uint8Array(90_000) })
+    const name = encode(category.codec, { name: 'x'.repeat(90_000), position: 0 })
+    return {
+      messages: () => bring(channelScope(communityId, randomId()), message, said, 20),
+      // they are read again and again, so of them there may be less, whoever brings them from one address
+      names: () => bring(communityId, category, name),
+    }
   }
-  // its names and people are read again and again, so of them there may be less
-  const names = (id: string) => {
-    const row = { id, value: encode(category.codec, { name: 'x'.repeat(90_000), position: 0 }), born: 1 }
-    const carried = [{ scope: communityId, rows: [{ kind: category.number, ...row }] }]
-    return eve.links.ask(small.address, bringRows, { communityId, carried })
-  }
-  await Promise.all([names('1'), names('2')])
-  await expect(names('3')).rejects.toThrow("you've uploaded too much today")
-  await Promise.all([bring(), bring()])
-  await expect(bring()).rejects.toThrow("you've uploaded too much today")
+  const [eve, friend] = [await mover(), await mover()]
+  await Promise.all([eve.names(), friend.names()])
+  for (const { names } of [eve, friend]) await expect(names()).rejects.toThrow("you've uploaded too much today")
+  await Promise.all([eve.messages(), eve.messages()])
+  await expect(eve.messages()).rejects.toThrow("you've uploaded too much today")
   await small.end()
 })
 

@@ -238,12 +238,12 @@ export const serveMoving = (node: HomeNode) => {
   }
 
   /** What a community is, but for what was written there, the node has in mind for as long as it runs. */
-  const countInMind = (scope: string, brought: readonly CarriedRow[], { accountId }: SignedIn) => {
+  const countInMind = (scope: string, brought: readonly CarriedRow[], { from }: SignedIn) => {
     if (scope.startsWith(officeScope(''))) return
     const size = brought.reduce((all, { kind, value }) => (isHistory(kind) ? all : all + (value?.length ?? 0)), 0)
     const most = node.settings.storageBytes / 4
-    if (size > 0)
-      rates.demand(`${accountId} in mind`, most, dayMs, "you've uploaded too much today; try again later", size)
+    // accounts are free
+    if (size > 0) rates.demand(`${from} in mind`, most, dayMs, "you've uploaded too much today; try again later", size)
   }
 
   node.change(bringRows, ({ communityId, carried }, who) => {
