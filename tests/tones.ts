@@ -21,6 +21,11 @@ export class Tone {
     this.#loudness.gain.value = loudness
   }
 
+  /** On a busy machine sound stands still now and then. */
+  get playedMs() {
+    return this.#context.currentTime * 1000
+  }
+
   get stream() {
     return this.#out.stream
   }

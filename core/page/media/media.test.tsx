@@ -51,15 +51,17 @@ const openSpeakers = () => {
   return { speakers, heard: listenAt(speakers.input) }
 }
 
-/** Waits until nothing has been sent for a while. */
-const silence = (packets: readonly Packet[]) => {
-  let [count, since] = [packets.length, performance.now()]
-  return expect
+/** Silences a tone and waits until nothing of it has been sent for a while, or heard. */
+const silence = async ({ tone, packets, voice }: ReturnType<typeof speak>) => {
+  tone.loudness = 0
+  let [count, since] = [packets.length, tone.playedMs]
+  await expect
     .poll(() => {
-      if (packets.length !== count) [count, since] = [packets.length, performance.now()]
-      return performance.now() - since
+      if (packets.length !== count) [count, since] = [packets.length, tone.playedMs]
+      return tone.playedMs - since
     })
     .toBeGreaterThan(300)
+  await expect.poll(() => voice.level).toBe(0)
 }
 
 const near = (hertz: number) => expect.closeTo(hertz, -1.6)
@@ -75,15 +77,13 @@ const plain: MicrophoneSettings = { device: '', volume: 1, noise: 'off', echoCan
 
 test('a spoken tone is heard as the same tone, until its speaker is silent', async () => {
   const { speakers, heard } = openSpeakers()
-  const { tone, voice, packets } = speak(700, speakers)
+  const spoken = speak(700, speakers)
   await expect.poll(heard).toEqual(near(700))
-  expect(voice.level).toBeGreaterThan(0.5)
-  tone.hertz = 1500
+  await expect.poll(() => spoken.voice.level).toBeGreaterThan(0.5)
+  spoken.tone.hertz = 1500
   await expect.poll(heard).toEqual(near(1500))
-  tone.loudness = 0
-  await silence(packets)
-  expect(voice.level).toBe(0)
-  expect(heard()).toBe(0)
+  await silence(spoken)
+  await expect.poll(heard).toBe(0)
 })
 
 test('each person is as loud as the listener wants', async () => {
@@ -99,10 +99,10 @@ test('each person is as loud as the listener wants', async () => {
 
 test('only who has the key hears something, and each packet once', async () => {
   const { speakers } = openSpeakers()
-  const { packets, opened, sealed, tone, voice } = speak(700, speakers)
+  const spoken = speak(700, speakers)
+  const { packets, opened, sealed, voice } = spoken
   await expect.poll(() => packets.length).toBeGreaterThan(20)
-  tone.loudness = 0
-  await silence(packets)
+  await silence(spoken)
   const contents: Bytes[] = []
   const stranger = new OpenedStreams((_stream, content) => contents.push(content))
   stranger.takeKey(randomBytes(32))
@@ -114,7 +114,7 @@ test('only who has the key hears something, and each packet once', async () => {
   stranger.takeKey(secret)
   sealed.takeKey(secret)
   sealed.pass(new Uint8Array([1]))
-  await silence(packets)
+  await silence(spoken)
   const last = packets.at(-1)
   for (const packet of last ? [last, last] : []) stranger.take(packet)
   await expect.poll(() => contents).toEqual([new Uint8Array([1])])
