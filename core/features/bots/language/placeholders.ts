@@ -2,22 +2,12 @@
 import { longestText } from '../../../model/rows'
 import type { BotEvent, BotWorld, KeptValue } from './world'
 
-interface Given {
-  readonly whole: string
-  /** With where they begin. */
-  readonly words: readonly { readonly 0: string; readonly index: number }[]
+/** What follows a command, or the whole of another message, and its words with where they begin. */
+const givenIn = ({ text }: BotEvent) => {
+  const whole = text.replace(/^\/\S*\s*/, '')
+  return { whole, words: [...whole.matchAll(/\S+/g)] }
 }
-const read = new WeakMap<BotEvent, Given>()
-
-/** What follows a command, or the whole of another message: read once, however often a text names its words. */
-const givenIn = (event: BotEvent): Given => {
-  const known = read.get(event)
-  if (known) return known
-  const whole = event.text.replace(/^\/\S*\s*/, '')
-  const given = { whole, words: [...whole.matchAll(/\S+/g)] }
-  read.set(event, given)
-  return given
-}
+type Given = ReturnType<typeof givenIn>
 
 /** The words from a place on, with the blanks between them. */
 const restFrom = ({ whole, words }: Given, place: number) =>
@@ -26,7 +16,7 @@ const restFrom = ({ whole, words }: Given, place: number) =>
 const valueNamed = /^(member|community)\.(.+)$/
 const argumentNamed = /^(args?)(\d{0,2})$/
 
-const fillOne = (name: string, event: BotEvent, world: BotWorld) => {
+const fillOne = (name: string, event: BotEvent, given: Given, world: BotWorld) => {
   if (name === 'user') return event.memberId && world.mention(event.memberId)
   if (name === 'user.name') return event.memberId && world.nameOf(event.memberId)
   if (name === 'channel') return event.channelId && world.channelName(event.channelId)
@@ -34,7 +24,6 @@ const fillOne = (name: string, event: BotEvent, world: BotWorld) => {
   if (scope === 'member' || scope === 'community') return String(world.value(scope, event.memberId, key))
   const [, kind, place] = argumentNamed.exec(name) ?? []
   if (kind) {
-    const given = givenIn(event)
     if (place === '') return kind === 'args' ? given.whole : undefined
     return kind === 'args' ? restFrom(given, Number(place)) : (given.words[Number(place) - 1]?.[0] ?? '')
   }
@@ -44,10 +33,11 @@ const fillOne = (name: string, event: BotEvent, world: BotWorld) => {
 
 /** Those that mean nothing stay as they were typed. However often a text repeats what came in, it is filled in no time. */
 export const fill = (text: string, event: BotEvent, world: BotWorld) => {
+  const given = givenIn(event)
   let room = longestText
   return text.replace(/\{([^{}]*)\}/g, (typed, name: string) => {
     if (room === 0) return ''
-    const filled = (fillOne(name, event, world) ?? typed).slice(0, room)
+    const filled = (fillOne(name, event, given, world) ?? typed).slice(0, room)
     room -= filled.length
     return filled
   })
