@@ -11,7 +11,6 @@ import {
   emojiQueryAt,
   emojiSuggestions,
   insertSuggestion,
-  isCommand,
   mentionQueryAt,
   mentionSuggestions,
   type Query,
@@ -34,14 +33,14 @@ export interface Writing {
 
 export class ComposerText {
   @observable accessor text = ''
-  @observableRef accessor suggestions: readonly Suggestion[] = []
+  /** What was typed last, unless nobody wants it completed. */
+  @observableRef private accessor typed: Typed | undefined = undefined
   /** The suggestion that Enter takes. None of the commands, until somebody goes to one: a whole command is just sent. */
   @observable accessor chosen = 0
   /** Where it is written, set by the view. */
   field: HTMLTextAreaElement | undefined
   readonly attachments = new Attachments()
   #mentionIds: MentionIds = new Map()
-  #query: Query | undefined
 
   constructor(protected readonly home: HomeScreenState) {}
 
@@ -76,8 +75,8 @@ export class ComposerText {
   type(typed: Typed) {
     runInAction(() => {
       this.text = typed.text
-      this.suggestions = this.#suggest(typed)
-      this.chosen = this.suggestions.some(isCommand) ? -1 : 0
+      this.typed = typed
+      this.chosen = commandQueryAt(typed) ? -1 : 0
     })
   }
 
@@ -88,9 +87,9 @@ export class ComposerText {
   }
 
   pick(suggestion = this.suggestions[this.chosen]) {
-    const { field } = this
-    if (!this.#query || !suggestion || !field) return
-    const { start } = this.#query
+    const { field, query } = this
+    if (!query || !suggestion || !field) return
+    const { start } = query
     const typed = { text: field.value, cursor: field.selectionEnd }
     const after = insertSuggestion(typed, start, suggestion, this.#mentionIds)
     field.focus()
@@ -100,7 +99,7 @@ export class ComposerText {
   }
 
   closeSuggestions() {
-    this.suggestions = []
+    this.typed = undefined
   }
 
   /** Hands everything over and leaves the field empty. */
@@ -109,7 +108,7 @@ export class ComposerText {
     this.#mentionIds = new Map()
     return runInAction(() => {
       this.text = ''
-      this.suggestions = []
+      this.typed = undefined
       return { written, attached: this.attachments.take() }
     })
   }
@@ -123,24 +122,27 @@ export class ComposerText {
     })
   }
 
+  /** People for an "@", the community's own emoji for a ":", what its bots can do for a "/": also those that are known only later. */
+  @computed get suggestions(): readonly Suggestion[] {
+    const { typed, query, home } = this
+    if (!typed || !query) return []
+    const sign = typed.text[query.start]
+    if (sign === '/') return commandSuggestions(query.query, home.botCommands.offered)
+    if (sign === '@') return mentionSuggestions(query.query, home.data.members, this.#mayMentionEveryone)
+    return emojiSuggestions(query.query, CommunityEmojis.itemsOfKind(this.communityId, 'emoji'))
+  }
+
+  @computed private get query(): Query | undefined {
+    const { typed } = this
+    return typed && (commandQueryAt(typed) ?? mentionQueryAt(typed) ?? emojiQueryAt(typed))
+  }
+
   get gifsOffered() {
     return this.home.composer.gifsOffered
   }
 
   get communityId() {
     return this.home.place.community ?? ''
-  }
-
-  /** People for an "@", the community's own emoji for a ":", what its bots can do for a "/". */
-  #suggest(typed: Typed): readonly Suggestion[] {
-    const { data, botCommands } = this.home
-    this.#query = commandQueryAt(typed)
-    if (this.#query) return commandSuggestions(this.#query.query, botCommands.offered)
-    this.#query = mentionQueryAt(typed)
-    if (this.#query) return mentionSuggestions(this.#query.query, data.members, this.#mayMentionEveryone)
-    this.#query = emojiQueryAt(typed)
-    const emoji = this.#query && CommunityEmojis.itemsOfKind(this.communityId, 'emoji')
-    return this.#query && emoji ? emojiSuggestions(this.#query.query, emoji) : []
   }
 
   get #mayMentionEveryone() {

@@ -171,12 +171,13 @@ test('what is typed while nothing has the focus is written; a name in it means i
 
 test("a bot's command is offered where it would be heard; one that is whole is just sent", async () => {
   const commands = ['remind', 'rank', 'roll'].map((name) => make(core.CommandView, { name, botName: 'Helper' }))
+  const told = Promise.withResolvers<typeof commands>()
   const { home, fake } = startChat(lines(3), {
     ...sending(),
-    botCommands: ({ channelId }) => (channelId === 'general' ? commands : []),
+    botCommands: ({ channelId }) => (channelId === 'general' ? told.promise : []),
   })
-  await expect.poll(() => home.botCommands.offered).toHaveLength(3)
   await composer().fill('/R')
+  told.resolve(commands)
   await expect.element(page.getByRole('option')).toHaveLength(3)
   await userEvent.keyboard('{ArrowUp}{Enter}')
   await expect.element(composer()).toHaveValue('/roll ')
