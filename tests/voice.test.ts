@@ -6,11 +6,15 @@ import { looking, People, type Person } from './people'
 
 const people = await People.gather()
 
-/** From the event "lines die" on nothing passes on any socket of then, and nobody hears of its end. */
-const letLinesDie = () => {
-  const lines: { isDead: boolean }[] = []
+/**
+ * From the event "lines die" on nothing passes on any socket of then, and nobody hears of its end. What is said on
+ * sockets that are opened after "lines are slow" takes half a second.
+ */
+const troubleLines = () => {
+  const lines: { isDead: boolean; readonly delay: number }[] = []
+  let delay = 0
   window.WebSocket = class extends WebSocket {
-    readonly #line = { isDead: false }
+    readonly #line = { isDead: false, delay }
 
     constructor(address: string | URL) {
       super(address)
@@ -20,9 +24,15 @@ const letLinesDie = () => {
     }
 
     override send(data: Parameters<WebSocket['send']>[0]) {
-      if (!this.#line.isDead) super.send(data)
+      const { isDead, delay } = this.#line
+      if (isDead) return
+      if (delay) setTimeout(() => super.send(data), delay)
+      else super.send(data)
     }
   }
+  window.addEventListener('lines are slow', () => {
+    delay = 500
+  })
   window.addEventListener('lines die', () => {
     for (const line of lines) line.isDead = true
   })
@@ -36,7 +46,7 @@ let communityId: string
 beforeAll(async () => {
   ada = people.person('Ada', looking)
   bob = people.person('Bob', looking)
-  await Promise.all([ada.open({}, letLinesDie), bob.open()])
+  await Promise.all([ada.open({}, troubleLines), bob.open({}, troubleLines)])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   await bob.join(await ada.createCommunity('Engine'))
   heard = { ada: await tuneIn(ada, 600), bob: await tuneIn(bob, 1500) }
@@ -220,18 +230,20 @@ test('people hear each other again when the node was started anew, and where the
 
   const far = await TestNode.start()
   const move = { communityId, serverAddress: far.address }
-  await goLive(bob, 'off')
-  await ada.page.getByText('LIVE').first().click()
-  await ada.key('stream-texture').waitFor()
+  await goLive(ada, 'off')
+  await bob.page.getByText('LIVE').first().click()
+  await bob.key('stream-texture').waitFor()
+  // he comes there when Ada shows her screen already
+  await bob.page.evaluate(() => window.dispatchEvent(new Event('lines are slow')))
   await ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move)
   const keeper = () =>
     bob.page.evaluate(async () => (await velwyn.core.communitiesUpdate({ token: '' })).communities?.[0]?.serverAddress)
   await expect.poll(keeper).toBe(far.address)
   await bothHear()
   // what is shown comes along, with the voice in it
-  await ada.key('stream-texture').waitFor()
-  await expect.poll(heard.ada).toEqual([1500])
-  expect(await bob.key('stream-live-strip').count()).toBe(1)
+  await bob.key('stream-texture').waitFor()
+  await expect.poll(heard.bob).toEqual([600])
+  expect(await ada.key('stream-live-strip').count()).toBe(1)
   for (const person of [ada, bob]) {
     expect(await person.key('voice-state').textContent()).toBe('Voice connected')
     expect(await person.key('voice-notice').count()).toBe(0)

@@ -67,8 +67,10 @@ class VoiceState {
     })
   }
 
+  /** Nothing while the person is on their way to where the community has moved. */
   get stay() {
-    return this.#present?.ended ? undefined : this.#present?.stay
+    const { stay } = this.#present ?? {}
+    return stay?.ended ? undefined : stay
   }
 
   /** Where the person talks now. */

@@ -39,7 +39,7 @@ export class ScreenShare extends HomePart {
   /** Whoever closes the call view isn't brought back to it in the same call. */
   #hasOpened = false
   /** Whoever's stream ended under its viewer's eyes: a node that was started anew soon has it again, by another number. */
-  #missed: { readonly userId: string; readonly until: number } | undefined
+  #missed: { readonly userId: string; until: number } | undefined
   /** In how many places each stream is shown. */
   readonly #uses = new Map<number, number>()
   #refreshing = false
@@ -141,6 +141,8 @@ export class ScreenShare extends HomePart {
       this.#missed = before && { userId: before.userId, until: performance.now() + backWithin }
     }
     if (!this.#missed) return
+    // whoever is on the way back themselves can't see who is there
+    if (this.home.voice.status?.connecting) this.#missed.until = performance.now() + backWithin
     const again = this.liveStreamOf(this.#missed.userId)
     if (again?.canWatch && !writing.isNow) {
       this.#missed = undefined
