@@ -121,6 +121,8 @@ class OwnStream {
   async setAudio(audio: StreamSound, withMicrophone: boolean) {
     await this.#choice.change({ audio, withMicrophone })
     if (!this.#live) return
+    // whoever is on their way to another node tells it there
+    this.#live.filming.hasVoice = withMicrophone
     await picturesOf(this.session)?.tell(false, withMicrophone)
     await this.mix()
   }

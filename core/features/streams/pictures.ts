@@ -152,8 +152,6 @@ export class Pictures extends Owner {
   }
 
   tell(isCamera: boolean, hasVoice: boolean) {
-    const filming = this.films.get(streamOf(isCamera))
-    if (filming) filming.hasVoice = hasVoice
     return this.place.node.ask(shareStream, { isCamera, hasVoice })
   }
 
