@@ -7,7 +7,7 @@ import type { CarriedRow } from '../protocol/moving_operations'
 import type { NewRow } from '../protocol/node_operations'
 import type { NodeDatabase } from './database'
 import { RowIndex } from './row_index'
-import { isSearched, SearchIndex, type Sought } from './search_index'
+import { holdsSought, isSearched, SearchIndex, type Sought } from './search_index'
 
 export interface Written {
   readonly scope: string
@@ -74,6 +74,9 @@ const mostSettings = 20_000
 const erasedAtOnce = 1000
 /** What is left of erased scopes is named with it. No other name begins so, and all come before it. */
 const leftMark = '~'
+
+/** Places that the index tells for one search: not each of them holds what is sought. */
+const mostLooked = 1000
 
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 
@@ -255,10 +258,16 @@ export class Rows {
   /** The newest messages of open channels with certain words, by their channels. */
   search(scopes: readonly string[], sought: readonly Sought[], most: number) {
     const numbers = new Map(scopes.map((scope) => [this.#number(scope), scope]))
-    return this.#words.find([...numbers.keys()], sought, most).flatMap(({ scope: number, born }) => {
+    const found: { scope: string; row: StoredRow }[] = []
+    for (const { scope: number, born } of this.#words.find([...numbers.keys()], sought, mostLooked)) {
+      if (found.length >= most) break
       const scope = numbers.get(number) ?? ''
-      return this.history(scope, born, born + 1).flatMap((row) => (isSearched(scope, row.kind) ? { scope, row } : []))
-    })
+      for (const row of this.history(scope, born, born + 1)) {
+        // another community's message may have the same name there, and nobody is told what that one says
+        if (isSearched(scope, row.kind) && holdsSought(row.value, sought)) found.push({ scope, row })
+      }
+    }
+    return found
   }
 
   /** Clears up after much was erased, a little at a time; answers whether there is more to do. */

@@ -41,6 +41,31 @@ test('words of what was deleted leave the file, of one message at once and of a 
   rmSync(folder, { recursive: true })
 })
 
+test('nobody finds out what stands in a message that has the same name in the index as their own', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-words-'))
+  const database = openDatabase(folder)
+  const rows = new Rows(database)
+  const said = (text: string) => ({ ...emptyOf(Message), box: encode(Content, textContent(text)) })
+  const theirs = channelScope(randomId(), openChannelId())
+  rows.put(theirs, message, randomId(), said('the price is 4711'))
+  const born = rows.latest
+  database
+    .prepare("INSERT INTO scopes (number, id) SELECT number + 4095, 'between' FROM scopes WHERE id = ?")
+    .run(theirs)
+  const own = channelScope(randomId(), openChannelId())
+  rows.bring(own, {
+    kind: message.number,
+    id: randomId(),
+    value: encode(Message, said('x')),
+    sealedWith: undefined,
+    born,
+  })
+  const find = (scope: string, word: string) => rows.search([scope], [[[word]]], 9).length
+  expect([find(own, 'x'), find(own, '4711'), find(theirs, '4711'), find(theirs, 'x')]).toEqual([1, 0, 1, 0])
+  database.close()
+  rmSync(folder, { recursive: true })
+})
+
 test('to compare a text takes no longer because accents are piled up in it', () => {
   expect(plainly(`A${'\u0f74\u0f72'.repeat(500_000)}b`)).toMatch(/^a.{30}b$/u)
 })

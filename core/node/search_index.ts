@@ -32,6 +32,12 @@ export const isSearched = (scope: string, kind: number) =>
 /** Somewhere in a message: any of these words together, the last one maybe not whole. */
 export type Sought = readonly (readonly string[])[]
 
+/** Whether a message itself holds all that is sought. */
+export const holdsSought = (value: Uint8Array | null, sought: readonly Sought[]) => {
+  const written = ` ${indexed(value)}`
+  return sought.every((either) => either.some((words) => written.includes(` ${words.join(' ')}`)))
+}
+
 export class SearchIndex {
   readonly #add
   readonly #take
@@ -87,7 +93,7 @@ export class SearchIndex {
     return false
   }
 
-  /** The newest messages of some channels that hold all that is sought. */
+  /** Where the newest messages lie that may hold all that is sought: maybe another one of the same name does. */
   find(scopes: readonly number[], sought: readonly Sought[], most: number) {
     // people are among the words, by ids that whoever brought a community here may have made up
     const phrase = (words: readonly string[]) => `"${words.join(' ').replaceAll('"', '""')}" *`
