@@ -30,6 +30,21 @@ test('whoever was away while a restored node counted on sees what the others see
   expect((await room.texts(cleo)).at(-1)).toBe('here again')
 })
 
+test('what somebody wrote who is another since the backup, and away, is there, and the others write', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  await room.say(ben, 'before')
+  await node.backUp()
+  await ben.ask(core.setDisplayName, { name: 'Benjamin' })
+  const seen = async () => (await room.lines(anna)).map(({ authorName, text }) => `${authorName}: ${text}`)
+  await expect.poll(seen).toEqual(['Benjamin: before'])
+  ben.close()
+  await node.restore()
+  await room.say(anna, 'since')
+  expect(await seen()).toEqual(['Benjamin: before', 'Anna: since'])
+})
+
 test('a device that was added since the backup keeps the older messages', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const recoveryWords = (await anna.ask(core.recoveryWords)).join(' ')

@@ -136,8 +136,8 @@ export class Community extends RowSet {
     } else this.#forgetReaders()
   }
 
-  override clear(except?: Kind<unknown>) {
-    super.clear(except)
+  override clear(...except: readonly Kind<unknown>[]) {
+    super.clear(...except)
     this.version++
     this.#forgetReaders()
   }

@@ -113,8 +113,8 @@ export class RowSet {
     return this.all(kind).get(id)
   }
 
-  clear(except?: Kind<unknown>) {
-    for (const [number, held] of this.#kinds) if (number !== except?.number) held.clear()
+  clear(...except: readonly Kind<unknown>[]) {
+    for (const [number, held] of this.#kinds) if (!except.some((kind) => kind.number === number)) held.clear()
   }
 
   put<T>({ number }: Kind<T>, id: string, value: T | undefined) {

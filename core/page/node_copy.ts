@@ -9,6 +9,7 @@ import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
 import { channelScope, decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
+import type { KnownProfile } from '../model/profile'
 import { channel, member, membership, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
@@ -50,6 +51,8 @@ interface Effect {
   readonly newer: readonly Arrived[]
   /** Communities that the account has left since the backup from which the node came back with them. */
   readonly left: readonly string[]
+  /** People of whom the node, back from a backup, told an older profile than they have. */
+  readonly forgotten: readonly KnownProfile[]
 }
 
 export class NodeCopy {
@@ -289,6 +292,7 @@ export class NodeCopy {
     const arrived: Arrived[] = []
     const newer: Arrived[] = []
     const left: string[] = []
+    const forgotten: KnownProfile[] = []
     for (const scope of closed) {
       erased.push(...this.#forget(scope))
       this.#growing.delete(scope)
@@ -310,7 +314,12 @@ export class NodeCopy {
       const decisions = anew && scope === this.device.accountId ? this.#decisions : undefined
       if (decisions) left.push(...this.#leftSince(settings))
       if (anew) erased.push(...this.#forget(scope))
-      for (const { kind, id, value } of settings.filter((_row, i) => genuine[i])) {
+      for (const [i, { kind, id, value: told }] of settings.entries()) {
+        // without their present profile nothing opens that somebody wrote
+        const present = !genuine[i] && kind === profile.number ? community?.get(profile, id) : undefined
+        if (!genuine[i] && !present) continue
+        if (present) forgotten.push(present)
+        const value = present ? encode(profile.codec, present) : told
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
         stored.push(value ? put(key, bytes, value) : remove(key))
         if (this.#hold(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
@@ -348,7 +357,7 @@ export class NodeCopy {
     if (starts.length > 0) this.#starts = starts
     if (!this.#isAnew) stored.push(...this.#hear(latest))
     this.#keep(stored, erased, complete)
-    return { changed, communities, arrived, newer, left }
+    return { changed, communities, arrived, newer, left, forgotten }
   }
 
   /** A copy that is broken off before all members have come begins anew, like one of which something wasn't taken. */
@@ -408,8 +417,8 @@ export class NodeCopy {
   #forget(scope: string): readonly KeyRange[] {
     const { communityId, channelId } = placeOf(scope)
     if (scope === this.device.accountId) this.own.clear()
-    // the rows of its channels are in the channels' own scopes
-    else if (channelId === undefined) this.communities.get(scope)?.clear(channel)
+    // the rows of its channels are in the channels' own scopes, and of somebody's profiles the newest counts, whoever told it
+    else if (channelId === undefined) this.communities.get(scope)?.clear(channel, profile)
     else {
       this.channels.delete(scope)
       this.communities.get(communityId)?.put(channel, channelId, undefined)

@@ -20,7 +20,7 @@ import {
   sealedKey,
 } from '../model/rows'
 import { findKeeper, hasMoved } from '../protocol/moving_operations'
-import { type News, offerKey } from '../protocol/node_operations'
+import { bringProfile, type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
 import { Arrivals } from './arrivals'
@@ -381,7 +381,8 @@ export class Session extends Owner {
   async #take(node: NodeClient, news: News) {
     const { copy } = node
     copy.takeTime(news.now)
-    const { changed, communities, arrived, newer, left } = await copy.take(news)
+    const { changed, communities, arrived, newer, left, forgotten } = await copy.take(news)
+    for (const person of forgotten) node.change(bringProfile, { person }).catch(() => {})
     this.unread.take(node, newer)
     this.arrived.add(arrived.filter((one) => !this.#isKnown(one, copy)))
     if (this.presence.take(copy.address, news.statuses)) this.events.emit('status')
