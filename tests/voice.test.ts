@@ -174,6 +174,14 @@ test('whoever watches a screen hears its owner once, as loud as they want them, 
   await expect.poll(heard.bob).toEqual([])
   await adaIs(1)
   await expect.poll(heard.bob).toEqual([600])
+  // there is one microphone: whoever mutes it in their stream is silent for those who don't watch, too
+  const adaMutes = (muted: boolean) =>
+    ada.page.evaluate((muted) => velwyn.core.streamMixerSet({ rowId: 'mic', volume: 1, muted }), muted)
+  await adaMutes(true)
+  await expect.poll(heard.bob).toEqual([])
+  expect(await ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).selfMuted)).toBe(true)
+  await adaMutes(false)
+  await expect.poll(heard.bob).toEqual([600])
   await bob.key('phone-stop-watching').click()
   await expect.poll(heard.bob).toEqual([600])
   for (const person of [ada, bob]) await person.key('voice-leave').click()

@@ -5,6 +5,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { playingPrograms } from '../../../src/platform/program_sound'
 import { chooseEncoder } from '../../page/media/picture_format'
 import type { Session } from '../../page/session'
+import { voiceOf } from '../voice/voice'
 import { ownCameraOf } from './camera'
 import { picturesOf } from './in_call'
 import { ownStreamOf } from './live'
@@ -30,10 +31,18 @@ const serveOwnStream = (table: OperationTable<Session>) => {
   table.serve(core.streamStop, (_args, session) => ownStreamOf(session).stop())
   // where the system gives no sound the stream says so
   table.serve(core.streamSoundSupported, () => true)
-  table.serve(core.streamMixer, (_args, session) => ownStreamOf(session).mixer?.rows ?? [])
-  table.serve(core.streamMixerSet, ({ rowId, volume, muted }, session) =>
-    ownStreamOf(session).mixer?.set(rowId, volume, muted),
+  // there is one microphone: whoever mutes it here is silent in the call too, also for those who don't watch
+  table.serve(core.streamMixer, (_args, session) =>
+    (ownStreamOf(session).mixer?.rows ?? []).map((row) =>
+      row.rowId === 'mic' ? { ...row, muted: voiceOf(session).muted } : row,
+    ),
   )
+  table.serve(core.streamMixerSet, ({ rowId, volume, muted }, session) => {
+    const voice = voiceOf(session)
+    const isVoice = rowId === 'mic'
+    if (isVoice && muted !== voice.muted) voice.muted = muted
+    ownStreamOf(session).mixer?.set(rowId, volume, muted && !isVoice)
+  })
   table.serve(core.streamPrograms, async () => (await playingPrograms()) ?? [])
   table.serve(core.streamSoundProgram, (_args, session) => ownStreamOf(session).program.programId)
   table.serve(core.streamSetProgram, (program, session) => ownStreamOf(session).setProgram(program))

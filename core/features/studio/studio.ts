@@ -10,6 +10,7 @@ import type { Session } from '../../page/session'
 import { ownStreamOf } from '../streams/live'
 import type { Scene } from '../streams/scene'
 import type { Arranger } from '../streams/shown_picture'
+import { voiceOf } from '../voice/voice'
 import { Hotkeys } from './hotkeys'
 import { type Arrangement, StudioKept } from './model'
 import { framed, placed } from './placing'
@@ -177,8 +178,10 @@ class Studio implements Arranger {
       return this.#arrange({ place: { ...place, visible: !place.visible } })
     }
     if (action === 'mic') {
-      const { audio, withMicrophone } = await stream.choice()
-      return stream.setAudio(audio, !withMicrophone)
+      // a stream has no microphone of its own: whoever watches hears the call too
+      const voice = voiceOf(this.session)
+      voice.muted = !voice.muted
+      return
     }
     const following = (setups.findIndex(({ id }) => id === setupId) + 1) % setups.length
     const setup = setups[action === 'next' ? following : Number(action.replace('setup', '')) - 1]

@@ -19,7 +19,6 @@ import { useL } from '../../l10n/use_l'
 import { countCameras } from '../../platform/cameras'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { type Action, actionsOf } from '../../toolkit/actions'
-import { attempt } from '../../toolkit/attempt'
 import { tremble } from '../../toolkit/fingers'
 import { showDialog } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
@@ -99,7 +98,8 @@ class LiveViewState extends ViewState {
 
   get actions(): readonly Action[] {
     const { pip, home } = this
-    const { audio = 'off', withMicrophone = false } = home.share.status ?? {}
+    const { selfMuted = false, serverMuted = false } = home.voice.status ?? {}
+    const isMuted = selfMuted || serverMuted
     const { mode, smallPicture = '', smallHidden = false } = pip ?? {}
     const films = mode !== undefined && (mode !== 'screen' || ['front', 'back'].includes(smallPicture))
     const canFlip = films && this.cameras > 1
@@ -125,11 +125,12 @@ class LiveViewState extends ViewState {
       {
         key: 'phone-mic-toggle',
         label: tr.phoneShareMicrophone,
-        icon: withMicrophone ? <MicrophoneIcon /> : <MutedIcon />,
-        checked: withMicrophone,
-        run: async () => {
-          await attempt(() => core.streamSetAudio({ audio, withMicrophone: !withMicrophone }))
-          await home.share.refresh()
+        icon: isMuted ? <MutedIcon /> : <MicrophoneIcon />,
+        checked: !isMuted,
+        // the one of the call: whoever sees it crossed out is heard by nobody
+        run: () => {
+          core.voiceSetMuted({ muted: !selfMuted })
+          home.voice.pollCall()
         },
       },
       { key: 'phone-change', label: tr.phoneLiveChange, icon: <ChangeIcon />, run: () => this.#changeSource() },
@@ -156,8 +157,8 @@ const LiveView = observer(({ home, close }: LiveViewProps) => {
   const state = useViewState(() => new LiveViewState(home, close))
   const l = useL()
   const { pip } = state
-  const { liveMs = 0, viewers = 0, height = 720, fps = 30, notice = '', withMicrophone } = home.share.status ?? {}
-  const unheard = withMicrophone ? whyUnheard(l, home) : undefined
+  const { liveMs = 0, viewers = 0, height = 720, fps = 30, notice = '' } = home.share.status ?? {}
+  const unheard = whyUnheard(l, home)
   const aspectRatio = pip && pip.width > 0 && pip.height > 0 ? `${pip.width} / ${pip.height}` : '16 / 9'
   return (
     <div className={style.page}>

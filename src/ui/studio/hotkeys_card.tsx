@@ -17,7 +17,7 @@ const hotkeyLabel = (l: L, action: string, setups: readonly core.SetupView[]) =>
     live: l.hotkeyGoLive,
     next: l.hotkeyNextSetup,
     camera: l.hotkeyWebcam,
-    mic: l.hotkeyMuteMicrophone,
+    mic: l.muteKeysToggleMute,
   }
   const number = Number(/^setup(\d+)$/.exec(action)?.[1] ?? 1)
   return names[action] ?? (setups[number - 1]?.name || l.hotkeySetup(number))
