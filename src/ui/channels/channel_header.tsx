@@ -22,13 +22,13 @@ import { type ChannelContext, placeName } from './channel_context'
 import style from './channel_header.module.css'
 import { channelHeaderActions } from './channel_header_actions'
 import { showChannelInfo } from './channel_header_info'
-import { encryptionText, slowModeText } from './channel_header_marks'
+import { encryptionText, isSealed, slowModeText } from './channel_header_marks'
 import { muteKeyOf } from './channel_mute'
 import { ChannelsToggle, MembersButton } from './panel_toggles'
 
 export const ChannelIcon = ({ channel }: { readonly channel: ChannelView }) => {
   const Icon = channel.isVoice ? VoiceIcon : channel.encrypted ? LockIcon : OpenIcon
-  return <Icon sx={{ fontSize: '1.125rem', color: channel.encrypted ? 'var(--accent)' : 'var(--warning)' }} />
+  return <Icon sx={{ fontSize: '1.125rem', color: isSealed(channel) ? 'var(--accent)' : 'var(--warning)' }} />
 }
 
 const Marks = ({ community, channel }: ChannelContext) => {
@@ -36,11 +36,11 @@ const Marks = ({ community, channel }: ChannelContext) => {
   const { encrypted, serverCanRead, slowModeSeconds } = channel
   const interval = durationText(slowModeSeconds, l)
   const slow = slowModeText(l, channel)
-  const readers = community.kind === 'community' ? l.channelServerCanRead : l.conversationServerCanRead
+  const readers = encryptionText(l, community, channel)
   return (
     <span className={style.marks}>
       {!encrypted && (
-        <span className={style.chip} data-tip={l.channelOpenNotEncrypted}>
+        <span className={style.chip} data-tip={readers}>
           {l.channelMarkOpen}
         </span>
       )}
@@ -74,7 +74,7 @@ export const ChannelHeader = observer((context: ChannelContext) => {
         data-key="channel-info"
         className={style.title}
         aria-label={l.channelInfoLabel(placeName(context))}
-        data-tip={encryptionText(l, channel)}
+        data-tip={encryptionText(l, community, channel)}
         onClick={() => showChannelInfo(context)}
       >
         <ChannelIcon channel={channel} />

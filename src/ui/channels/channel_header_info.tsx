@@ -1,4 +1,5 @@
 /** Everything there is to know about a channel, with what can be done with it. */
+import ServerIcon from '@mui/icons-material/DnsOutlined'
 import LockIcon from '@mui/icons-material/LockOutlined'
 import TopicIcon from '@mui/icons-material/NotesRounded'
 import OpenIcon from '@mui/icons-material/PublicRounded'
@@ -14,7 +15,7 @@ import { serverName } from '../parts/server_name'
 import { type ChannelContext, placeName } from './channel_context'
 import { channelHeaderActions } from './channel_header_actions'
 import style from './channel_header_info.module.css'
-import { encryptionText, slowModeText } from './channel_header_marks'
+import { encryptionText, isSealed, slowModeText } from './channel_header_marks'
 
 interface FactProps {
   readonly icon: ReactNode
@@ -41,14 +42,12 @@ const ChannelInfo = ({ context, choose }: ChannelInfoProps) => {
   const l = useL()
   const { community, channel } = context
   const { encrypted, topic, slowModeSeconds } = channel
+  const ReadersIcon = !encrypted ? OpenIcon : isSealed(channel) ? LockIcon : ServerIcon
   return (
     <div data-key="channel-info-panel" className={style.info}>
       <h2 className={style.title}>{placeName(context)}</h2>
-      <Fact
-        icon={encrypted ? <LockIcon /> : <OpenIcon />}
-        detail={encrypted ? undefined : serverName(community.serverAddress)}
-      >
-        {encryptionText(l, channel)}
+      <Fact icon={<ReadersIcon />} detail={encrypted ? undefined : serverName(community.serverAddress)}>
+        {encryptionText(l, community, channel)}
       </Fact>
       {topic !== '' && community.kind === 'community' && (
         <Fact icon={<TopicIcon />}>

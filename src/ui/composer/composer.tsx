@@ -7,6 +7,7 @@ import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
 import type { ChannelContext } from '../channels/channel_context'
+import { isSealed } from '../channels/channel_header_marks'
 import { TimeoutNotice } from '../people/timeout_notice'
 import { VoiceComposer } from '../voice_notes/voice_composer'
 import { AttachButton, GifButton } from './attach_menu'
@@ -14,9 +15,6 @@ import { AttachedParts } from './attached_parts'
 import { ComposerField } from './composer_field'
 import { ComposerLinkPreview } from './composer_link_preview'
 import { ReplyBar } from './reply_bar'
-
-/** A bot that runs at the node reads what is sealed, too. */
-const isSealed = ({ encrypted, serverCanRead }: ChannelView) => encrypted && !serverCanRead
 
 const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
   if (!channel.canSend) return l.chatCantSendIn(channel.name)
@@ -65,7 +63,9 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
             before={
               <>
                 <AttachButton home={home} draft={draft} disabled={disabled} />
-                {!layout.isNarrow && <ReaderIcon sx={{ color: encrypted ? 'var(--accent)' : 'var(--warning)' }} />}
+                {!layout.isNarrow && (
+                  <ReaderIcon sx={{ color: isSealed(channel) ? 'var(--accent)' : 'var(--warning)' }} />
+                )}
               </>
             }
             behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}

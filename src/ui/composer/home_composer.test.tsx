@@ -227,6 +227,11 @@ test('the field says who can read what is written there, a bot at the node too',
     await home.place.openChannel(name)
     await expect.element(page.getByText(`Message #${name} (open, the node can read it)`)).toBeVisible()
   }
+  await home.place.openChannel('bots')
+  await key('channel-info').click()
+  const info = key('channel-info-panel')
+  await expect.element(info).toHaveTextContent('The server can read this channel')
+  await expect.element(info).not.toHaveTextContent('End-to-end encrypted')
 })
 
 test('a half-written poll goes only with the word of whoever wrote it', async () => {
