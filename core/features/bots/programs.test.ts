@@ -201,7 +201,7 @@ test('a bot comes into a conversation if it takes messages, and says so if it do
   const refusal = { id: botId, name: 'Helper', reason: 'no_dms' }
   await expect.poll(conversation).toMatchObject({ declined: [refusal], pendingNames: [], memberCount: 1 })
   await ben.ask(core.dismissDeclined, { conversationId })
-  expect(await conversation()).toMatchObject({ declined: [] })
+  expect(await conversation()).toMatchObject({ declined: [], channels: [{ serverCanRead: true }, {}] })
   await anna.ask(core.setApiBotDms, { ...room, botId, dmsAllowed: true })
   await ben.ask(core.messageMember, { communityId: room.communityId, userId: botId })
   await expect.poll(conversation).toMatchObject({ declined: [], memberCount: 2 })

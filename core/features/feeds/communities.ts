@@ -7,6 +7,7 @@ import {
   categoriesInOrder,
   channelsInOrder,
   isAwayChannel,
+  isOnServer,
   isPrivate,
   isSparedSlowMode,
   may,
@@ -30,6 +31,14 @@ import { groupNames } from '../conversations/group_name'
 import { declined } from '../conversations/model'
 import { invitationsLastMs } from '../invitations/model'
 import { pin } from '../pins/model'
+
+/** Whoever is awaited in a conversation of two may be a bot on the server, which reads what waits for it. */
+const awaitsServer = (session: Session, community: Community) =>
+  theTwo(community).some((userId) => {
+    if (community.get(member, userId)) return false
+    const known = session.communities.flatMap((shared) => shared.community.get(member, userId) ?? [])
+    return known.some(isOnServer)
+  })
 
 const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, place: Channel): ChannelView => {
   const { community, channelId } = channel
@@ -62,7 +71,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     canConnect: has(ChannelRight.connect),
     canSpeak: has(ChannelRight.speak),
     isAfk: isAwayChannel(community, channelId),
-    serverCanRead: serverCanRead(community, channelId),
+    serverCanRead: serverCanRead(community, channelId) || awaitsServer(session, community),
     kind: place.kind,
     callingThread,
     canMentionEveryone: has(ChannelRight.mentionEveryone),
