@@ -30,7 +30,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const { replyTo, link, attachments } = draft
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const { communityId, timeoutUntil } = community
-  const disabled = !canSend || (encrypted && !hasKeys)
+  const disabled = !canSend || (encrypted && !hasKeys) || place.isLeaving
   const ReaderIcon = isSealed(channel) ? LockIcon : OpenIcon
   const leaveOut = (change: () => void) => {
     change()

@@ -5,6 +5,7 @@ import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
+import { messagePerson } from '../people/start_conversation'
 
 const composer = () => key('composer')
 
@@ -31,6 +32,17 @@ test('each channel keeps its own text, answer and mentions; Enter sends to the c
     { channelId: 'cards', text: 'for cards' },
     { channelId: 'general', text: `for general <@${bob}> see`, replyMessageId: 'm1' },
   ])
+})
+
+test('what is written on the way to a conversation doesn’t go to the channel that is still open', async () => {
+  const conversation = Promise.withResolvers<core.ConversationView>()
+  const { home, fake } = startChat(lines(1), { messagePeer: () => conversation.promise })
+  await expect.element(composer()).toHaveFocus()
+  const opened = messagePerson(home, bob)
+  await userEvent.keyboard('secret{Enter}')
+  conversation.resolve(make(core.ConversationView, { conversationId: 'bob' }))
+  await opened
+  expect(fake.asked('queueMessage')).toEqual([])
 })
 
 test('Escape takes back the answer, then closes the thread; the text stays', async () => {

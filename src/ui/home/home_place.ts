@@ -35,6 +35,8 @@ export class HomePlace extends HomePart {
   @observableRef accessor here: Here = {}
   /** The panel lists conversations instead of a community's channels. */
   @observable accessor inDirect = false
+  /** On the way to a conversation: what they write already isn't for those who read here. */
+  @observable accessor isLeaving = false
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
   /** What they came to that thread for. */
@@ -90,6 +92,15 @@ export class HomePlace extends HomePart {
 
   async openConversation(conversationId: string) {
     if (await this.open(conversationId, undefined, { inDirect: true })) this.#openCallingThread()
+  }
+
+  /** The same for a conversation that may have to be made first. */
+  async startConversation(start: () => Promise<{ readonly conversationId: string }>) {
+    this.isLeaving = true
+    const { conversationId } = await start().finally(() => {
+      this.isLeaving = false
+    })
+    await this.openConversation(conversationId)
   }
 
   openCommunity(communityId: string) {

@@ -13,17 +13,14 @@ export const newMessage = async (home: HomeScreenState) => {
 
 /** Opens the conversation with a member, made if there is none. */
 const messageMember = (home: HomeScreenState, communityId: string, userId: string) =>
-  home.change(async () => {
-    const { conversationId } = await core.messageMember({ communityId, userId })
-    await home.place.openConversation(conversationId)
-  }, tr.conversationStartFailed)
+  home.change(
+    () => home.place.startConversation(() => core.messageMember({ communityId, userId })),
+    tr.conversationStartFailed,
+  )
 
 /** The same with anybody whom the person knows. */
 export const messagePerson = (home: HomeScreenState, userId: string) =>
-  home.change(async () => {
-    const { conversationId } = await core.messagePeer({ userId })
-    await home.place.openConversation(conversationId)
-  }, tr.conversationStartFailed)
+  home.change(() => home.place.startConversation(() => core.messagePeer({ userId })), tr.conversationStartFailed)
 
 export const messageAction = (
   home: HomeScreenState,
