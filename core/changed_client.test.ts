@@ -8,9 +8,28 @@ import { callSignal, voiceEnded } from './features/voice/model'
 import { randomBytes } from './model/keys'
 import { channelScope } from './model/kind'
 import { type Device, signProfile, withContent } from './model/profile'
-import { Content, profile, reaction, readMark, reply, textContent, threadMark } from './model/rows'
+import {
+  Content,
+  communityIdOf,
+  profile,
+  reaction,
+  readMark,
+  reply,
+  seedOfTwo,
+  textContent,
+  threadMark,
+} from './model/rows'
 import { reactionContent } from './model/said'
-import { findProfile, keepDecisions, news, passSignals, write } from './protocol/node_operations'
+import { findKeeper } from './protocol/moving_operations'
+import {
+  findProfile,
+  joinInvited,
+  keepDecisions,
+  leaveInvitation,
+  news,
+  passSignals,
+  write,
+} from './protocol/node_operations'
 import { typing } from './protocol/signals'
 
 let node: TestNode
@@ -61,6 +80,31 @@ test('what only a node says is passed on for nobody', async () => {
   }
   await eve.signal(room, typing, new Uint8Array(), cleo.id)
   await expect.poll(() => cleo.heard.map(({ number }) => number)).toEqual([typing.number])
+})
+
+const idOfTwo = (...people: [string, string]) => communityIdOf({ kind: 'direct', seed: seedOfTwo(...people) })
+
+test('nobody learns who talks with whom, though the ids of conversations follow from those of their people', async () => {
+  const [eve, cleo] = [await liar(), await Person.create('Cleo', node)]
+  await anna.ask(core.messageMember, { communityId: room.communityId, userId: ben.id })
+  const look = async (communityId: string) => ({
+    keeper: await eve.links.ask(node.address, findKeeper, { communityId }),
+    refusal: await eve.links.ask(node.address, joinInvited, { communityId }).catch(String),
+  })
+  expect(await look(await idOfTwo(anna.id, ben.id))).toEqual(await look(await idOfTwo(anna.id, cleo.id)))
+})
+
+test('nobody takes the place of an invitation into a conversation of two others', async () => {
+  const eve = await liar()
+  const [cleo] = await Person.gather(node, 'Cleo')
+  await room.bring(anna, cleo)
+  const communityId = await idOfTwo(cleo.id, ben.id)
+  const left = { accountId: cleo.id, communityId, node: 'https://evil.example', present: '', serverReads: false }
+  for (const kind of ['direct', 'community'] as const)
+    await eve.links.ask(node.address, leaveInvitation, { ...left, kind }).catch(() => {})
+  await ben.ask(core.messageMember, { communityId: room.communityId, userId: cleo.id })
+  await cleo.ask(core.sync)
+  expect(await cleo.ask(core.checkInvites)).toMatchObject([{ inviterId: ben.id, kind: 'direct' }])
 })
 
 test('no page is told that somebody invisible comes or goes', async () => {

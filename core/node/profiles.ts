@@ -5,10 +5,17 @@ import { firstSeen, membership, profile, wordsSecret } from '../model/rows'
 import { dayMs } from '../model/times'
 import { bringProfile } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
+import type { Rows } from './rows'
 import { openProfile } from './signatures'
 
 /** Every member of all its communities gets each. */
 const profilesADay = 100
+
+/** Of those who leave something in somebody's full box: it goes for whoever came to the node last. Fresh accounts are free. */
+export const latestComersFirst = (rows: Rows, accountIds: readonly string[]) => {
+  const cameAt = new Map(accountIds.map((id) => [id, rows.read(officeScope(id), firstSeen, '')?.at ?? 0]))
+  return accountIds.toSorted((one, other) => (cameAt.get(other) ?? 0) - (cameAt.get(one) ?? 0))
+}
 
 export class Profiles {
   constructor(private readonly node: HomeNode) {

@@ -53,9 +53,10 @@ export const calm = (text: string) => text.replaceAll('<@everyone>', '@everyone'
 const buttonsOf = (labels: readonly string[]) =>
   [...new Set(labels.map((label) => label.trim().slice(0, longestButton)).filter(Boolean))].slice(0, mostButtons)
 
-const communityOf = ({ node, community }: ServerBot, { conversationId }: BotEvent) => {
+const communityOf = ({ id, node, community }: ServerBot, { conversationId }: BotEvent) => {
   const here = conversationId === undefined ? community : node.communities.find(conversationId)
-  if (!here) throw new CoreError('unknown community')
+  // a program may name any: it learns of none in which the bot isn't
+  if (!here?.get(member, id)) throw new CoreError('unknown community')
   return here
 }
 

@@ -110,7 +110,7 @@ const say = async (word: 'yes' | 'ask', to: string, { id, links }: Stranger, add
   return id
 }
 
-test('a yes that nobody asked for counts for nothing, and requests push out only requests', async () => {
+test('a yes that nobody asked for counts for nothing, and requests push out only those of others who came as late', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const anybody = () => Stranger.to(node.address)
   await expect(say('yes', anna.id, await anybody())).rejects.toThrow('There is no friend request from them.')
@@ -120,7 +120,7 @@ test('a yes that nobody asked for counts for nothing, and requests push out only
   await anna.ask(core.sync)
   const requests = await anna.ask(core.friends)
   expect(requests).toHaveLength(100)
-  expect(requests.some(({ id }) => id === first)).toBe(false)
+  expect(requests.some(({ id }) => id === first)).toBe(true)
   expect(await anna.ask(core.checkInvites)).toHaveLength(1)
 })
 

@@ -5,12 +5,13 @@ import { officeScope } from '../../model/kind'
 import { blocked, botAccount, firstSeen } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
+import { latestComersFirst } from '../../node/profiles'
 import type { Rows } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
 import { askFriend, type Friend, friend, friendMet, friendTold, tellFriend } from './model'
 
 const mostFriends = 1000
-/** A new request pushes out the oldest: nobody can close the box for others. */
+/** A new request pushes out that of whoever came to the node last: nobody can close the box for others, or empty it. */
 const mostRequests = 100
 const requestsAMinute = 60
 const requestsADayAtFirst = 20
@@ -32,8 +33,8 @@ export const endWithBlocked = (rows: Rows, accountId: string, userId: string) =>
 
 const makeRoom = (rows: Rows, accountId: string) => {
   const requests = rows.list(accountId, friend).filter(([, { relation }]) => relation === 'incoming')
-  const oldestFirst = requests.sort(([, a], [, b]) => a.since - b.since)
-  for (const [userId] of oldestFirst.slice(0, Math.max(0, requests.length + 1 - mostRequests))) {
+  const oldestFirst = requests.sort(([, a], [, b]) => a.since - b.since).map(([userId]) => userId)
+  for (const userId of latestComersFirst(rows, oldestFirst).slice(0, Math.max(0, requests.length + 1 - mostRequests))) {
     rows.remove(accountId, friend, userId)
   }
 }

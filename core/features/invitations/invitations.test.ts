@@ -1,6 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
+import { randomId } from '../../model/ids'
+import { leaveInvitation } from '../../protocol/node_operations'
 
 let node: TestNode
 let far: TestNode
@@ -112,6 +115,22 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
   expect(await anna.communities()).toEqual([])
   await ben.ask(core.deleteCommunity, room)
   expect(await ben.communities()).toEqual([])
+})
+
+test('whoever has many names takes nobody’s invitations from somebody', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  await ben.ask(core.startConversation, { addresses: [addressOf(anna)], name: 'Choir' })
+  const junk = { accountId: anna.id, kind: 'group', node: far.address, present: '', serverReads: false } as const
+  for (let i = 0; i < 11; i++) {
+    const eve = await Stranger.to(node.address)
+    for (let k = 0; k < 10; k++)
+      await eve.links.ask(node.address, leaveInvitation, { ...junk, communityId: randomId() })
+    await eve.links.leave(node.address)
+  }
+  await anna.ask(core.sync)
+  const invites = await anna.ask(core.checkInvites)
+  expect(invites).toHaveLength(100)
+  expect(invites.some(({ inviterId }) => inviterId === ben.id)).toBe(true)
 })
 
 test('somebody blocked can neither invite nor be heard', async () => {

@@ -1,9 +1,11 @@
 /** Leaves an invitation with the person invited, at their home node, whoever asks them: people and bots alike. */
 import type { Value } from '../../../src/core_bridge/wire'
-import { blocked, type Invitation, invitation, member } from '../../model/rows'
+import { blocked, type Invitation, invitation, member, seedOfTwo } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
+import { latestComersFirst } from '../../node/profiles'
 import { demand } from '../../node/rules'
+import { communityIdOf } from '../../node/signatures'
 import type { leaveInvitation } from '../../protocol/node_operations'
 import { knownBots } from '../bots/keeping'
 import { bot, botsScope } from '../bots/model'
@@ -38,6 +40,13 @@ export const leaveWith = (
   const tooMany = 'too many invites and friend requests; wait a minute'
   rates.demand(`${inviter.name} invites`, invitationsAMinute, minuteMs, tooMany)
   demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
+  // anybody can work out the id of a conversation: into that of two people only the other one of them asks
+  const isOfTwo = communityId === communityIdOf({ kind: 'direct', seed: seedOfTwo(accountId, inviterId) })
+  demand(isOfTwo === (kind === 'direct'), 'not an invite')
+  // and into a community that is here only somebody from there
+  const known = home.communities.find(communityId)
+  const isHere = known?.about?.kind === 'community' && known.about.keptBy === ''
+  demand(!isHere || known.get(member, inviterId) !== undefined, 'not an invite')
   // who is blocked isn't told
   if (rows.read(accountId, blocked, inviterId)) return
   const now = Date.now()
@@ -47,12 +56,16 @@ export const leaveWith = (
   const waiting = rows.list(accountId, invitation)
   const before = waiting.find(([id]) => id === communityId)?.[1]
   // a community may have moved on
-  if (before && (before.inviterId !== inviterId || before.node === node)) return
+  if (before && (before.inviterId === inviterId ? before.node === node : !isOfTwo)) return
   const own = waiting.filter(([id, known]) => id !== communityId && inviter.ids.includes(known.inviterId))
   demand(own.length < mostFromOne, 'their inbox is full')
-  // nobody fills the box for all others: the oldest goes
-  const [oldest] = waiting
-  if (oldest && waiting.length >= mostInvitations) rows.remove(accountId, invitation, oldest[0])
+  // nobody fills the box for all others, nor empties it of theirs
+  const [latest] = latestComersFirst(
+    rows,
+    waiting.map(([, known]) => known.inviterId),
+  )
+  const [least] = waiting.find(([, known]) => known.inviterId === latest) ?? []
+  if (least !== undefined && waiting.length >= mostInvitations) rows.remove(accountId, invitation, least)
   const inviterName = accounts.find(inviterId)?.profile.name ?? ''
   const from = { inviterId, inviterName, present: present.slice(0, longestPresent) }
   const left: Invitation = { kind, node, ...from, until: now + invitationsLastMs, serverReads }

@@ -63,7 +63,10 @@ export const serveInvitations = (node: HomeNode) => {
     const community = communities.find(communityId) ?? refuse(isGone)
     if (people.isIn(community, accountId)) return
     // a member may never have come after it since it moved here
-    demand((community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined)
+    const isAsked = (community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined
+    // nobody else learns that two people have a conversation
+    demand(isAsked || community.about?.kind === 'community', isGone)
+    demand(isAsked)
     letIn(node, community, accountId)
   })
 

@@ -19,6 +19,7 @@ import {
   about,
   channel,
   goneTo,
+  invited,
   inviteLink,
   Message,
   member,
@@ -185,9 +186,13 @@ export const serveMoving = (node: HomeNode) => {
     else people.leave(community, accountId)
   })
 
-  node.answer(findKeeper, ({ communityId }) => {
-    const known = communities.find(communityId)?.about
-    if (!known) return { isHere: false, address: communities.goneTo(communityId), isComing: false }
+  node.answer(findKeeper, ({ communityId }, { accountId }) => {
+    const community = communities.find(communityId)
+    const known = community?.about
+    // the id of a conversation follows from who talks there: nobody else learns that there is one
+    const isOthers =
+      known?.kind !== 'community' && !community?.get(member, accountId) && !community?.get(invited, accountId)
+    if (!known || isOthers) return { isHere: false, address: communities.goneTo(communityId), isComing: false }
     return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
