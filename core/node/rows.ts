@@ -109,6 +109,7 @@ export class Rows {
   readonly #newest
   readonly #put
   readonly #changed
+  readonly #changedOfKind
   readonly #older
   readonly #history
   readonly #births
@@ -154,6 +155,9 @@ export class Rows {
     )
     this.#changed = database.prepare<[number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND changed > ? ORDER BY changed`,
+    )
+    this.#changedOfKind = database.prepare<[number, number, number], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND changed > ? AND kind = ? ORDER BY changed`,
     )
     this.#older = database.prepare<[number, number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind >= ${message.number} AND born >= ? AND born < ? ORDER BY born DESC`,
@@ -319,6 +323,25 @@ export class Rows {
     // what somebody missed in a long time nobody else asks for
     if (changes.rows.length <= mostShared) this.#answered.set(asked, changes)
     return changes
+  }
+
+  /** The same of some rows of one kind: nothing in the answer depends on what else lies there. */
+  changedAmong(
+    scope: string,
+    { number }: Kind<unknown>,
+    change: number,
+    size: number,
+    isAmong: (row: StoredRow) => boolean,
+  ): Changed {
+    const rows = this.#changedOfKind.all(this.#number(scope), change, number).filter(isAmong)
+    let room = size
+    const last = rows.findIndex((row) => {
+      room -= sizeOf(row)
+      return room <= 0
+    })
+    return last < 0
+      ? { rows, upTo: this.latest }
+      : { rows: rows.slice(0, last + 1), upTo: rows[last]?.changed ?? change }
   }
 
   #readChanges(scope: string, change: number, size: number): Changed {

@@ -13,11 +13,13 @@ import { channelScope, officeScope } from '../../model/kind'
 import { accountIdOf } from '../../model/profile'
 import {
   about,
+  blocked,
   category,
   channel,
   handoverPurpose,
   handoverText,
   invitation,
+  member,
   membership,
   message,
   newChannel,
@@ -26,8 +28,8 @@ import {
   sealedKey,
 } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
-import { bringLinks, bringRows, comeAfter, expectCommunity, handOver } from '../../protocol/moving_operations'
-import { findProfile, joinByCode, leaveInvitation, offerKey } from '../../protocol/node_operations'
+import { bringLinks, bringRows, comeAfter, expectCommunity, handOver, takeRows } from '../../protocol/moving_operations'
+import { findProfile, joinByCode, keepDecisions, leaveInvitation, offerKey } from '../../protocol/node_operations'
 import { bot } from '../bots/model'
 import { mostChannels } from '../channels/model'
 import { source } from '../follows/model'
@@ -427,6 +429,28 @@ test('files are kept no longer because their community moves', async () => {
   await move(anna, room, far)
   expect(await anna.ask(core.communityStorage, room)).toMatchObject(rules)
   expect(storedAt(far)).toEqual(before)
+})
+
+test('whoever calls somebody a member of what they bring learns nothing of when that one does something elsewhere', async () => {
+  const [anna, eve] = [await Person.create('Anna', node), await Stranger.to(node.address)]
+  const own = { ...noAbout, kind: 'community', seed: `${eve.id} x`, ownerId: eve.id, keptBy: far.address } as const
+  const communityId = communityIdOf(own)
+  await eve.links.ask(node.address, expectCommunity, { about: own, profiles: [] })
+  const value = encode(member.codec, emptyOf(member.codec))
+  const rows = [eve.id, anna.id].map((id) => ({ kind: member.number, id, value, born: 1 }))
+  await eve.links.ask(node.address, bringRows, { communityId, carried: [{ scope: communityId, rows }] })
+  // so many rows of her own that there is room in an answer for one of somebody else's
+  const nobody = encode(blocked.codec, {})
+  const fills = Math.ceil((512 * 1024) / (100 + nobody.length)) - 1
+  for (let i = 0; i <= fills; i += 1000) {
+    const decisions = Array.from({ length: 1000 }, () => ({ kind: blocked.number, id: randomId(), value: nobody }))
+    await eve.links.ask(node.address, keepDecisions, { decisions })
+  }
+  const changes = node.select('SELECT changed FROM rows WHERE kind = ? ORDER BY changed DESC', blocked.number)
+  const reached = { scope: eve.id, change: Number(changes[fills]) }
+  const asked = { communityId, after: 0, upTo: Number.MAX_SAFE_INTEGER, reached }
+  expect((await eve.links.ask(node.address, takeRows, asked)).reached).toBeUndefined()
+  await eve.links.leave(node.address)
 })
 
 test('nobody fills a node by bringing it a community', async () => {

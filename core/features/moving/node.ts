@@ -62,6 +62,8 @@ import { letIn, openedBy } from '../invitations/joining'
 import { findMessage, seenChannel } from '../messages/writing'
 
 const bytesAtOnce = 512 * 1024
+/** To look at a place takes time too, whatever is found there. */
+const leastRead = 1024
 /** A message with its largest box fits. */
 const largestRow = 100 * 1024
 const largestFile = 6 * 1024 ** 2
@@ -105,12 +107,18 @@ export const serveMoving = (node: HomeNode) => {
     ...[...(communities.find(communityId)?.all(member).keys() ?? [])].map((accountId) => ({
       from: accountId,
       scope: waitingScope(communityId, accountId),
-      goes: (row: CarriedRow) => isKeyOf(communityId, row),
+      goes: () => true,
+      // how much else an account has, and when that changed, is nobody's business
+      changedAfter: (change: number, size: number) =>
+        rows.changedAmong(accountId, sealedKey, change, size, ({ kind, value }) =>
+          isKeyOf(communityId, { kind, value: value ?? undefined }),
+        ),
     })),
     ...rows.scopesOf(communityId).map((scope) => ({
       from: scope,
       scope,
       goes: (row: CarriedRow) => isOf(communityId, scope, row),
+      changedAfter: (change: number, size: number) => rows.changedAfter(scope, change, size),
     })),
   ]
 
@@ -133,13 +141,13 @@ export const serveMoving = (node: HomeNode) => {
       0,
       all.findIndex(({ from }) => from === reached?.scope),
     )
-    for (const { from, scope, goes } of all.slice(first)) {
+    for (const { from, scope, goes, changedAfter } of all.slice(first)) {
       const begin = from === reached?.scope ? reached.change : after
-      const changed = rows.changedAfter(from, begin, room)
+      const changed = changedAfter(begin, room)
       const taken = changed.rows.filter((row) => row.changed <= upTo).map(asCarried)
       const going = taken.filter(goes)
       if (going.length > 0) carried.push({ scope, rows: going })
-      room -= changed.rows.reduce((size, row) => size + sizeOf(row), 0)
+      room -= changed.rows.reduce((size, row) => size + sizeOf(row), leastRead)
       if (room <= 0) return { carried, reached: { scope: from, change: changed.upTo } }
     }
     return { carried, reached: undefined }
