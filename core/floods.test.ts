@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
+import { encode } from '../src/core_bridge/wire'
 import { TestNode } from '../tests/core_people'
 import {
   areOpen,
@@ -14,11 +15,12 @@ import {
   pageFrom,
   upgrade,
 } from '../tests/floods'
+import { friend } from './features/friends/model'
 import { shareStream } from './features/streams/model'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { type Asked, questionOf, readAnswer } from './page/connections'
-import { findProfile, hello, passOn, protocolVersion } from './protocol/node_operations'
+import { findProfile, hello, keepDecisions, passOn, protocolVersion } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -30,6 +32,11 @@ const [home, elsewhere] = ['192.0.2.1', '198.51.100.7']
 
 /** An honest page is answered. */
 const isServed = async ({ id, link }: Page) => (await link.call(findProfile, { accountId: id })) !== undefined
+
+const ask = async <A, R>({ link }: Page, operation: Asked<A, R>, args: A) => {
+  const asked = { id: randomId(), operation: operation.number, args: questionOf(operation, args) }
+  return readAnswer(operation, (await link.call(passOn, asked)).reply)
+}
 
 test.each([
   ['and say nothing', ''],
@@ -81,11 +88,29 @@ test.each([
   for (const { link } of [...pages, ...others]) link.close()
 })
 
+test('whoever asks from elsewhere needn’t wait for all that is hard to do and asked from one address', async () => {
+  const eve = await newAccount(node.address, 0)
+  const known = { relation: 'outgoing', person: eve.profile, since: 0, asked: true, toTell: '', toMeet: false } as const
+  const decisions = Array.from({ length: 200 }, () => ({
+    kind: friend.number,
+    id: randomId(),
+    value: encode(friend.codec, known),
+  }))
+  const pages = await Promise.all(
+    Array.from({ length: 20 }, () => pageFrom(node.address, elsewhere, Promise.resolve(eve))),
+  )
+  const honest = await pageFrom(node.address, home)
+  let done = 0
+  const flood = pages.flatMap((page) =>
+    Array.from({ length: 3 }, () => ask(page, keepDecisions, { decisions }).then(() => done++)),
+  )
+  await Promise.race(flood)
+  await ask(honest, core.createCommunity, { name: 'Mine' })
+  expect(done).toBeLessThan(10)
+  await Promise.all(flood)
+})
+
 test('whoever shows something from elsewhere finds room, however many streams come from one address', async () => {
-  const ask = async <A, R>({ link }: Page, operation: Asked<A, R>, args: A) => {
-    const asked = { id: randomId(), operation: operation.number, args: questionOf(operation, args) }
-    return readAnswer(operation, (await link.call(passOn, asked)).reply)
-  }
   const talks = async (address: string) => {
     const page = await pageFrom(node.address, address)
     const communityId = await ask(page, core.createCommunity, { name: 'Mine' })

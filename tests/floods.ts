@@ -23,11 +23,11 @@ export const pageFrom = async (node: string, address: string, account = newAccou
 
 export type Page = Awaited<ReturnType<typeof pageFrom>>
 
-/** Its profile is as large as it may be. */
-export const newAccount = async (node: string) => {
+/** Its profile is as large as it may be, unless it shall have fewer devices. */
+export const newAccount = async (node: string, besides = 200) => {
   const owner = await Signer.from(randomBytes(32))
   const { signer, listed } = await newDevice()
-  const others = await Promise.all(Array.from({ length: 200 }, newDevice))
+  const others = await Promise.all(Array.from({ length: besides }, newDevice))
   const devices = [listed, ...others.map((other) => other.listed)]
   const about = { homeServer: node, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
   const profile = await signProfile(owner, { accountKey: owner.publicKey, number: 1, name: 'Eve', devices, ...about })

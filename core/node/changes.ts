@@ -8,10 +8,17 @@ import { Reserve } from '../../host/system/reserve'
 import { CoreError } from '../../src/core_bridge/native_core'
 import type { NodeDatabase } from './database'
 import type { Rows, Written } from './rows'
+import type { Holder } from './shares'
+import { Turns } from './turns'
+
+/** What takes longer than this, in milliseconds, leaves the others to the next commit: who asked meanwhile may come first. */
+const togetherMs = 20
 
 interface Waiting {
   /** It takes something away, and may use up the reserve of a full disk for that. */
   readonly removes: boolean
+  /** Nobody for what the node does by itself. */
+  readonly who: Holder | undefined
   /** Makes the change and answers how to tell its result. */
   readonly run: () => () => void
   readonly fail: (error: unknown) => void
@@ -41,6 +48,7 @@ export class Changes {
     private readonly database: NodeDatabase,
     private readonly rows: Rows,
     private readonly listener: Listener,
+    private readonly turns = new Turns(),
   ) {
     this.#reserve = new Reserve(dirname(database.name))
     rows.onWrite = (row) => {
@@ -49,21 +57,22 @@ export class Changes {
     }
   }
 
-  /** Makes a change within the next commit. The answer comes when it is on the disk; what the change throws undoes it. */
-  make<T>(change: () => T, removes = false): Promise<T> {
+  /** Makes a change within one of the next commits. The answer comes when it is on the disk; what the change throws undoes it. */
+  make<T>(change: () => T, removes = false, who?: Holder): Promise<T> {
     return new Promise((resolve, fail) => {
       const run = () => {
-        const result = change()
+        const result = who ? this.turns.spend(who, change) : change()
         return () => resolve(result)
       }
-      if (this.#waiting.push({ removes, run, fail }) === 1) setImmediate(() => this.#commit())
+      if (this.#waiting.push({ removes, who, run, fail }) === 1) setImmediate(() => this.#commit())
     })
   }
 
   #commit() {
-    const waiting = this.#waiting
+    const waiting = this.turns.inOrder(this.#waiting)
     this.#waiting = []
     const results = this.#makeAll(waiting)
+    if (this.#waiting.length > 0) setImmediate(() => this.#commit())
     const written = this.#written
     this.#written = []
     try {
@@ -78,12 +87,19 @@ export class Changes {
   #makeAll(changes: readonly Waiting[]): readonly (() => void)[] {
     const written = this.#written.length
     const before = this.rows.latest
+    const until = performance.now() + togetherMs
     try {
-      return this.database.transaction(() => {
-        const results = changes.map((change) => this.#make(change))
+      const results = this.database.transaction(() => {
+        const made: (() => void)[] = []
+        for (const change of changes) {
+          made.push(this.#make(change))
+          if (performance.now() > until) break
+        }
         if (this.rows.latest > before) this.rows.keepLatest()
-        return results
+        return made
       })()
+      this.#waiting.push(...changes.slice(results.length))
+      return results
     } catch (error) {
       this.#undo(written, before)
       if (changes.some((change) => this.#mayUseReserve(change, error))) {

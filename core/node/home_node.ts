@@ -35,6 +35,7 @@ import { settingsFrom } from './settings'
 import { Shares } from './shares'
 import { serveSignIn } from './sign_in'
 import { serveSignals } from './signals'
+import { Turns } from './turns'
 import { dropUnusedKeys } from './unused_keys'
 import { Uploads } from './upload'
 
@@ -99,6 +100,7 @@ export class HomeNode {
   /** What people have the node keep in mind: questions, answers that they haven't read, files on their way. */
   readonly memory = new Shares({ whole: 256 * 1024 ** 2, each: 32 * 1024 ** 2, little: 16 * 1024 })
   readonly uploads = new Uploads(this.memory)
+  readonly turns = new Turns()
   /** Where the node keeps everything. */
   readonly folder: string
   #lastToBegin: Promise<unknown> = Promise.resolve()
@@ -125,19 +127,20 @@ export class HomeNode {
     this.news = new News(this.rows, this.communities, this.groupedKeys, (reader, communityId) =>
       this.#presence.met(reader, communityId),
     )
-    this.changes = new Changes(database, this.rows, {
-      written: (row) => {
+    const listener = {
+      written: (row: Written) => {
         this.communities.written(row)
         if (row.kind === about.number && !row.value) this.files.removeAll(row.scope)
       },
-      undone: (rows) => {
+      undone: (rows: readonly Written[]) => {
         for (const { scope } of rows) this.communities.forget(scope)
       },
-      committed: (rows) => {
+      committed: (rows: readonly Written[]) => {
         this.news.committed(rows)
-        for (const row of rows) for (const listener of this.#listeners.get(row.kind) ?? []) listener(row)
+        for (const row of rows) for (const act of this.#listeners.get(row.kind) ?? []) act(row)
       },
-    })
+    }
+    this.changes = new Changes(database, this.rows, listener, this.turns)
     this.decisions = new Decisions(this)
     this.profiles = new Profiles(this)
     this.#presence = new Presence(this)
@@ -180,18 +183,27 @@ export class HomeNode {
   /** Answers a page's question. */
   async ask(operation: number, args: Uint8Array, connection: Connection) {
     const { accountId } = connection.signedIn ?? {}
-    if (accountId === undefined) return this.table.answer(operation, args, connection)
+    const who = { from: connection.from, accountId }
     const busy = `${accountId} keeps busy`
     try {
-      this.rates.demand(`${accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
-      this.rates.demand(busy, busyAMinute, minuteMs, 'too many requests; slow down', 0)
+      if (accountId !== undefined) {
+        this.rates.demand(`${accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
+        this.rates.demand(busy, busyAMinute, minuteMs, 'too many requests; slow down', 0)
+      }
     } catch (error) {
       return errorReply(error)
     }
+    const turn = this.turns.wait(who)
+    if (turn) await turn
     const from = performance.now()
-    const answer = this.table.answer(operation, args, connection)
-    this.rates.count(busy, minuteMs, performance.now() - from)
+    const answer = this.turns.spend(who, () => this.#answer(operation, args, connection))
+    if (accountId !== undefined) this.rates.count(busy, minuteMs, performance.now() - from)
     return answer
+  }
+
+  /** Whoever alters a node for a test does it here. */
+  #answer(operation: number, args: Uint8Array, connection: Connection) {
+    return this.table.answer(operation, args, connection)
   }
 
   /** Serves what concerns the connection itself that asks, of those who have signed in. */
@@ -315,19 +327,18 @@ export class HomeNode {
       this.countBrought(who, args.length)
       demand(isId(id), 'bad id')
       const answerId = `${who.accountId}/${id}`
-      const reply = await this.changes
-        .make(() => {
-          const known = find.get(answerId)
-          if (known) return known.reply
-          const made = this.#changing.answerSync(operation, args, who)
-          if (made[0] !== Reply.data) throw new Refused(made)
-          if (made.length <= largestKept) keep.run(answerId, made, Date.now())
-          return made
-        }, this.#removing.has(operation))
-        .catch((error) => {
-          if (error instanceof Refused) return error.reply
-          throw error
-        })
+      const make = () => {
+        const known = find.get(answerId)
+        if (known) return known.reply
+        const made = this.#changing.answerSync(operation, args, who)
+        if (made[0] !== Reply.data) throw new Refused(made)
+        if (made.length <= largestKept) keep.run(answerId, made, Date.now())
+        return made
+      }
+      const reply = await this.changes.make(make, this.#removing.has(operation), who).catch((error) => {
+        if (error instanceof Refused) return error.reply
+        throw error
+      })
       return { reply, answer: this.hurry(connection) }
     })
   }

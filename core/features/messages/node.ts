@@ -10,7 +10,7 @@ export const serveMessages = (node: HomeNode) => {
 
   // a message's own id makes it once: its answer needn't be kept
   node.serve(write, async (writing, connection, who) => {
-    const taken = await node.changes.make(() => written.put(writing, who))
+    const taken = await node.changes.make(() => written.put(writing, who), false, who)
     return { taken, answer: node.hurry(connection) }
   })
   node.remove(takeBack, ({ communityId, channelId, ids }, who) => written.takeBack(communityId, channelId, ids, who))
