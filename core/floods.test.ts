@@ -126,3 +126,33 @@ test('whoever shows something from elsewhere finds room, however many streams co
   await honest(true)
   await expect(another(true)).rejects.toThrow("can't take more streams")
 })
+
+test('whoever begins communities without end has the node keep only so much in mind, under however many names', async () => {
+  const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
+  const create = async (address: string) => {
+    const page = await pageFrom(small.address, address, newAccount(small.address, 0))
+    for (let i = 0; i < 20; i++) await ask(page, core.createCommunity, { name: 'Mine' })
+  }
+  await create(elsewhere)
+  await expect(create(elsewhere)).rejects.toThrow('too much today')
+  await create(home)
+  await small.end()
+})
+
+test('however many names somebody has, the node stores only so much from their address', async () => {
+  const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
+  /** In pieces of a megabyte, until the node takes no more. */
+  const bring = async (address: string) => {
+    const page = await pageFrom(small.address, address, newAccount(small.address, 0))
+    const much = { name: 'x'.repeat(2 ** 20) }
+    for (let brought = 0; ; brought++) {
+      const refusal = await ask(page, core.createCommunity, much).catch(String)
+      if (refusal.includes('too much today')) return brought
+    }
+  }
+  const brought: number[] = []
+  for (let i = 0; i < 6; i++) brought.push(await bring(elsewhere))
+  expect(brought).toEqual([3, 3, 3, 3, 3, 0])
+  expect(await bring(home)).toBe(3)
+  await small.end()
+})

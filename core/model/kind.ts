@@ -78,9 +78,8 @@ export const officeScope = (communityId: string) => `office/${communityId}`
 /** The keys of a member who hasn't come after the community yet. */
 export const waitingScope = (communityId: string, accountId: string) => officeScope(`${communityId}/${accountId}`)
 
-/** Whether a scope is a community's: its own, that of a channel, its office, or what waits there for a member. */
-export const isScopeOf = (communityId: string, scope: string) =>
-  placeOf(scope.replace(officeScope(''), '')).communityId === communityId
+/** Whose a scope is: that of a community, of a channel, its office, or what waits there for a member. */
+export const communityOf = (scope: string) => placeOf(scope.replace(officeScope(''), '')).communityId
 
 /** Where communities have gone from a node. Nodes have it stored under this name. */
 export const movesScope = officeScope('follows')

@@ -1,7 +1,7 @@
 /** The communities and conversations of the node in memory, as their rows are: loaded when first needed. */
 
 import { Community } from '../model/community'
-import { isScopeOf, movesScope, placeOf } from '../model/kind'
+import { communityOf, movesScope, placeOf } from '../model/kind'
 import { about, goneTo } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { Rows, Written } from './rows'
@@ -48,12 +48,12 @@ export class Communities {
   }
 
   #demandFree(scope: string) {
-    for (const [communityId, until] of this.#held) {
-      if (!isScopeOf(communityId, scope)) continue
-      const isHeld = until > Date.now() && until - Date.now() <= heldMs
-      demand(!isHeld, hasMoved)
-      this.#held.delete(communityId)
-    }
+    const communityId = communityOf(scope)
+    const until = this.#held.get(communityId)
+    if (until === undefined) return
+    const isHeld = until > Date.now() && until - Date.now() <= heldMs
+    demand(!isHeld, hasMoved)
+    this.#held.delete(communityId)
   }
 
   /** Refuses what would be left behind. */

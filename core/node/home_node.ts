@@ -71,6 +71,11 @@ const betweenErasedMs = 10
 const changesAMinute = 300
 /** Whoever moves here brings a community's storage, and as much in words; what breaks off comes again. */
 const storagesADay = 4
+/** So many accounts' worth comes from one address: they are free, and a disk that is full is full for all. */
+const bringersThere = 4
+
+/** What the node has in mind of a community that has just begun, more or less. */
+const begunBytes = 8 * 1024
 
 /** Carries a refusal out of a change that it undoes. */
 class Refused extends CoreError {
@@ -233,9 +238,17 @@ export class HomeNode {
   }
 
   /** What somebody's changes bring, whatever the node keeps of it. */
-  countBrought({ accountId }: SignedIn, size: number) {
+  countBrought({ accountId, from }: SignedIn, size: number) {
     const tooMuch = "you've uploaded too much today; try again later"
-    this.rates.demand(`${accountId} brings`, storagesADay * this.settings.storageBytes, dayMs, tooMuch, size)
+    const most = storagesADay * this.settings.storageBytes
+    this.rates.demand(`${accountId} brings`, most, dayMs, tooMuch, size)
+    this.rates.demand(`${from} brings`, bringersThere * most, dayMs, tooMuch, size)
+  }
+
+  /** What communities are, but for what was written there, the node has in mind for as long as it runs. Accounts are free. */
+  countInMind({ from }: Pick<SignedIn, 'from'>, size = begunBytes) {
+    const tooMuch = "you've uploaded too much today; try again later"
+    if (size > 0) this.rates.demand(`${from} in mind`, this.settings.storageBytes / 4, dayMs, tooMuch, size)
   }
 
   /** Notes what a moderator did. */

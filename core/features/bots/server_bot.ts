@@ -33,7 +33,8 @@ export class ServerBot {
   ) {}
 
   get who(): SignedIn {
-    return { from: '', accountId: this.id, deviceId: this.known.deviceId }
+    // somebody with many bots is one person all the same
+    return { from: `bots of ${this.known.holderId}`, accountId: this.id, deviceId: this.known.deviceId }
   }
 
   get community() {

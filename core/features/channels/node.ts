@@ -37,7 +37,9 @@ const mostCategories = 50
 export const serveChannels = (node: HomeNode) => {
   const { rows, communities, people } = node
 
-  node.change(core.createCommunity, ({ name }, { accountId }) => {
+  node.change(core.createCommunity, ({ name }, who) => {
+    const { accountId } = who
+    node.countInMind(who)
     const known = { kind: 'community' as const, seed: `${accountId} ${randomId()}`, ownerId: accountId }
     const communityId = people.begin(
       { ...known, name: checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`) },

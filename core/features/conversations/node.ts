@@ -6,6 +6,7 @@ import { isId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import type { SignedProfile } from '../../model/profile'
 import { channel, invited, member, newChannel, seedOfTwo } from '../../model/rows'
+import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { countAsked } from '../../node/rates'
 import { demand, ownCommunity } from '../../node/rules'
@@ -19,11 +20,14 @@ const largestName = 32 * 1024
 
 /** The conversation that began with a seed, which it does now if it hasn't. */
 const openConversation = (
-  { communities, people, rows }: HomeNode,
+  node: HomeNode,
   begun: { readonly kind: 'direct' | 'group'; readonly seed: string; readonly name: string; readonly ownerId: string },
+  who?: SignedIn,
 ) => {
+  const { communities, people, rows } = node
   const id = communityIdOf(begun)
   if (communities.find(id)) return id
+  if (who) node.countInMind(who)
   const isGroup = begun.kind === 'group'
   people.begin(begun, { send: true, invite: isGroup, mentionEveryone: isGroup })
   for (const place of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
@@ -34,12 +38,12 @@ const openConversation = (
 }
 
 /** Opens the one conversation of two people and asks the other one in; says whether they have still to come. */
-export const openDirect = (node: HomeNode, accountId: string, person: SignedProfile) => {
+export const openDirect = (node: HomeNode, accountId: string, person: SignedProfile, who?: SignedIn) => {
   const { people, rows } = node
   const other = node.profiles.open(person)
   demand(other.id !== accountId, "That's you.")
   const begun = { kind: 'direct', seed: seedOfTwo(accountId, other.id), name: '', ownerId: accountId } as const
-  const conversationId = openConversation(node, begun)
+  const conversationId = openConversation(node, begun, who)
   people.join(conversationId, accountId)
   const waits = rows.read(conversationId, member, other.id) === undefined
   if (waits) people.ask(conversationId, other.id, other.known, accountId)
@@ -49,9 +53,9 @@ export const openDirect = (node: HomeNode, accountId: string, person: SignedProf
 export const serveConversations = (node: HomeNode) => {
   const { communities, people } = node
 
-  node.change(startDirect, ({ person }, { accountId }) => {
-    countAsked(node.rates, accountId)
-    return openDirect(node, accountId, person)
+  node.change(startDirect, ({ person }, who) => {
+    countAsked(node.rates, who.accountId)
+    return openDirect(node, who.accountId, person, who)
   })
 
   node.change(startGroup, ({ attempt, people: asked }, who) => {
@@ -59,7 +63,7 @@ export const serveConversations = (node: HomeNode) => {
     demand(isId(attempt) && asked.length < mostPeople, 'bad id')
     countAsked(node.rates, accountId, asked.length)
     const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
-    const conversationId = openConversation(node, begun)
+    const conversationId = openConversation(node, begun, who)
     ownCommunity(communities, conversationId, who)
     for (const { id, known } of asked.map((person) => node.profiles.open(person))) {
       if (id !== accountId) people.ask(conversationId, id, known, accountId)

@@ -40,6 +40,7 @@ export const serveFiles = (node: HomeNode) => {
     }
     if (from !== upload.received) return upload.received
     countStored(rates, accountId, piece.length)
+    node.countBrought(who, piece.length)
     const content = upload.add(piece)
     if (!content) return upload.received
     uploads.end(upload)

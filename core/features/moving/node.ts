@@ -4,8 +4,8 @@ import { decode, encode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
 import {
   checkRow,
+  communityOf,
   isHistory,
-  isScopeOf,
   kindOf,
   linksScope,
   movesScope,
@@ -31,7 +31,7 @@ import {
   sealedKey,
   vote,
 } from '../../model/rows'
-import { dayMs, hourMs } from '../../model/times'
+import { hourMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { asCarried, fitsScope, sizeOf } from '../../node/rows'
@@ -250,19 +250,16 @@ export const serveMoving = (node: HomeNode) => {
     else people.giveKey(communityId, accountId, row)
   }
 
-  /** What a community is, but for what was written there, the node has in mind for as long as it runs. */
-  const countInMind = (scope: string, brought: readonly CarriedRow[], { from }: SignedIn) => {
+  const countInMind = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
     if (scope.startsWith(officeScope(''))) return
     const size = brought.reduce((all, { kind, value }) => (isHistory(kind) ? all : all + (value?.length ?? 0)), 0)
-    const most = node.settings.storageBytes / 4
-    // accounts are free
-    if (size > 0) rates.demand(`${from} in mind`, most, dayMs, "you've uploaded too much today; try again later", size)
+    node.countInMind(who, size)
   }
 
   node.change(bringRows, ({ communityId, carried }, who) => {
     const { keptBy } = expected(communityId, who)
     for (const { scope, rows: brought } of carried) {
-      demand(isScopeOf(communityId, scope), 'bad community')
+      demand(communityOf(scope) === communityId, 'bad community')
       countInMind(scope, brought, who)
       for (const row of brought) {
         const { kind, id, value, born } = row
