@@ -76,14 +76,18 @@ export interface Limits {
   readonly admitsPrivate?: boolean
   /** Whether it goes where an answer leads. */
   readonly followsRedirects?: boolean
+  /** Hears how much of the answer is in memory, and ends it by throwing. */
+  readonly received?: (bytes: number) => void
+  readonly signal?: AbortSignal
 }
 
 /** A whole answer, or its first bytes where it is larger than wanted. */
 export const fetchFromWeb = async (
   wanted: string,
-  { mostBytes, patienceMs, admitsPrivate = false, followsRedirects = true }: Limits,
+  { mostBytes, patienceMs, admitsPrivate = false, followsRedirects = true, received, signal: ended }: Limits,
 ) => {
-  const signal = AbortSignal.timeout(patienceMs)
+  const patience = AbortSignal.timeout(patienceMs)
+  const signal = ended ? AbortSignal.any([patience, ended]) : patience
   let address = wanted
   for (let i = 0; i <= mostRedirects; i++) {
     // where it leads from there is another matter
@@ -100,6 +104,7 @@ export const fetchFromWeb = async (
     for await (const piece of response) {
       pieces.push(piece)
       length += piece.length
+      received?.(length)
       if (length > mostBytes) break
     }
     const content = Buffer.concat(pieces).subarray(0, mostBytes)

@@ -4,6 +4,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
+import { Stranger } from '../../../tests/stranger'
+import { readGif } from '../../protocol/file_operations'
 
 const picture = noisyPng(300, 300)
 const asked: IncomingMessage[] = []
@@ -13,6 +15,7 @@ const service = createServer((request, response) => {
   asked.push(request)
   if (request.url === '/cat.webp') response.end(picture)
   else if (request.url === '/page.webp') response.end('<html>')
+  else if (request.url?.startsWith('/endless')) response.write(Buffer.alloc(4_900_000))
   else if (request.url?.startsWith('/api/v1/the-key/')) {
     const rendition = (name: string, width: number) => ({
       webp: { url: `${address}/${name}`, width, height: width / 2 },
@@ -86,4 +89,17 @@ test('without a key the node says so, and with a wrong one too', async () => {
     await expect(anna.ask(core.gifSearch, { stickers: true, query: '', page: 1 })).rejects.toThrow(refusal)
     await node.end()
   }
+})
+
+test('whoever asks for many GIFs at once has the node keep little of them in mind, also where they ask for their ends', async () => {
+  const node = await TestNode.start()
+  const eve = await Stranger.to(node.address)
+  let refused = 0
+  for (let i = 0; i < 20; i++) {
+    const asked = { address: `${address}/endless${i}`, from: 1, most: 1 }
+    eve.links.ask(node.address, readGif, asked).catch(() => refused++)
+  }
+  // long before the node loses its patience with the service
+  await expect.poll(() => refused, { timeout: 5000 }).toBeGreaterThan(10)
+  await node.end()
 })

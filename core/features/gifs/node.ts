@@ -2,10 +2,11 @@
  * GIFs of the service that the node's keeper has a key for. The node asks for its people, pictures included: the service
  * learns what is searched, never by whom.
  */
-import { fetchFromWeb } from '../../../host/system/web'
+import { fetchFromWeb, type Limits } from '../../../host/system/web'
 import type { GifItemView } from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { minuteMs } from '../../model/times'
+import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
 import { lengthOf, offersGifs, readGif, searchGifs } from '../../protocol/file_operations'
@@ -17,6 +18,8 @@ const largestGif = 5 * 1024 ** 2
 const mostKept = 24
 const gifsOnPage = 24
 const searchesAMinute = 60
+/** From one address: the key has only so many for all, and accounts are free. */
+const searchesThere = 300
 const gifsAMinute = 600
 const tooMany = 'too many GIF requests; wait a minute'
 
@@ -62,21 +65,27 @@ export const serveGifs = (node: HomeNode) => {
   }
 
   /** Whoever runs the node may have the service on their own network. */
-  const ask = (address: string, mostBytes: number) => {
+  const ask = (address: string, mostBytes: number, ends: Pick<Limits, 'received' | 'signal'> = {}) => {
     const admitsPrivate = new URL(address).origin === new URL(gifService).origin
-    return fetchFromWeb(address, { mostBytes, patienceMs, admitsPrivate })
+    return fetchFromWeb(address, { mostBytes, patienceMs, admitsPrivate, ...ends })
   }
 
-  const fetchGif = async (address: string) => {
-    const answer = await ask(address, largestGif).catch(() => refuse('GIF unreachable'))
+  const fetchGif = async (address: string, who: SignedIn) => {
+    rates.demand(`${who.accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
+    const over = new AbortController()
+    const memory = node.memory.share(who, () => over.abort())
+    const received = (bytes: number) => demand(memory.hold(bytes), tooMany)
+    const answer = await ask(address, largestGif, { received, signal: over.signal })
+      .catch(() => refuse('GIF unreachable'))
+      .finally(() => memory.hold(0))
     demand(answer.ok && isOfService(answer.address), 'GIF unreachable')
     demand(answer.isWhole, 'GIF too big')
     demand(readPictureHeader(answer.content) !== undefined, 'GIF unreachable')
     return answer.content
   }
 
-  const gif = (address: string) => {
-    const known = kept.get(address) ?? fetchGif(address)
+  const gif = (address: string, who: SignedIn) => {
+    const known = kept.get(address) ?? fetchGif(address, who)
     kept.delete(address)
     kept.set(address, known)
     known.catch(() => kept.delete(address))
@@ -87,10 +96,11 @@ export const serveGifs = (node: HomeNode) => {
 
   node.answer(offersGifs, () => gifKey !== '')
 
-  node.answer(searchGifs, async ({ stickers, query, page }, { accountId }) => {
+  node.answer(searchGifs, async ({ stickers, query, page }, { accountId, from }) => {
     demand(gifKey !== '', "GIFs aren't set up on this node")
     demand(query.length <= 200, 'search too long')
     rates.demand(`${accountId} searches GIFs`, searchesAMinute, minuteMs, tooMany)
+    rates.demand(`${from} searches GIFs`, searchesThere, minuteMs, tooMany)
     const wanted = query === '' ? 'trending' : 'search'
     const address = new URL(
       `/api/v1/${encodeURIComponent(gifKey)}/${stickers ? 'stickers' : 'gifs'}/${wanted}`,
@@ -109,10 +119,9 @@ export const serveGifs = (node: HomeNode) => {
     }
   })
 
-  node.answer(readGif, async ({ address, from, most }, { accountId }) => {
+  node.answer(readGif, async ({ address, from, most }, who) => {
     demand(isOfService(address), 'not a GIF address')
-    if (from === 0) rates.demand(`${accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
-    const content = await gif(address)
+    const content = await gif(address, who)
     return { size: content.length, piece: content.subarray(from, from + lengthOf(most)) }
   })
 }
