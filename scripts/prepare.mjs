@@ -1,9 +1,12 @@
 /** Gets a fresh checkout ready: installs what is missing and builds what changed, saying so. */
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 
-export const root = join(import.meta.dirname, '..')
+/** Also by a Node.js that is too old, so that it can be told. */
+export const root = fileURLToPath(new URL('..', import.meta.url))
 
 const modified = (path) => (existsSync(path) ? statSync(path).mtimeMs : 0)
 
@@ -13,31 +16,52 @@ const newest = (path) => {
   return Math.max(modified(path), ...readdirSync(path).map((name) => (name === 'gen' ? 0 : newest(join(path, name)))))
 }
 
-const run = (program, args) => {
-  const { status } = spawnSync(program, args, { cwd: root, stdio: ['ignore', 'ignore', 'inherit'] })
-  if (status === 0) return
-  console.error('This went wrong; the lines above say why.')
+const endWith = (problem) => {
+  console.error(problem)
   process.exit(1)
 }
 
-/** What `npm` calls itself for child processes is a script for this same Node.js. */
-const npm = (args) =>
-  process.env.npm_execpath?.endsWith('.js')
-    ? run(process.execPath, [process.env.npm_execpath, ...args])
-    : run(process.platform === 'win32' ? 'npm.cmd' : 'npm', args)
+const run = (program, args, options) => {
+  const { status } = spawnSync(program, args, { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], ...options })
+  if (status !== 0) endWith('This went wrong; the lines above say why.')
+}
 
-const install = () => {
+const check = () => {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) {
-    console.error(`Velwyn needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
-    process.exit(1)
-  }
-  const wanted = readFileSync(join(root, 'package-lock.json'), 'utf8')
-  const installed = join(root, 'node_modules/.installed-lock')
-  if (existsSync(installed) && readFileSync(installed, 'utf8') === wanted) return
+  const isOld = major < 20 || (major === 20 && minor < 19)
+  if (isOld) endWith(`Velwyn needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
+  // Vite takes what follows for no part of a file's name
+  if (/[#?]/.test(root))
+    endWith(`Velwyn can't be built in ${root}: move it to a folder without "#" or "?" in its name.`)
+}
+
+/** What is installed suits one machine and one Node.js: the next major version can't load its libraries. */
+const wanted = () => {
+  const { platform, arch, versions } = process
+  return `${platform} ${arch} ${versions.modules}\n${readFileSync(join(root, 'package-lock.json'), 'utf8')}`
+}
+const installed = join(root, 'node_modules/.installed-lock')
+const isInstalled = () => existsSync(installed) && readFileSync(installed, 'utf8') === wanted()
+
+/** On Windows nobody replaces libraries that a program uses. A home node without pages ends once its own file has changed. */
+const endHomeNode = async () => {
+  const program = join(root, 'dist/node/main.js')
+  if (process.platform !== 'win32' || !existsSync(program)) return
+  utimesSync(program, new Date(), new Date())
+  await wait(2000)
+}
+
+const install = async () => {
+  if (isInstalled()) return
+  await endHomeNode()
   console.log('Installing what Velwyn needs. This takes a minute and is done once…')
-  npm(['ci', '--no-audit', '--no-fund'])
-  writeFileSync(installed, wanted)
+  const { execPath, env } = process
+  // on Windows npm is a script, which only a shell runs; what it starts in turn shall be this same Node.js
+  run('npm ci --no-audit --no-fund', [], {
+    shell: true,
+    env: { ...env, PATH: `${dirname(execPath)}${delimiter}${env.PATH}` },
+  })
+  writeFileSync(installed, wanted())
 }
 
 const sources = [
@@ -51,10 +75,11 @@ const sources = [
   'scripts/generate_messages.mjs',
 ]
 
+const stamp = join(root, 'dist/built')
+const isBuilt = () => Math.max(...sources.map((name) => newest(join(root, name)))) <= modified(stamp)
+
 const build = async () => {
-  const stamp = join(root, 'dist/built')
-  const changed = Math.max(...sources.map((name) => newest(join(root, name))))
-  if (changed <= modified(stamp)) return
+  if (isBuilt()) return
   console.log('Building Velwyn…')
   rmSync(stamp, { force: true })
   await import('./generate_messages.mjs')
@@ -67,27 +92,37 @@ const build = async () => {
 const runs = (pid) => {
   try {
     return pid > 0 && process.kill(pid, 0)
-  } catch {
-    return false
+  } catch (error) {
+    return error.code === 'EPERM' // somebody else's
   }
 }
 
 /** Two people may start from one fresh checkout at the same moment: the second waits for the first. */
 export const prepare = async () => {
+  check()
+  // whoever may not write here can start what others have prepared
+  if (isInstalled() && isBuilt()) return
   const lock = join(root, '.preparing')
   for (let tries = 1; ; tries++) {
     try {
       writeFileSync(lock, String(process.pid), { flag: 'wx' })
       break
     } catch (error) {
+      if (['EACCES', 'EPERM', 'EROFS'].includes(error.code)) {
+        endWith(`Velwyn isn't ready yet. Somebody who may write to ${root} has to start it first.`)
+      }
       if (error.code !== 'EEXIST') throw error
       if (!runs(Number(readFileSync(lock, 'utf8')))) rmSync(lock, { force: true })
-      else if (tries === 10) console.log('Another start is installing or building Velwyn; this one waits for it…')
-      await new Promise((resolve) => setTimeout(resolve, 100))
+      else if (tries === 10) {
+        console.log(
+          `Another start is installing or building Velwyn; this one waits for it. If there is none, delete ${lock}`,
+        )
+      }
+      await wait(100)
     }
   }
   try {
-    install()
+    await install()
     await build()
   } finally {
     rmSync(lock, { force: true })
