@@ -67,6 +67,8 @@ export class Outbox {
   readonly #askedAt = new Map<string, number>()
   /** Asks somebody back into the conversation of two that they left. */
   askBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
+  /** Where that was done since the person last sent something: a bot that refuses would be asked with all news. */
+  readonly #askedBack = new Set<string>()
 
   constructor(private readonly session: Session) {}
 
@@ -136,6 +138,7 @@ export class Outbox {
 
   /** An invitation ends some day, and is gone once its sender was blocked for a while: each message brings it again. */
   async #askAgain(communityId: string) {
+    this.#askedBack.delete(communityId)
     const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
     const [asked] = community?.about?.kind === 'direct' ? community.all(invited).keys() : []
     // the message waits all the same
@@ -289,7 +292,10 @@ export class Outbox {
     const partner = theTwo(community).find((userId) => userId !== me)
     const [first = partner] = asked
     if (first === undefined) return
-    if (asked.length === 0) await this.askBack(community.id, first)
+    if (asked.length === 0 && !this.#askedBack.has(community.id)) {
+      await this.askBack(community.id, first)
+      this.#askedBack.add(community.id)
+    }
     throw new Waits(
       community.about?.kind === 'direct'
         ? `Not sent yet: it goes by itself when ${nameIn(community, first)} accepts the conversation.`

@@ -202,6 +202,14 @@ test('a bot comes into a conversation if it takes messages, and says so if it do
   await expect.poll(conversation).toMatchObject({ declined: [refusal], pendingNames: [], memberCount: 1 })
   await ben.ask(core.dismissDeclined, { conversationId })
   expect(await conversation()).toMatchObject({ declined: [], channels: [{ serverCanRead: true }, {}] })
+  // what is written to it asks it once more, and not with all news, with which screens try to send it
+  const { channelId = '' } = (await conversation())?.channels[0] ?? {}
+  await expect(new Room(conversationId, channelId).say(ben, 'Hello?')).rejects.toThrow('Not sent yet')
+  await expect.poll(conversation).toMatchObject({ declined: [refusal] })
+  await ben.ask(core.dismissDeclined, { conversationId })
+  await ben.ask(core.flushOutbox)
+  await ben.ask(core.sync)
+  expect(await conversation()).toMatchObject({ declined: [] })
   await anna.ask(core.setApiBotDms, { ...room, botId, dmsAllowed: true })
   await ben.ask(core.messageMember, { communityId: room.communityId, userId: botId })
   await expect.poll(conversation).toMatchObject({ declined: [], memberCount: 2 })
