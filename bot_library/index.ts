@@ -17,6 +17,7 @@ import { nameIn } from '../core/model/names'
 import { openProfile } from '../core/model/profile'
 import { Content, channel, member, message, mostButtons, reaction, reply, textContent } from '../core/model/rows'
 import { reactionContent } from '../core/model/said'
+import { threadWith } from '../core/model/threads'
 import { Connections } from '../core/page/connections'
 import { keyOffice } from '../core/page/key_office'
 import { NodeClient } from '../core/page/node_client'
@@ -136,12 +137,13 @@ export class Bot {
       buttons: buttons.slice(0, mostButtons),
       ...(answered && { replyTo: answers, replyBorn: answered.born, replyAuthorId: answered.authorId }),
     }
+    const threadId = answered ? threadWith(copy, answered) : ''
     await this.#node.write({
       community: copy.community,
       channelId: place.channelId,
       id: randomId(),
-      kind: answered?.threadId ? reply.number : message.number,
-      belongsTo: answered?.threadId ?? '',
+      kind: (threadId === '' ? message : reply).number,
+      belongsTo: threadId,
       content: encode(Content, content),
     })
   }

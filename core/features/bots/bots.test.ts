@@ -62,6 +62,15 @@ when the button "Again" is pressed
   expect((await ben.community(room.communityId))?.memberCount).toBe(3)
 })
 
+test('in a forum a bot answers a post under it', async () => {
+  const { anna, ben, room } = await meet()
+  await employ(anna, room, 'when a message is posted\n  reply "Thanks"')
+  await anna.ask(core.setChannelKind, { ...room, kind: 'forum' })
+  await ben.ask(core.postForumThread, { ...room, title: 'An idea', text: 'Two doors', tagIds: [] })
+  const posts = () => ben.ask(core.forumPosts, { ...room, tagId: undefined, query: '' })
+  await expect.poll(posts).toMatchObject([{ title: 'An idea', replies: 1 }])
+})
+
 test('a reminder comes, also when the node was killed and its time has passed', async () => {
   const { anna, ben, room } = await meet()
   const { rules = '' } = templateNamed('reminders')

@@ -22,6 +22,7 @@ import {
   role,
   textContent,
 } from '../../model/rows'
+import { threadWith } from '../../model/threads'
 import { minuteMs } from '../../model/times'
 import { giveRole, timeOut } from '../members/actions'
 import { findMessage, writings } from '../messages/writing'
@@ -121,7 +122,8 @@ const post = async (
     answers && asked && !asked.content.withdrawn
       ? { replyTo: event.messageId, replyBorn: asked.born, replyAuthorId: asked.content.authorId }
       : {}
-  await bot.say(community, channelId, { ...content, ...answer }, { threadId: asked?.content.threadId, id })
+  const threadId = asked && threadWith({ community, channelId }, { ...asked.content, id: event.messageId })
+  await bot.say(community, channelId, { ...content, ...answer }, { threadId, id })
 }
 
 /** Does it, or refuses as anybody would be refused. What is said has the id, if there is one. */

@@ -128,6 +128,11 @@ test('a program of the bot library reads an encrypted channel by its role, answe
   await ben.ask(core.pressButton, { ...room, messageId: answer?.id ?? '', buttonId: 'How late?' })
   await expect.poll(() => room.texts(ben)).toContain('Very late: How late?')
 
+  await anna.ask(core.setChannelKind, { ...room, kind: 'forum' })
+  await ben.ask(core.postForumThread, { ...room, title: 'The time', text: 'And now?', tagIds: [] })
+  const posts = () => ben.ask(core.forumPosts, { ...room, tagId: undefined, query: 'And now?' })
+  await expect.poll(posts).toMatchObject([{ title: 'The time', replies: 1 }])
+
   await anna.ask(core.removeBot, { ...room, botId })
   await room.say(ben, 'Still there?')
   await expect(Bot.connect(credential)).rejects.toThrow('revoked')

@@ -1,8 +1,8 @@
 /** The pinned messages of a channel, the newest pins first. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { threadWith } from '../../model/threads'
 import { forwardToCommunity } from '../../page/forward'
-import { threadWith } from '../../page/records/threads'
 import type { Session } from '../../page/session'
 import { linesOf } from '../feeds/lines'
 import { pin } from './model'

@@ -1,7 +1,7 @@
 /** Where people find a message again. */
-import type { Community } from '../../model/community'
-import { channel } from '../../model/rows'
-import type { Said } from '../../model/said'
+import type { Community } from './community'
+import { channel } from './rows'
+import type { Said } from './said'
 
 const isForum = (community: Community, channelId: string) => {
   const known = community.get(channel, channelId)
@@ -14,5 +14,5 @@ interface Place {
 }
 
 /** The thread that shows a message; empty for one in the main list. In a forum each post is a thread. */
-export const threadWith = ({ community, channelId }: Place, { id, threadId }: Said) =>
+export const threadWith = ({ community, channelId }: Place, { id, threadId }: Pick<Said, 'id' | 'threadId'>) =>
   threadId === '' && isForum(community, channelId) ? id : threadId
