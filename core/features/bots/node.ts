@@ -1,7 +1,7 @@
 /** Bots of a community: whoever manages them adds, changes and removes them here. */
 import * as core from '../../../src/core_bridge/core'
 import { decode } from '../../../src/core_bridge/wire'
-import { ChannelRight, type Community, mayInChannel, withOverwrite } from '../../model/community'
+import { ChannelRight, type Community, mayInChannel, rankOf, withOverwrite } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { Content, channel, profile } from '../../model/rows'
 import { minuteMs } from '../../model/times'
@@ -58,9 +58,17 @@ export const serveBots = (node: HomeNode) => {
       }))
   })
 
-  /** Others read what bots say: nobody makes them talk in a timeout. */
-  const voiced = (communityId: string, who: SignedIn) => {
+  /** Whoever changes a bot has it do all that it may do: one that stands above them isn't theirs. */
+  const managing = (communityId: string, who: SignedIn, botId = '') => {
     const community = managed(communities, communityId, who, 'manageBots')
+    const rank = rankOf(community, botId)
+    demand(rank === 0 || rank < rankOf(community, who.accountId), "target's role is not below yours")
+    return community
+  }
+
+  /** Others read what bots say: nobody makes them talk in a timeout. */
+  const voiced = (communityId: string, who: SignedIn, botId?: string) => {
+    const community = managing(communityId, who, botId)
     demandVoice(community, who)
     return community
   }
@@ -105,7 +113,7 @@ export const serveBots = (node: HomeNode) => {
   const digestBytes = 32
 
   node.change(openApiBot, ({ communityId, botId, name, secretDigest, signingSecret }, who) => {
-    const community = voiced(communityId, who)
+    const community = voiced(communityId, who, botId)
     demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
     const id = botId || addBot(node, community, 'api', botName(name), { holderId: who.accountId })
     changeBot(node, community, id, { secretDigest, signingSecret, holderId: who.accountId })
@@ -114,11 +122,11 @@ export const serveBots = (node: HomeNode) => {
   })
 
   node.change(core.setApiBotDms, ({ communityId, botId, dmsAllowed }, who) =>
-    changeBot(node, voiced(communityId, who), botId, { takesMessages: dmsAllowed }),
+    changeBot(node, voiced(communityId, who, botId), botId, { takesMessages: dmsAllowed }),
   )
 
   node.change(core.setApiBotEventsUrl, ({ communityId, botId, address }, who) => {
-    const community = voiced(communityId, who)
+    const community = voiced(communityId, who, botId)
     const isWeb =
       URL.canParse(address) && ['https:', node.settings.botsReachPrivate && 'http:'].includes(new URL(address).protocol)
     demand(address === '' || (address.length <= 500 && isWeb && new URL(address).username === ''), "That isn't a link.")
@@ -131,7 +139,7 @@ export const serveBots = (node: HomeNode) => {
   )
 
   node.change(openWebhook, ({ communityId, botId, name, secretDigest, channelId }, who) => {
-    const community = voiced(communityId, who)
+    const community = voiced(communityId, who, botId)
     demand(secretDigest.length === digestBytes, 'bad key')
     if (botId !== '') {
       // the owner may let other bots read encrypted channels, and a secret speaks for any
@@ -156,7 +164,7 @@ export const serveBots = (node: HomeNode) => {
   })
 
   node.change(core.saveBot, ({ communityId, botId, rules, running }, who) => {
-    const community = voiced(communityId, who)
+    const community = voiced(communityId, who, botId)
     demand(rules.length <= longestRules, 'too large')
     const isChanged = findBot(node, community, botId).rules !== rules
     saveRules(node, community, botId, rules, running)
@@ -164,8 +172,7 @@ export const serveBots = (node: HomeNode) => {
   })
 
   node.remove(core.removeBot, ({ communityId, botId }, who) => {
-    const community = managed(communities, communityId, who, 'manageBots')
-    findBot(node, community, botId)
+    findBot(node, managing(communityId, who, botId), botId)
     forgetBot(node, botId)
   })
 

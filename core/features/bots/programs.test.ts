@@ -182,6 +182,20 @@ test('with the right to manage bots end their secrets, and in a timeout nobody s
   bot.end()
 })
 
+test('whoever manages bots speaks through none that stands above them', async () => {
+  const { anna, ben, room } = await meet()
+  const { communityId } = room
+  const give = async (userId: string, perms: Partial<core.PermsView>) => {
+    const role = { name: 'Helpers', color: undefined, perms: make(core.PermsView, { send: true, ...perms }) }
+    const roleId = await anna.ask(core.saveRole, { communityId, roleId: undefined, ...role })
+    await anna.ask(core.setMemberRole, { communityId, userId, roleId, given: true })
+  }
+  const { botId } = await anna.ask(core.createApiBot, { communityId, name: 'Keeper' })
+  await give(botId, { ban: true })
+  await give(ben.id, { manageBots: true })
+  await expect(ben.ask(core.resetApiBotToken, { communityId, botId })).rejects.toThrow('not below yours')
+})
+
 test('however many bots a community has, they invite its members alone, and no more often than a person', async () => {
   const { anna, ben, room } = await meet()
   const stranger = await Person.create('Cleo', node)
