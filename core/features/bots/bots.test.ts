@@ -190,6 +190,21 @@ when someone takes a reaction back
   expect((await anna.community(communityId))?.memberCount).toBe(2)
 })
 
+test('whoever writes to a bot from outside its community puts no end to what it does there', async () => {
+  const { anna, room } = await meet()
+  const eve = await Person.create('Eve', node)
+  const botId = await employ(anna, room, `when /hello is used\n  send "Hello" in #${room.channelId}`)
+  const { conversationId } = await eve.ask(core.messagePeer, { userId: `${botId}::${node.address}` })
+  await expect.poll(async () => (await eve.community(conversationId))?.userIds).toContain(botId)
+  const channels = (await eve.community(conversationId))?.channels ?? []
+  const direct = new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
+  await direct.say(eve, '/hello')
+  await direct.say(eve, '/hello')
+  await room.say(anna, '/hello')
+  await expect.poll(() => room.texts(anna)).toEqual(['/hello', 'Hello'])
+  expect(await anna.ask(core.bots, room)).toMatchObject([{ running: true, error: '' }])
+})
+
 test('a community has so many bots, and somebody with many communities isn’t without bounds either', async () => {
   const anna = await Person.create('Anna', node)
   const full = "There can't be any more of these. Remove one first."

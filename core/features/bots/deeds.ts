@@ -77,6 +77,8 @@ const demandPermission = ({ id }: ServerBot, community: Community, need: keyof t
 const channelFor = (bot: ServerBot, community: Community, named: string | null, event: BotEvent) => {
   const has = (channelId: string, right: number) => mayInChannel(community, channelId, bot.id, right)
   if (named !== null) {
+    // anybody may write to a bot, and puts no end to what it does at home: there it can go on
+    if (event.conversationId !== undefined) throw new CoreError('That channel no longer exists.')
     const channelId = named.slice(1)
     const known = community.get(channel, channelId)
     if (!known) throw new Paused('That channel no longer exists.')
