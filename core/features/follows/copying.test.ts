@@ -62,7 +62,13 @@ test('a source that always has more to tell fills a channel no faster than peopl
       editedAt: 0,
     }
     const box = encode(Content, textContent('more'))
-    const posts = Array.from({ length: 100 }, () => ({ ...written, id: randomId(), box, withdrawn: false }))
+    const posts = Array.from({ length: 100 }, () => ({
+      ...written,
+      id: randomId(),
+      box,
+      withdrawn: false,
+      botKind: '' as const,
+    }))
     return { upTo: asked, posts }
   })
   const { database, node, scope } = await follow(address, 'first', 'second')

@@ -5,6 +5,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
+import { authorNow } from '../../model/community'
 import { isId } from '../../model/ids'
 import { sameBytes } from '../../model/keys'
 import { channelScope, officeScope } from '../../model/kind'
@@ -206,7 +207,7 @@ class Copying {
     const isThere = community?.get(channel, channelId) && community.about?.keptBy === ''
     if (!community || !isThere) return this.end(followId)
 
-    const { id, withdrawn, authorId, device, box, signature, edition, editedAt } = post
+    const { id, withdrawn, authorId, device, box, signature, edition, editedAt, botKind } = post
     const { messageId, before, isOld } = this.#copyOf(followId, known, post)
     if (isOld || box.length > largestBox) return
     if (withdrawn) {
@@ -225,7 +226,9 @@ class Copying {
       taken++
     }
     rates.demand(`${origin.followedBy} copies`, copiesAMinute, minuteMs, "you're sending messages too fast", taken)
-    const written = { authorId, device, keys: [], box, signature, edition }
+    // what they may do where they wrote it says nothing about this community
+    const author = { ...authorNow(community, channelId, authorId), botKind }
+    const written = { authorId, author, device, keys: [], box, signature, edition }
     const times = { sentAt: Math.min(post.sentAt, Date.now()), editedAt, withdrawn, threadId: '' }
     const copied = { ...written, ...times, origin: { ...origin, messageId: id } }
     rows.put(channelScope(communityId, channelId), message, messageId, copied, { born: before?.born })

@@ -69,6 +69,10 @@ test('an announcement goes to another node into an encrypted channel, no page of
   await expect.poll(shown).not.toBe('')
   expect(await cleo.ask(core.lineImage, { ...home, messageId: await shown() })).toEqual(picture)
 
+  const { url } = await anna.ask(core.createWebhook, { ...news, name: 'Builds' })
+  await fetch(url, { method: 'POST', body: 'Build 7 is done' })
+  await expect.poll(async () => (await home.lines(cleo)).at(-1)).toMatchObject({ botKind: 'webhook' })
+
   await ben.open()
   await ben.ask(core.sync)
   const { following } = await ben.ask(core.follows, { communityId: home.communityId })

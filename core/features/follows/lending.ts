@@ -61,9 +61,9 @@ export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts 
   const changed = rows.changedAfter(from.scope, after, bytesAtOnce)
   const posts = changed.rows.flatMap(({ kind, id, value, born }) => {
     if (kind !== message.number || !value || born <= from.since) return []
-    const { origin, ...post } = decode(Message, value)
+    const { origin, author, ...post } = decode(Message, value)
     // nothing is copied twice: circles end
-    return origin ? [] : { id, ...post }
+    return origin ? [] : { id, ...post, botKind: author?.botKind ?? '' }
   })
   // whoever reads them elsewhere sees the names of those who are mentioned too
   const named = posts.flatMap(({ authorId, box, withdrawn }) =>

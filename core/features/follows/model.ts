@@ -2,6 +2,7 @@
  * Announcement channels that are followed from other communities. The source's node keeps who follows; that of the follower
  * asks for what is new, and copies it.
  */
+import { MemberKind } from '../../../src/core_bridge/core'
 import { bool, bytes, list, nothing, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind, officeScope } from '../../model/kind'
@@ -57,6 +58,8 @@ const Post = growing({
   sentAt: field(7, u64),
   editedAt: field(8, u64),
   withdrawn: field(9, bool),
+  /** A bot looks like one everywhere. */
+  botKind: field(10, MemberKind),
 })
 export const Posts = growing({
   /** Everything up to this change of the source. */
