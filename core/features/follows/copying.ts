@@ -5,13 +5,13 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
-import { authorNow } from '../../model/community'
+import { authorNow, isInTimeout } from '../../model/community'
 import { isId } from '../../model/ids'
 import { sameBytes } from '../../model/keys'
 import { channelScope, officeScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
 import { goesOn, readProfile, type SignedProfile } from '../../model/profile'
-import { about, Content, channel, message, profile } from '../../model/rows'
+import { about, ban, Content, channel, message, profile } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
 import { countStored } from '../../node/rates'
@@ -206,6 +206,11 @@ class Copying {
     const community = communities.find(communityId)
     const isThere = community?.get(channel, channelId) && community.about?.keptBy === ''
     if (!community || !isThere) return this.end(followId)
+    const isBanned = (userId: string) => rows.read(officeScope(communityId), ban, userId) !== undefined
+    if (isBanned(origin.followedBy)) {
+      this.end(followId)
+      return this.#markEnded(followId, known)
+    }
 
     const { id, withdrawn, authorId, device, box, signature, edition, editedAt, botKind } = post
     const { messageId, before, isOld } = this.#copyOf(followId, known, post)
@@ -214,6 +219,8 @@ class Copying {
       if (before) withdraw(this.node, { communityId, channelId, messageId }, before)
       return
     }
+    // nobody says by way of another community what they may not say here
+    if (isBanned(authorId) || isInTimeout(community, authorId, Date.now())) return
     let taken = 1
     for (const named of [authorId, ...mentionedIn(decode(Content, box).text)].slice(0, mostNamed)) {
       const signed = people.get(named)

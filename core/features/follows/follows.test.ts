@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
@@ -192,6 +193,26 @@ test('whoever doesn’t know its secret uses up nothing of what a follower may a
   expect(await ask(secret)).toBe(200)
   await eve.links.leave(eve.node)
   await paced.end()
+})
+
+test('by way of another community nobody writes where they are banned or in a timeout', async () => {
+  const [anna, eve] = await Person.gather(node, 'Anna', 'Eve')
+  const [home, news] = [await Room.create(anna, { encrypted: false }), await announcements(eve, 'News')]
+  const { communityId } = home
+  await home.bring(anna, eve)
+  await news.bring(eve, anna)
+  const role = { name: 'Staff', color: undefined, perms: make(core.PermsView, { send: true, manageMessages: true }) }
+  const roleId = await eve.ask(core.saveRole, { ...news, roleId: undefined, ...role })
+  await eve.ask(core.setMemberRole, { ...news, userId: anna.id, roleId, given: true })
+  await follow(anna, news, home)
+  await anna.ask(core.setTimeout, { communityId, userId: eve.id, seconds: 60, reason: '' })
+  await news.say(eve, 'In a timeout')
+  await news.say(anna, 'One')
+  await expect.poll(() => home.texts(anna)).toEqual(['One'])
+  await anna.ask(core.removeMember, { communityId, userId: eve.id, banned: true })
+  await news.say(eve, 'Banned')
+  await news.say(anna, 'Two')
+  await expect.poll(() => home.texts(anna)).toEqual(['One', 'Two'])
 })
 
 test('a follow goes on when either community moves', async () => {
