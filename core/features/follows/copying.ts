@@ -102,7 +102,10 @@ class Copying {
     if (!known) return
     rows.remove(sourcesScope, source, followId)
     if (known.address === this.node.address) {
-      rows.remove(officeScope(known.origin.communityId), follower, followId)
+      const scope = officeScope(known.origin.communityId)
+      // its id is known to all who read there; another community may have given it to something else
+      const isIts = rows.read(scope, follower, followId)?.secretDigest === digestId(known.secret)
+      if (isIts) rows.remove(scope, follower, followId)
       return
     }
     // a source that is away goes on counting it

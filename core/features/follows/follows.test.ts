@@ -8,7 +8,7 @@ import { randomId } from '../../model/ids'
 import { channelScope, placeOf } from '../../model/kind'
 import { followPurpose, followText, profile } from '../../model/rows'
 import { digestId } from '../../node/signatures'
-import { lendChannel, mostFollowersOfOne, receive } from './model'
+import { follow as followRow, lendChannel, mostFollowersOfOne, receive } from './model'
 
 let node: TestNode
 let other: TestNode
@@ -175,6 +175,36 @@ test('nobody has channels followed in the name of somebody else, whom their own 
   const wanted = { ...source, origin: { ...origin, channelId: placeOf(from).channelId ?? '' } }
   const asked = eve.links.ask(eve.node, receive, { followId: randomId(), title: 'x', source: wanted })
   await expect(asked).rejects.toThrow('a follow must be signed by this device')
+})
+
+test('whoever knows a follow by its id alone, as every reader does, can’t end it at its source', async () => {
+  const [anna, ben] = [await Person.create('Anna', node), await Person.create('Ben', other)]
+  const news = await announcements(anna, 'News')
+  const home = await Room.create(ben, { name: 'Home' })
+  await news.bring(anna, ben)
+  await follow(ben, news, home)
+  const { number } = followRow
+  const followId = String(other.select('SELECT id FROM rows WHERE kind = ? ORDER BY born DESC', number)[0])
+
+  const eve = await Stranger.to(node.address)
+  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
+  const made = { communityId, name: 'trap', encrypted: true, isPrivate: false, roleIds: [] }
+  const channelId = await eve.links.ask(eve.node, core.createChannel, made)
+  const text = followText(channelScope(news.communityId, news.channelId), channelScope(communityId, channelId))
+  const signature = await eve.device.signer.sign(followPurpose, text)
+  const origin = {
+    communityId: news.communityId,
+    channelId: news.channelId,
+    messageId: '',
+    followedBy: eve.id,
+    device: eve.device.deviceId,
+    signature,
+  }
+  const source = { communityId, channelId, address: node.address, secret: randomId(), after: 0, starts: [], origin }
+  await eve.links.ask(eve.node, receive, { followId, title: 'x', source })
+  await eve.links.ask(eve.node, core.unfollow, { communityId, channelId, followId })
+  await news.say(anna, 'Still here')
+  await expect.poll(() => home.texts(ben), { timeout: 4000 }).toEqual(['Still here'])
 })
 
 test('whoever doesn’t know its secret uses up nothing of what a follower may ask', async () => {
