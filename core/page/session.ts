@@ -240,7 +240,7 @@ export class Session extends Owner {
       const node = this.nodeOf(communityId)
       try {
         // another device of the account came after it first, or this one has still to hear what is there
-        if (!node || !(node.copy.channels.has(scope) || node.sync.isCurrent)) throw new CoreError(hasMoved)
+        if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(hasMoved)
         await act(this.channel(communityId, channelId))
         return
       } catch (error) {

@@ -34,6 +34,7 @@ export class Sync {
   /** How many connections are over: on the next one answers are counted anew. */
   #lost = 0
   #complete = false
+  #isTaking = false
   #waiting: Waiting[] = []
   #pause = firstPauseMs
   /** Ends the pause before the next attempt. */
@@ -71,6 +72,11 @@ export class Sync {
   /** The node can be reached and the copy had everything a moment ago. */
   get isCurrent() {
     return this.#complete
+  }
+
+  /** All that the node has told is there: a community may come before its channels. */
+  get isWhole() {
+    return this.#complete && !this.#isTaking
   }
 
   /** After a long absence the rest comes behind what somebody looks at. */
@@ -141,7 +147,9 @@ export class Sync {
       // the node gathers the next one meanwhile
       const next = ask()
       next.catch(() => {})
+      this.#isTaking = true
       await this.listener.take(answer)
+      this.#isTaking = false
       this.#taken++
       this.#pause = firstPauseMs
       this.#complete = answer.complete
