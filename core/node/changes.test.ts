@@ -7,6 +7,7 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { openDisk } from '../../tests/machine'
 import { linksScope } from '../model/kind'
 import { about, inviteLink, noAbout } from '../model/rows'
+import { nodeDiskFull } from '../protocol/node_operations'
 import { type NodeDatabase, openDatabase } from './database'
 import { HomeNode } from './home_node'
 
@@ -82,7 +83,7 @@ test('on a full disk nothing is half there, and the node goes on when there is r
   database.pragma(`max_page_count = ${Number(database.pragma('page_count', { simple: true })) + 5}`)
   const long = 'x'.repeat(100_000)
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
-  await expect(node.changes.make(() => found('old', long))).rejects.toThrow('internal error')
+  await expect(node.changes.make(() => found('old', long))).rejects.toThrow(nodeDiskFull)
   expect(nameOf('old')).toBe('old')
   expect(log).toHaveBeenCalledWith('database or disk is full')
   database.pragma('max_page_count = 1000000')
@@ -113,7 +114,7 @@ test.runIf(disk)('a node whose disk is full starts again, takes nothing new, and
   const write = async () => {
     for (let i = 0; ; i++) await node.changes.make(() => found(`new ${i}`, 'x'.repeat(10_000)))
   }
-  await expect(write()).rejects.toThrow('internal error')
+  await expect(write()).rejects.toThrow(nodeDiskFull)
   const remove = () => node.rows.remove('old', about, 'old')
   const both = await Promise.allSettled([node.changes.make(() => found('more')), node.changes.make(remove, true)])
   expect(both.map(({ status }) => status)).toEqual(['rejected', 'fulfilled'])

@@ -4,8 +4,9 @@
  */
 import { dirname } from 'node:path'
 import Database from 'better-sqlite3'
-import { Reserve } from '../../host/system/reserve'
+import { isDiskFull, Reserve } from '../../host/system/reserve'
 import { CoreError } from '../../src/core_bridge/native_core'
+import { nodeDiskFull } from '../protocol/node_operations'
 import type { NodeDatabase } from './database'
 import type { Rows, Written } from './rows'
 import type { Holder } from './shares'
@@ -24,11 +25,11 @@ interface Waiting {
   readonly fail: (error: unknown) => void
 }
 
-/** Of a full disk people learn that it isn't their fault, and whoever runs the node what it is. */
+/** What went wrong with the disk is written down for whoever runs the node. */
 const toldAs = (error: unknown) => {
   if (!(error instanceof Database.SqliteError)) return error
   console.error(error.message)
-  return new CoreError('internal error')
+  return new CoreError(isDiskFull(error) ? nodeDiskFull : 'internal error')
 }
 
 interface Listener {

@@ -6,6 +6,7 @@ import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { mostFileBytes, mostFiles } from '../model/attached'
 import { dayMs } from '../model/times'
+import { nodeDiskFull } from '../protocol/node_operations'
 import type { NodeDatabase } from './database'
 import { refuse } from './rules'
 
@@ -217,6 +218,8 @@ export class Files {
   }
 
   #refuseFull(quota: number) {
+    // deleting old files is no help where others fill the disk
+    if (quota < this.quota) refuse(nodeDiskFull)
     const size = `${Number((quota / 1024 ** 2).toFixed(1))} MB`
     refuse(`this community has used all its storage (${size}); its owner can make room by deleting old files`)
   }

@@ -15,6 +15,7 @@ import { nameIn } from '../model/names'
 import { Content, invited, message, mostNewcomers, reply, textContent } from '../model/rows'
 import { afterWaiting, waitIn } from '../model/waits'
 import { hasMoved } from '../protocol/moving_operations'
+import { nodeDiskFull } from '../protocol/node_operations'
 import { gaveUp } from './node_client'
 import type { ChannelPlace, Session } from './session'
 import { put, remove, under } from './store'
@@ -40,6 +41,8 @@ const Queued = growing({
 type Queued = Value<typeof Queued>
 
 const againMs = 2000
+/** Somebody has to make room at the node first. */
+const roomAgainMs = 30_000
 /** What was written after a file waits for it so long, and then goes ahead. */
 const filesFirstMs = 3000
 /** A node that is there answers sooner. */
@@ -65,6 +68,7 @@ export class Outbox {
   readonly #brought = new Set<string>()
   /** Since when a channel's node has been asked to take something. */
   readonly #askedAt = new Map<string, number>()
+  #stopWaitingForRoom = () => {}
   /** Asks somebody back into the conversation of two that they left. */
   askBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
   /** Where that was done since the person last sent something: a bot that refuses would be asked with all news. */
@@ -219,9 +223,15 @@ export class Outbox {
   async #keepReason(entry: Queued, error: unknown) {
     const asksAuthor = isRefusal(error, gaveUp)
     const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved)
-    const waits = isAway || error instanceof Waits
+    const lacksRoom = isRefusal(error, nodeDiskFull)
+    const waits = isAway || lacksRoom || error instanceof Waits
     // the connection may be back already, and a community that is on its way somewhere is there in a moment
     if (isAway) this.session.after(againMs, () => this.flush())
+    if (lacksRoom) {
+      // once for all that wait
+      this.#stopWaitingForRoom()
+      this.#stopWaitingForRoom = this.session.after(roomAgainMs, () => this.flush())
+    }
     const told = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
     const waitMs = told === undefined ? 0 : waitIn(told)
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))

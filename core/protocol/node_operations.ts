@@ -28,6 +28,9 @@ import { nodeOperation } from './node_operation'
  */
 export const protocolVersion = 1
 
+/** What a node says that had no room for a change. */
+export const nodeDiskFull = "This node's disk is full. Whoever runs it has to make some room."
+
 /**
  * First thing on every connection: the node's challenge, which the device then signs together with the node's address. Every
  * version says it, so it never changes but by fields that others may ignore.

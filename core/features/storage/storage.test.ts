@@ -12,7 +12,7 @@ import { randomId } from '../../model/ids'
 import { openDatabase } from '../../node/database'
 import { Files } from '../../node/files'
 import { pieceLength, readPiece, storePiece } from '../../protocol/file_operations'
-import { joinByCode } from '../../protocol/node_operations'
+import { joinByCode, nodeDiskFull } from '../../protocol/node_operations'
 
 const megabyte = 1024 ** 2
 
@@ -108,7 +108,7 @@ test('a full disk takes no half file, old files go after their time, and lost on
   const file = { communityId: 'garden', channelId: 'general', accountId: 'anna', belongsTo: '' }
   const put = (id: string, size: number) => database.transaction(() => files.put({ ...file, id }, randomBytes(size)))()
   database.pragma('max_page_count = 300')
-  expect(() => put('large', 3 * megabyte)).toThrow('its owner can make room')
+  expect(() => put('large', 3 * megabyte)).toThrow(nodeDiskFull)
   put('small', 1000)
   database.pragma('max_page_count = 3000')
   put('large', 3 * megabyte)
