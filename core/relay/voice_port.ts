@@ -19,6 +19,18 @@ const takenMs = 2000
 /** The latest packet and the one before it. */
 const mostAtOnce = 2
 
+/**
+ * The library writes a line for each datagram that means nothing, and anybody can send those. It does as it is told from its
+ * first connection on.
+ */
+const beSilent = (library: Library) => {
+  library.initLogger('Fatal', (_level, message) => console.error(message))
+  const first = new library.PeerConnection('first', { iceServers: [] })
+  first.createDataChannel('first')
+  first.setLocalDescription()
+  first.close()
+}
+
 /** The node's end of one page's data channel. */
 export class LineToPage {
   #channel: DataChannel | undefined
@@ -97,6 +109,7 @@ export class VoicePort {
       console.log('VELWYN_VOICE_PORT has no effect: the optional package node-datachannel is missing for this machine.')
       return undefined
     }
+    beSilent(library)
     for (const end = performance.now() + takenMs; performance.now() < end; await wait(50)) {
       try {
         const port = new VoicePort(library, number, new library.IceUdpMuxListener(number))
