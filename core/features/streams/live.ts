@@ -211,6 +211,7 @@ class OwnStream {
   #openMixer(filming: Filming) {
     const { speakers } = equipmentOf(this.session)
     if (!speakers) return undefined
+    filming.own(speakers.use())
     const mixer = new Mixer(speakers.context, () => voiceOf(this.session).stay?.talking?.isHeard ?? false)
     const send = (packet: Bytes) => picturesOf(this.session)?.sendSound(packet)
     const speaking = new Speaking(mixer.track, openGate(), send, (error) => {

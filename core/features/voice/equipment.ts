@@ -22,8 +22,13 @@ class Equipment {
     if (!this.#speakers) {
       const speakers = new Speakers()
       this.#speakers = speakers
+      speakers.onUnused = () => {
+        this.#speakers = undefined
+        void speakers.close()
+      }
       void this.settings.loaded.then(() => this.#apply(speakers))
     }
+    this.#speakers.stayOpen()
     return this.#speakers
   }
 

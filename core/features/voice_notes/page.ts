@@ -19,6 +19,7 @@ const notRecording = { active: false, elapsedMs: 0, levels: [], level: 0, error:
 class Recorder {
   #microphone: Microphone | undefined
   #recording: Recording | undefined
+  #release = () => {}
 
   constructor(private readonly session: Session) {}
 
@@ -31,6 +32,7 @@ class Recorder {
     this.cancel()
     const { speakers, settings } = equipmentOf(this.session)
     if (!speakers) throw new CoreError('no microphone found')
+    this.#release = speakers.use()
     await settings.loaded
     const microphone = new Microphone(speakers.context, () => this.#recording?.fail("the microphone can't be opened"))
     this.#microphone = microphone
@@ -58,6 +60,7 @@ class Recorder {
     this.#recording = undefined
     this.#microphone?.close()
     this.#microphone = undefined
+    this.#release()
   }
 }
 

@@ -29,6 +29,15 @@ const problemOf = (error: unknown) =>
 
 type NoiseFilter = Awaited<ReturnType<typeof noiseFilter>>
 
+/** The browser keeps a filter, and all that belongs to it, until it has run once more and found that it is over. */
+const runOut = (filter: NoiseFilter) => {
+  filter.disconnect()
+  filter.destroy()
+  // nothing comes in, so nothing is heard of it
+  filter.connect(filter.context.destination)
+  setTimeout(() => filter.disconnect(), 1000)
+}
+
 /** Microphones that work are never quite silent. */
 const silenceMs = 5000
 
@@ -113,7 +122,7 @@ export class Microphone {
     // what may fail comes first: nobody would close the microphone
     const filter = noise === 'strong' ? await this.#openFilter() : undefined
     const stream = await navigator.mediaDevices.getUserMedia({ audio }).catch((error) => {
-      filter?.destroy()
+      if (filter) runOut(filter)
       throw problemOf(error)
     })
     const node = this.context.createMediaStreamSource(stream)
@@ -132,7 +141,6 @@ export class Microphone {
     track.onended = null
     track.stop()
     source.node.disconnect()
-    source.filter?.disconnect()
-    source.filter?.destroy()
+    if (source.filter) runOut(source.filter)
   }
 }

@@ -3,11 +3,17 @@ import { loadRnnoise, RnnoiseWorkletNode } from '@sapphi-red/web-noise-suppresso
 import url from '@sapphi-red/web-noise-suppressor/rnnoise.wasm?url'
 import simdUrl from '@sapphi-red/web-noise-suppressor/rnnoise_simd.wasm?url'
 import workletUrl from '@sapphi-red/web-noise-suppressor/rnnoiseWorklet.js?url'
+import listeningUrl from './listening_processors.js?url&no-inline'
 
 const prepared = new WeakMap<AudioContext, Promise<ArrayBuffer>>()
 
+const loadProcessors = async ({ audioWorklet }: AudioContext) => {
+  await audioWorklet.addModule(listeningUrl)
+  await audioWorklet.addModule(workletUrl)
+}
+
 const prepare = async (context: AudioContext) => {
-  const [wasmBinary] = await Promise.all([loadRnnoise({ url, simdUrl }), context.audioWorklet.addModule(workletUrl)])
+  const [wasmBinary] = await Promise.all([loadRnnoise({ url, simdUrl }), loadProcessors(context)])
   return wasmBinary
 }
 

@@ -29,7 +29,7 @@ export const soundFileLengthMs = async (content: Uint8Array) => {
 }
 
 export class Playback {
-  #clip: { readonly key: string; readonly sound: HTMLAudioElement } | undefined
+  #clip: { readonly key: string; readonly sound: HTMLAudioElement; readonly release?: () => void } | undefined
   /** What is asked for last is played, however long each takes to load. */
   #asked = 0
 
@@ -58,7 +58,7 @@ export class Playback {
     const speakers = this.speakers()
     // from then on it is heard there alone, at their volume
     if (speakers) speakers.context.createMediaElementSource(sound).connect(speakers.input)
-    this.#clip = { key, sound }
+    this.#clip = { key, sound, release: speakers?.use() }
     await begin(sound)
   }
 
@@ -77,9 +77,10 @@ export class Playback {
 
   stop() {
     this.#asked++
-    const sound = this.#clip?.sound
+    const { sound, release } = this.#clip ?? {}
     this.#clip = undefined
     if (!sound) return
+    release?.()
     sound.pause()
     URL.revokeObjectURL(sound.src)
   }

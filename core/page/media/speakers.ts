@@ -16,17 +16,47 @@ export const deviceIdOf = async (kind: MediaDeviceKind, name: string) => {
   return devices.find((device) => device.kind === kind && device.label === name)?.deviceId ?? ''
 }
 
+/**
+ * An open way out takes a part of the processor also in silence, and until it closes the browser forgets nothing that was
+ * connected to it.
+ */
+const closeAfterMs = 10_000
+
 export class Speakers {
   /** All of Opus and the noise filter work at this rate. */
   readonly context = new AudioContext({ sampleRate: 48_000, latencyHint: 'interactive' })
   readonly #master = this.context.createGain()
   readonly #follow = () => void this.chooseDevice(this.#device)
   #device = ''
+  #users = 0
+  #closing: ReturnType<typeof setTimeout> | undefined
 
   constructor() {
     this.#master.connect(this.context.destination)
     this.context.addEventListener('error', () => this.#goOnUnheard())
     navigator.mediaDevices.addEventListener('devicechange', this.#follow)
+  }
+
+  /** Nobody has used them for a while. */
+  onUnused = () => {}
+
+  /** Whoever plays or records for longer than a moment; the answer ends that. */
+  use() {
+    this.#users++
+    this.stayOpen()
+    let isOver = false
+    return () => {
+      if (isOver) return
+      isOver = true
+      this.#users--
+      this.stayOpen()
+    }
+  }
+
+  /** For a moment, or for as long as somebody uses them. */
+  stayOpen() {
+    clearTimeout(this.#closing)
+    if (this.#users === 0) this.#closing = setTimeout(() => this.onUnused(), closeAfterMs)
   }
 
   /** What is to be heard connects here. */
@@ -55,10 +85,12 @@ export class Speakers {
     })
     const source = new AudioBufferSourceNode(this.context, { buffer })
     source.connect(new GainNode(this.context, { gain: volume })).connect(this.#master)
+    source.onended = this.use()
     source.start()
   }
 
   close() {
+    clearTimeout(this.#closing)
     navigator.mediaDevices.removeEventListener('devicechange', this.#follow)
     return this.context.close()
   }

@@ -22,6 +22,7 @@ export class Talking {
     const { device } = this.settings.microphone
     if (this.#problem || (device && device !== this.#microphone.device)) void this.open().catch(() => {})
   }
+  readonly #release: () => void
   #problem = ''
   #spokeAt = performance.now()
 
@@ -33,6 +34,7 @@ export class Talking {
     const fail = (error: unknown) => {
       this.#problem = messageOf(error)
     }
+    this.#release = speakers.use()
     this.#gate = new VoiceGate(settings.gate)
     this.#microphone = new Microphone(speakers.context, fail)
     const spoken = (packet: Bytes) => {
@@ -110,5 +112,6 @@ export class Talking {
     navigator.mediaDevices.removeEventListener('devicechange', this.#follow)
     this.#speaking.stop()
     this.#microphone.close()
+    this.#release()
   }
 }

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { looking, People } from './people'
+
+const people = await People.gather('--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream')
+
+test('a call that is over leaves nothing in the page', async () => {
+  const ada = people.person('Ada', looking)
+  await ada.open()
+  await ada.createAccount()
+  await ada.createCommunity('Engine')
+  const channelId = await ada.createVoiceChannel()
+
+  const devtools = await ada.page.context().newCDPSession(ada.page)
+  await devtools.send('Performance.enable')
+  const partsOfSound = async () => {
+    await devtools.send('HeapProfiler.collectGarbage')
+    const { metrics } = await devtools.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'AudioHandlers')?.value
+  }
+  for (let i = 0; i < 2; i++) {
+    await ada.key(`join-voice-${channelId}`).click()
+    await expect.poll(partsOfSound).toBeGreaterThan(0)
+    await ada.key('voice-leave').click()
+    await ada.key('voice-leave').waitFor({ state: 'detached' })
+  }
+  await expect.poll(partsOfSound).toBe(0)
+  expect(ada.faults).toEqual([])
+})
