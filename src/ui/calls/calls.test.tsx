@@ -127,6 +127,25 @@ test('a call that somebody joins by themselves doesn’t end for want of an answ
   await expect.element(key('voice-state')).toHaveTextContent('Nobody else is here')
 })
 
+test('two who call each other at once go on talking after the time for ringing', async () => {
+  const { fake, voice } = start()
+  const ringMs = 300
+  Object.assign(fake.answers, {
+    ringDurationMs: ringMs,
+    // Bob is there before the person's own call rings
+    startCall: async () => {
+      voice.status = { ...voice.status, people: [make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })] }
+      const looks = fake.asked('voiceStatus').length
+      await expect.poll(() => fake.asked('voiceStatus').length).toBeGreaterThan(looks + 1)
+      return 'mine'
+    },
+  })
+  await key('start-call').click()
+  await expect.poll(() => fake.asked('ringDurationMs')).toHaveLength(1)
+  await new Promise((resolve) => setTimeout(resolve, 2 * ringMs))
+  expect(fake.asked('voiceLeave')).toEqual([])
+})
+
 test.each(['ring:chat:talk:one:bob', 'ring:chat:talk:one:bob:0:more'])('%s is no call', (text) => {
   expect(parseCallEvent(text)).toBeUndefined()
 })

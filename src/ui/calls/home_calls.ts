@@ -93,8 +93,9 @@ export class HomeCalls extends HomePart {
       const call = await core.startCall({ conversationId: communityId, channelId })
       if (this.ended) return
       const event = { kind: 'ring', conversation: communityId, channel: channelId, call, from: home.me, fromSelf: true }
-      this.call = { event, title: name }
       this.#stopWaiting = this.after(core.ringDurationMs(), () => home.voice.leaveVoice(tr.callNotAnswered(name)))
+      // last: whoever has come meanwhile has answered, and nobody waits any more
+      this.call = { event, title: name }
     } catch (error) {
       await home.voice.leaveVoice(tr.callStartFailed(errorText(error)))
     }
