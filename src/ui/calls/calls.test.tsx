@@ -146,6 +146,16 @@ test('two who call each other at once go on talking after the time for ringing',
   expect(fake.asked('voiceLeave')).toEqual([])
 })
 
+test('a call ends with the window of whoever calls', async () => {
+  const { fake, post } = start([make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })])
+  await expect.element(key('ongoing-call')).toBeVisible()
+  post('ring', 'call')
+  await expect.element(key('incoming-call')).toBeVisible()
+  Object.assign(fake.answers, { voiceRooms: [] })
+  fake.post('eventStream', 'voice:chat')
+  await expect.element(key('incoming-call')).not.toBeInTheDocument()
+})
+
 test.each(['ring:chat:talk:one:bob', 'ring:chat:talk:one:bob:0:more'])('%s is no call', (text) => {
   expect(parseCallEvent(text)).toBeUndefined()
 })

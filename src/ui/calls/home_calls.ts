@@ -54,6 +54,11 @@ export class HomeCalls extends HomePart {
       () => this.call !== undefined && !this.home.voice.inVoiceChannel(placeOf(this.call.event)),
       (hasLeft) => hasLeft && this.#stopCalling({ missed: true }),
     )
+    // whoever closed their window while it rang has given up without a word
+    this.react(
+      () => this.incoming !== undefined && this.home.voiceRooms.calls.has(this.incoming.event.conversation),
+      (isThere) => !isThere && this.incoming && this.stopRinging(),
+    )
     // whoever has come has answered, whatever they pressed
     this.react(
       () => this.call !== undefined && this.home.voice.status?.people.some(({ isSelf }) => !isSelf) === true,
