@@ -37,6 +37,8 @@ export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenS
   const { incoming } = calls
   if (!incoming) return null
   const { event, title } = incoming
+  const callers = home.voiceRooms.calls.get(event.conversation) ?? []
+  const caller = callers.find(({ userId }) => userId === event.from)?.name ?? title
   return (
     <Dialog
       open
@@ -50,7 +52,8 @@ export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenS
       <Card>
         <Avatar id={event.from} name={title} size={72} />
         <p className={style.caller}>{title}</p>
-        <p className={style.incoming}>{l.callIncoming}</p>
+        {/* in a group one of several */}
+        <p className={style.incoming}>{caller === title ? l.callIncoming : l.callFrom(caller)}</p>
         <div className={style.answers}>
           <Button
             data-key="call-decline"
