@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
 import { listenIn } from './hearing'
 import { looking, People, type Person } from './people'
@@ -25,13 +25,24 @@ beforeAll(async () => {
   channelId = await ada.createVoiceChannel()
 }, 180_000)
 
+// also after a test that failed: the next one begins outside
+afterEach(async () => {
+  for (const person of [ada, ben, cem, dee]) {
+    const out = person.key('voice-leave')
+    if (await out.isVisible()) await out.click()
+  }
+})
+
 const talk = (person: Person) => person.key(`join-voice-${channelId}`).click()
 
-const goLive = (audio: core.StreamSound, { page } = ada) =>
-  page.evaluate((audio) => {
+const goLive = async (audio: core.StreamSound, person = ada) => {
+  // it is there as soon as the node has let them in
+  await person.key('phone-share-button').waitFor()
+  await person.page.evaluate((audio) => {
     const quality = { fps: 10, height: 720, encoder: '' }
     return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: false, ...quality })
   }, audio)
+}
 
 const watch = async (person: Person) => {
   await person.page.getByText('LIVE').first().click()
@@ -93,12 +104,10 @@ test('four people watch a screen with sound beside two cameras, one of them come
   for (const person of [cem, dee]) await person.key('stream-stage').waitFor({ state: 'detached' })
   await expect.poll(heard).not.toContain(900)
   expect([ada, ben, cem, dee].flatMap(({ faults }) => faults)).toEqual([])
-  for (const person of [ada, ben]) await person.key('voice-leave').click()
 })
 
 test('whoever may no longer share is told so', async () => {
   await talk(ben)
-  await ben.key('voice-leave').waitFor()
   await goLive('off', ben)
   await ben.key('stream-live-strip').waitFor()
   await ada.page.evaluate(async (channelId) => {
@@ -109,7 +118,6 @@ test('whoever may no longer share is told so', async () => {
   }, channelId)
   await ben.page.getByText("You can't share your screen in this channel.").waitFor()
   await ben.key('stream-live-strip').waitFor({ state: 'detached' })
-  await ben.key('voice-leave').click()
 })
 
 test('cameras and screens are seen again when the node is started anew', async () => {
@@ -134,7 +142,6 @@ test('cameras and screens are seen again when the node is started anew', async (
   people.stopNode('SIGKILL')
   await expect.poll(watched).not.toBeOneOf([0, before])
   await expect.poll(() => seesBlue(ben)).toBe(true)
-  for (const person of [ada, ben]) await person.key('voice-leave').click()
 })
 
 test('a stream goes on when its way was lost for a moment, and ends when it stays lost', async () => {
@@ -157,7 +164,6 @@ test('a stream goes on when its way was lost for a moment, and ends when it stay
     ada.page.evaluate((detail) => window.dispatchEvent(new CustomEvent('cut', { detail })), how)
   await talk(ada)
   await talk(ben)
-  await ada.key('voice-leave').waitFor()
   await goLive('off')
   await watch(ben)
   await expect.poll(() => seesBlue(ben)).toBe(true)

@@ -128,6 +128,8 @@ export class Pictures extends Owner {
     this.films.set(stream, filming)
     filming.own(() => this.films.get(stream) === filming && this.films.delete(stream))
     this.#endAtNode(stream, filming)
+    // the node may have told everybody of it already
+    this.#follow()
     return filming
   }
 
