@@ -14,7 +14,9 @@ export const toggleCallCamera = async (share: ScreenShare) => {
   const { camera, cameraRefusal } = share
   if (camera?.on) core.cameraOff()
   else if (cameraRefusal) showNotice(errorText(cameraRefusal))
-  else if (await attempt(() => core.cameraOn({ facing: 'front' }))) share.setCallViewOpen(true)
+  else if ((await attempt(() => core.cameraOn({ facing: 'front' }))) && share.watching === undefined) {
+    share.setCallViewOpen(true)
+  }
   await share.refresh()
 }
 
