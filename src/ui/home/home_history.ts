@@ -74,7 +74,9 @@ export class HomeHistory extends HomePart {
   async read() {
     const { here, key, channel } = this.home.place
     if (!channel || key === undefined) return
-    const limit = this.#pageSize
+    // whoever reads further up keeps their place: nothing goes at the start while others write
+    const first = this.newestSeen || this.loadingMore ? undefined : this.lines[0]?.id
+    const limit = first === undefined ? this.#pageSize : Math.max(this.#pageSize, this.lines.length) + pageOfLines
     const page = `${key}/${limit}`
     const answer = await core.linesUpdate({
       ...channel,
@@ -84,10 +86,14 @@ export class HomeHistory extends HomePart {
     // when more of the past is wanted by now, it is on its way
     if (this.ended || here !== this.home.place.here || limit < this.#pageSize) return
     this.#feed.keep(page, answer.token)
-    runInAction(() => {
-      if (answer.lines) this.#remember(key, answer.lines)
-      this.hasMore = this.lines.length >= limit
-    })
+    const { lines } = answer
+    if (lines) {
+      const older = Math.max(0, first === undefined ? 0 : lines.findIndex(({ id }) => id === first))
+      runInAction(() => {
+        this.#remember(key, lines.slice(older))
+        this.hasMore = older > 0 || lines.length >= limit
+      })
+    }
     if (this.lines.some(({ fromFollowedChannel, authorName }) => fromFollowedChannel && authorName === '')) {
       this.#resolveAuthors(channel.communityId)
     }
@@ -128,7 +134,8 @@ export class HomeHistory extends HomePart {
   }
 
   async #loadMore() {
-    this.#pageSize *= 2
+    // more may be here than was asked for
+    this.#pageSize = 2 * Math.max(this.#pageSize, this.lines.length)
     this.loadingMore = true
     try {
       await this.read()

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { line, lines, startChat } from '../../../tests/chat'
 import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
@@ -75,6 +76,7 @@ test.each(covers)('under %s a chat is read: %s; whoever goes there sees it', asy
     ...stream,
   })
   let before = Number.POSITIVE_INFINITY
+  await expect.element(page.getByText('message m59', { exact: true })).toBeInViewport()
   await expect.poll(() => home.sight.channel).toBeDefined()
   cover(home)
   await expect.poll(() => home.sight.channel !== undefined).toBe(isRead)

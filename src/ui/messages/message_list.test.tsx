@@ -50,13 +50,16 @@ test('whoever reads further up stays there when messages arrive and when older o
     (row) => row.getBoundingClientRect().top > 200,
   )
   const id = reading?.dataset.message ?? ''
-  const top = topOf(id)
-  await arrive(line('new', 1300, { text: 'tall\n'.repeat(9) }), line('newer', 1301))
-  expect(home.history.lines.at(-1)?.id).toBe('newer')
-  await expect.poll(() => topOf(id)).toBe(top)
+  const top = topOf(id) ?? 0
+  const moved = () => Math.abs((topOf(id) ?? 0) - top)
+  for (const [i, arrived] of ['new', 'newer', 'newest'].entries()) {
+    await arrive(line(arrived, 1300 + i, { text: 'tall\n'.repeat(9) }))
+    await standingStill()
+    expect(moved()).toBeLessThan(1)
+  }
   await home.history.showOlder()
-  expect(home.history.lines).toHaveLength(200)
-  await expect.poll(() => topOf(id)).toBe(top)
+  expect(home.history.lines).toHaveLength(206)
+  await expect.poll(moved).toBeLessThan(1)
 })
 
 test('older messages come above their reader, who is not thrown to the oldest of them', async () => {
@@ -103,6 +106,15 @@ test('a quote leads to a message long ago; back at the end the long past is let 
   await arrive(line('last', 1601))
   await expect.poll(() => home.history.lines.length).toBe(100)
   await expect.element(message('last')).toBeInViewport()
+})
+
+test('a jump leads further back than what is left of a longer page', async () => {
+  const { home } = startChat(lines(500))
+  await expect.element(message('m499')).toBeVisible()
+  await home.history.showOlder()
+  home.history.atNewest()
+  expect(await home.history.jumpTo('m10')).toBe(true)
+  await expect.element(message('m10')).toBeInViewport()
 })
 
 test('arrow keys go through the messages, Tab through one, Escape back to the composer', async () => {
