@@ -114,9 +114,12 @@ test('people see who is there and who types', async () => {
   await ben.ask(core.setStatus, { status: 'invisible' })
   await expect.poll(() => statusOf(ben)).toBe('offline')
   expect(await ben.ask(core.statusOwn)).toBe('invisible')
-  await ben.ask(core.setStatus, { status: 'online' })
-
   const typing = () => anna.ask(core.typingNames, room)
+  await ben.ask(core.sendTyping, room)
+  await ben.ask(core.setStatus, { status: 'online' })
+  await expect.poll(() => statusOf(ben)).toBe('idle')
+  expect(await typing()).toEqual([])
+
   await ben.ask(core.sendTyping, room)
   await expect.poll(typing).toEqual([ben.id])
   expect(anna.events).toContain(`typing:${room.communityId}/${room.channelId}`)

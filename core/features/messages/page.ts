@@ -9,7 +9,7 @@ import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
 import { filterRefusal, filtersOf, mentionsTooMany, protectionOf } from '../../model/protection'
-import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
+import { Content, chosenStatus, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { isEmoji, reactionContent } from '../../model/said'
 import type { Readable } from '../../model/searched'
 import { attachAll, attachVoice, keptPictures } from '../../page/attaching'
@@ -96,6 +96,8 @@ export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
     const { node, community } = session.community(communityId)
     node.makeKeyReady(community, channelId).catch(() => {})
+    // whoever is shown as offline isn't given away by a message that they begin
+    if (session.home.copy.own.get(chosenStatus, '')?.status === 'invisible') return
     await session.signals.send(node, typing, channelScope(communityId, channelId), undefined)
   })
 
