@@ -2,6 +2,10 @@
 import { isWriting } from '../messages/message_list_state'
 import type { HomeScreenState } from './home_screen_state'
 
+/** A press of the mouse leaves the focus on a button, to which letters mean nothing. What is written in a thread stays there. */
+const isIdleButton = (target: EventTarget | null) =>
+  target instanceof HTMLButtonElement && target.matches('[data-key="home"] :not([data-key="thread-panel"] *)')
+
 /** Whatever has the focus comes first: a dialog, a menu or the composer keeps its own Escape. */
 export const followKeys = (home: HomeScreenState) =>
   home.listen(window, 'keydown', (event) => {
@@ -13,8 +17,8 @@ export const followKeys = (home: HomeScreenState) =>
       home.voiceNotes.recorder.cancel()
     } else if (event.key === 'Escape' && home.place.thread !== undefined) {
       home.place.closeThread()
-    } else if (event.target === document.body && isWriting(event)) {
-      // what had the focus has gone, as the button over a row does when the pointer leaves it
+    } else if (isWriting(event) && (event.target === document.body || isIdleButton(event.target))) {
+      // what had the focus may have gone, as the button over a row does when the pointer leaves it
       home.composer.focus()
     }
   })

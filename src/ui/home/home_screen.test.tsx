@@ -50,6 +50,13 @@ test('a few letters lead anywhere, and leave none behind', async () => {
   await expect.element(key('composer')).toHaveValue('')
 })
 
+test('who has pressed a button beside the chat and types writes a message', async () => {
+  startHome({ communities: [{ ...garden, channels: [channel('general', { canSend: true })] }], answers: typing })
+  await key('members-button').click()
+  await userEvent.keyboard('hello you')
+  await expect.element(key('composer')).toHaveValue('hello you')
+})
+
 const message = (channelId: string, text: string) =>
   make(core.NewMessageView, {
     communityId: 'garden',
