@@ -27,7 +27,7 @@ test('an edited message keeps its mentions; what is refused stays to be sent aga
   await userEvent.keyboard('!')
   await expect.element(text).toHaveValue('Hello @Ada!')
   await text.fill(' Good day @Ada, @Bob and @everyone ')
-  await key('edit-save').click()
+  await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('Message too long (at most 4000 characters)')
   refuse = false
   await key('edit-save').click()

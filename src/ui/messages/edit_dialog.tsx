@@ -95,8 +95,11 @@ const EditDialog = observer(({ edited, close }: EditDialogProps) => {
         autoFocus
         // people go on where the text ends
         onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
-        onKeyDown={({ key, ctrlKey, metaKey }) => {
-          if (key === 'Enter' && (ctrlKey || metaKey) && tooLongBy === 0) state.save()
+        // Enter does what it did when the message was written
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+          event.preventDefault()
+          if (tooLongBy === 0) state.save()
         }}
         multiline
         minRows={1}
