@@ -66,7 +66,7 @@ const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] =
       label: tr.composerUploadImage,
       icon: <PictureIcon />,
       disabled,
-      run: () => addPicture(draft),
+      run: async () => home.composer.attach(await pickFiles({ accept: pictureTypes, multiple: true })),
     },
     layout.isNarrow &&
       draft.gifsOffered && {
