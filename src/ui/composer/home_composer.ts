@@ -87,9 +87,10 @@ export class HomeComposer extends HomePart {
   /** Asks before a message notifies everyone who can read the channel. */
   async mayNotify(text: string) {
     if (!mentionsEveryone(text)) return true
+    const people = this.home.data.members.filter(({ botKind }) => botKind === '')
     const sure = await confirm({
       title: tr.mentionEveryoneAsk,
-      explanation: tr.mentionEveryoneExplain(this.home.data.members.length),
+      explanation: tr.mentionEveryoneExplain(people.length),
       yes: tr.mentionEveryoneConfirm,
     })
     return sure === true
