@@ -35,15 +35,15 @@ class ChatMessagesState extends ViewState {
   }
 
   override start() {
-    let newest = this.home.history.lines.at(-1)
-    this.react(
-      () => this.home.history.lines.at(-1),
-      (line) => {
-        const isNew = line && newest && line.sentAt > newest.sentAt
-        if (isNew && !line.mine && !this.home.data.blocked.has(line.authorId)) this.arrived = line
-        newest = line
-      },
-    )
+    const look = () => ({ line: this.home.history.lines.at(-1), known: this.home.history.linesKnown })
+    let last = look()
+    this.react(look, (now) => {
+      const { line } = now
+      // the first one of an empty channel is new too
+      const isNew = line && last.known && line.sentAt > (last.line?.sentAt ?? 0)
+      if (isNew && !line.mine && !this.home.data.blocked.has(line.authorId)) this.arrived = line
+      last = now
+    })
     this.react(
       () => this.home.history.linesKnown && !this.home.history.hasMore,
       (isAll) => isAll && this.#lookEarlier(),
@@ -113,14 +113,29 @@ export const ChatMessages = observer((context: ChannelContext) => {
   const { history, composer } = home
   const { rows, arrived } = state
   const beginning = whyItBegins(l, state.earlier)
+  const aloud = (
+    <div aria-live="polite" className="visually-hidden">
+      {arrived && (
+        <p key={arrived.id}>
+          <b>{arrived.authorName}</b>{' '}
+          {arrived.missedCall
+            ? l.callMissed
+            : plainTextOf(arrived.text, arrived.mentions) || kindText(l, contentKind(arrived))}
+        </p>
+      )}
+    </div>
+  )
   if (rows.length === 0) {
     const [hidden] = history.lines
     if (hidden) return <OnlyBlocked home={home} hidden={hidden} />
     const canRead = !channel.encrypted || channel.hasKeys
     return (
-      <div className={style.empty}>
-        {canRead && home.history.linesKnown && (beginning ?? (channel.canSend ? l.chatEmpty : l.chatEmptyReadOnly))}
-      </div>
+      <>
+        <div className={style.empty}>
+          {canRead && home.history.linesKnown && (beginning ?? (channel.canSend ? l.chatEmpty : l.chatEmptyReadOnly))}
+        </div>
+        {aloud}
+      </>
     )
   }
   return (
@@ -136,16 +151,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
         onNewest={() => history.atNewest()}
         onLeave={() => composer.focus()}
       />
-      <div aria-live="polite" className="visually-hidden">
-        {arrived && (
-          <p key={arrived.id}>
-            <b>{arrived.authorName}</b>{' '}
-            {arrived.missedCall
-              ? l.callMissed
-              : plainTextOf(arrived.text, arrived.mentions) || kindText(l, contentKind(arrived))}
-          </p>
-        )}
-      </div>
+      {aloud}
     </>
   )
 })

@@ -150,6 +150,13 @@ test('a message is read with its author and time, and a new one is said aloud', 
   await expect.element(page.getByText('Bob message m3')).toBeInTheDocument()
 })
 
+test('the first message of an empty channel is said aloud too', async () => {
+  const { arrive, home } = startChat([])
+  await expect.poll(() => home.history.linesKnown).toBe(true)
+  await arrive(line('m1'))
+  await expect.element(page.getByText('Bob message m1')).toBeInTheDocument()
+})
+
 test('nobody reads whom they have blocked', async () => {
   const blocked: string[] = []
   const { home } = startChat([line('m1'), line('m2', 1, { authorId: ada })], { blockedIds: () => blocked })
