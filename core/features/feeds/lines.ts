@@ -45,15 +45,17 @@ class Lines {
     const { me } = this.session
     const now = this.session.now(channel.community.id)
     const rights = presentRights(channel.community, channel.channelId, me, now)
-    return all.map((said) => this.#line(channel, said, rights))
+    // the page's clock may be put right while its lines are shown
+    const clockAhead = this.session.nodeOf(channel.community.id)?.copy.clockAhead
+    return all.map((said) => this.#line(channel, said, [rights, clockAhead]))
   }
 
-  #line(channel: ChannelCopy, said: Said, rights: number): BuiltLine {
+  #line(channel: ChannelCopy, said: Said, forAll: readonly unknown[]): BuiltLine {
     const { community } = channel
     const { replyTo } = said.content
     const reactions = channel.reactions(said)
     const replied = replyTo === '' ? undefined : channel.get(replyTo)
-    const madeFrom = [rights, reactions, replied, channel.replyCount(said.id), channel.rows.get(pin, said.id)]
+    const madeFrom = [...forAll, reactions, replied, channel.replyCount(said.id), channel.rows.get(pin, said.id)]
     const kept = this.#kept.get(said)
     const unchanged = kept !== undefined && same(kept.madeFrom, madeFrom)
     if (unchanged && kept.version === community.version) return kept

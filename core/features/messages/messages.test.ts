@@ -137,7 +137,10 @@ test('times are those of the page’s clock, however wrong it is', async () => {
   const [line] = await room.lines(anna)
   const { entries } = await anna.ask(core.moderationLog, { ...room, offset: 0, pageSize: 1 })
   for (const time of [line?.sentAt, entries[0]?.at]) expect(Math.abs((time ?? 0) - Date.now())).toBeLessThan(60_000)
+  // it is put right while the page is open
   vi.useRealTimers()
+  await room.say(anna, 'more tea')
+  for (const { sentAt } of await room.lines(anna)) expect(Math.abs(sentAt - Date.now())).toBeLessThan(60_000)
 })
 
 test('a feed answers with content only when something is different', async () => {
