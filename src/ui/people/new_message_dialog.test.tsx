@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw, field, key } from '../../../tests/views'
-import { ConversationView } from '../../core_bridge/core'
+import { ConversationView, FriendView, ProfileView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
@@ -25,4 +25,23 @@ test('a conversation that can not start says why, and nobody types the addresses
     addresses: ['a::x', 'b::x', 'c::x', 'd::x', 'e::x'],
     name: 'Five',
   })
+})
+
+test('friends are chosen by name', async () => {
+  const friends = ['Ada', 'Bob', 'Cleo'].map((name) => make(FriendView, { id: name, name, relation: 'friend' }))
+  const startConversation = vi.fn().mockResolvedValue(make(ConversationView, { conversationId: 'two' }))
+  connectFakeCore({
+    friends,
+    profile: ({ userId }) => make(ProfileView, { address: `${userId}::x` }),
+    startConversation: (people) => startConversation(people),
+  })
+  draw(<main />)
+  const started = showNewMessageDialog()
+  await page.getByRole('button', { name: 'Bob' }).click()
+  await field('conversation-addresses').fill('cl')
+  await expect.element(page.getByRole('button', { name: 'Ada' })).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Cleo' }).click()
+  await key('conversation-start').click()
+  expect(await started).toBe('two')
+  expect(startConversation).toHaveBeenCalledWith({ addresses: ['Bob::x', 'Cleo::x'], name: '' })
 })

@@ -1,8 +1,9 @@
-/** Starts a conversation with one or more people, by their addresses. */
+/** Starts a conversation with one or more people: whom the person knows is found by name, others by their addresses. */
 import TextField from '@mui/material/TextField'
-import { computed, observable } from 'mobx'
+import { computed, observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
@@ -10,35 +11,91 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
+import { ChoiceChip } from '../parts/choice_chip'
+import style from './new_message_dialog.module.css'
 
 type Close = (conversationId: string) => void
 
+interface Known {
+  readonly userId: string
+  readonly name: string
+}
+
+/** Friends, and whoever is in one of these communities too. */
+const findKnown = async (communities: readonly string[]): Promise<readonly Known[]> => {
+  const [friends = [], ...updates] = await Promise.all([
+    quietly(core.friends()),
+    ...communities.map((communityId) => quietly(core.membersUpdate({ communityId, token: '' }))),
+  ])
+  const members = updates.flatMap((update) => update?.members ?? []).filter((one) => !one.isSelf && one.botKind === '')
+  const names = new Map(members.map(({ userId, name }) => [userId, name]))
+  for (const { id, name, relation } of friends) if (relation === 'friend') names.set(id, name)
+  return [...names].map(([userId, name]) => ({ userId, name }))
+}
+
+/** More are found by typing. */
+const mostOffered = 12
+
 class NewMessageDialogState extends FormState {
+  /** Addresses, or the beginning of a name. */
   @observable accessor people = ''
   /** Of a group; may be empty. */
   @observable accessor name = ''
 
-  constructor(private readonly close: Close) {
+  @observableRef private accessor known: readonly Known[] = []
+  @observableRef accessor chosen: readonly Known[] = []
+
+  constructor(
+    private readonly communities: readonly string[],
+    private readonly close: Close,
+  ) {
     super()
+  }
+
+  override async start() {
+    this.known = await findKnown(this.communities)
   }
 
   @computed get addresses() {
     return this.people.split(/[\s,;]+/).filter(Boolean)
   }
 
+  get #isName() {
+    return !this.people.includes('::')
+  }
+
+  @computed get offered() {
+    const typed = this.#isName ? this.people.trim().toLowerCase() : ''
+    const others = this.known.filter((one) => !this.chosen.includes(one) && one.name.toLowerCase().includes(typed))
+    return [...this.chosen, ...others.slice(0, mostOffered)]
+  }
+
+  toggle(one: Known) {
+    const isChosen = this.chosen.includes(one)
+    this.chosen = isChosen ? this.chosen.filter((other) => other !== one) : [...this.chosen, one]
+    if (this.#isName) this.people = ''
+  }
+
   begin() {
-    const { addresses, name } = this
+    const { name, chosen } = this
     return this.run(async () => {
+      const profiles = await Promise.all(chosen.map(({ userId }) => core.profile({ userId })))
+      const addresses = [...profiles.map(({ address }) => address), ...this.addresses]
       const { conversationId } = await core.startConversation({ addresses, name: name.trim() })
       this.close(conversationId)
     })
   }
 }
 
-const NewMessageDialog = observer(({ close }: { readonly close: Close }) => {
-  const state = useViewState(() => new NewMessageDialogState(close))
+interface NewMessageDialogProps {
+  readonly communities: readonly string[]
+  readonly close: Close
+}
+
+const NewMessageDialog = observer(({ communities, close }: NewMessageDialogProps) => {
+  const state = useViewState(() => new NewMessageDialogState(communities, close))
   const l = useL()
-  const { addresses } = state
+  const { addresses, chosen, offered } = state
   return (
     <AppDialog
       title={l.conversationNewTitle}
@@ -47,7 +104,7 @@ const NewMessageDialog = observer(({ close }: { readonly close: Close }) => {
         key: 'conversation-start',
         label: l.conversationNewStart,
         run: () => state.begin(),
-        disabled: addresses.length === 0,
+        disabled: addresses.length + chosen.length === 0,
       }}
       {...state.progress}
     >
@@ -61,6 +118,18 @@ const NewMessageDialog = observer(({ close }: { readonly close: Close }) => {
         autoFocus
         slotProps={{ htmlInput: { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false } }}
       />
+      {offered.length > 0 && (
+        <div className={style.people}>
+          {offered.map((one) => (
+            <ChoiceChip
+              key={one.userId}
+              label={one.name}
+              chosen={chosen.includes(one)}
+              choose={() => state.toggle(one)}
+            />
+          ))}
+        </div>
+      )}
       <TextField
         data-key="conversation-name"
         label={l.conversationNewGroupName}
@@ -73,4 +142,5 @@ const NewMessageDialog = observer(({ close }: { readonly close: Close }) => {
 })
 
 /** Answers the id of the new conversation. */
-export const showNewMessageDialog = () => showDialog<string>((close) => <NewMessageDialog close={close} />)
+export const showNewMessageDialog = (communities: readonly string[] = []) =>
+  showDialog<string>((close) => <NewMessageDialog communities={communities} close={close} />)

@@ -7,7 +7,8 @@ import type { HomeScreenState } from '../home/home_screen_state'
 
 export const newMessage = async (home: HomeScreenState) => {
   const { showNewMessageDialog } = await import('./new_message_dialog')
-  const conversationId = await showNewMessageDialog()
+  const communities = home.data.communities.filter(({ kind }) => kind === 'community')
+  const conversationId = await showNewMessageDialog(communities.map(({ communityId }) => communityId))
   if (conversationId !== undefined) await home.place.openConversation(conversationId)
 }
 
