@@ -4,8 +4,8 @@ import { draw, field, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { showNewCommunityDialog } from './new_community_dialog'
 
-test('a new community has a name; whoever gives none makes none', async () => {
-  const fake = connectFakeCore({ createCommunity: 'books' })
+test('a new community has a name and a channel; whoever gives none makes none', async () => {
+  const fake = connectFakeCore({ createCommunity: 'books', createChannel: 'general' })
   draw(<main />)
 
   const community = showNewCommunityDialog()
@@ -13,7 +13,7 @@ test('a new community has a name; whoever gives none makes none', async () => {
   await userEvent.keyboard('{Enter}')
   await field('community-name').fill(' Books ')
   await userEvent.keyboard('{Enter}')
-  expect(await community).toBe('books')
+  expect(await community).toEqual({ communityId: 'books', channelId: 'general' })
   expect(fake.asked('createCommunity')).toEqual([{ name: 'Books' }])
 
   const dismissed = showNewCommunityDialog()

@@ -3,25 +3,35 @@ import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
 import { FormState } from '../../toolkit/form_state'
 import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
+import type { ChannelIds } from '../messages/message_ids'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 
-type Close = (communityId: string) => void
+type Close = (made: ChannelIds) => void
+
+const firstChannel = { name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
 
 class NewCommunityDialogState extends FormState {
   @observable accessor name = ''
+  /** Whoever tries again after a failure goes on with the same one. */
+  #communityId: string | undefined
 
   constructor(private readonly close: Close) {
     super()
   }
 
   create() {
-    return this.run(async () => this.close(await core.createCommunity({ name: this.name.trim() })))
+    return this.run(async () => {
+      this.#communityId ??= await core.createCommunity({ name: this.name.trim() })
+      const communityId = this.#communityId
+      this.close({ communityId, channelId: await core.createChannel({ communityId, ...firstChannel }) })
+    }, tr.communityCreateFailed)
   }
 }
 
@@ -52,6 +62,6 @@ const NewCommunityDialog = observer(({ close }: { readonly close: Close }) => {
   )
 })
 
-/** Answers the id of the new community. */
+/** Answers its first channel. */
 export const showNewCommunityDialog = () =>
-  showDialog<string>((close) => <NewCommunityDialog close={close} />, { floating: true })
+  showDialog<ChannelIds>((close) => <NewCommunityDialog close={close} />, { floating: true })

@@ -9,14 +9,10 @@ import { openProfile } from '../people/open_profile'
 
 export const newCommunity = async (home: HomeScreenState) => {
   const { showNewCommunityDialog } = await import('./new_community_dialog')
-  const communityId = await showNewCommunityDialog()
-  if (communityId === undefined) return
-  await home.change(async () => {
-    const firstChannel = { name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
-    const channelId = await core.createChannel({ communityId, ...firstChannel })
-    await home.place.open(communityId, channelId, { inDirect: false })
-    home.composer.focus()
-  }, tr.communityCreateFailed)
+  const made = await showNewCommunityDialog()
+  if (!made || home.ended) return
+  await home.place.open(made.communityId, made.channelId, { inDirect: false })
+  home.composer.focus()
 }
 
 /** Goes to the community that somebody has joined, if they did. */
