@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw, field, key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
+import { make } from '../../core_bridge/wire'
 import { showInviteDialog } from './invite_dialog'
 
 test('a person is invited by their whole address, everybody else by a link', async () => {
@@ -46,4 +48,11 @@ test('a person is invited by their whole address, everybody else by a link', asy
   expect(await invited).toBe(true)
   const person = { communityId: 'books', userId: 'ada', serverAddress: 'https://home.example' }
   expect(invitePerson.mock.calls).toEqual([[person], [person]])
+})
+
+test('who invites into a community that takes nobody for now is told', async () => {
+  connectFakeCore({ protection: make(core.ProtectionView, { paused: true }) })
+  draw(<main />)
+  showInviteDialog('books', 'Books')
+  await expect.element(page.getByText("This community isn't taking new members right now")).toBeVisible()
 })

@@ -8,6 +8,8 @@ import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { useId } from 'react'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
+import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
 import { isOnThisMachine } from '../../platform/this_machine'
 import { FormState } from '../../toolkit/form_state'
@@ -23,9 +25,16 @@ class InviteLinkSectionState extends FormState {
   @observable accessor expiryDays = 7
   @observable accessor link: string | undefined = undefined
   @observable accessor copied = false
+  /** Links can be made, but nobody can join with them for now. */
+  @observable accessor isClosed = false
 
   constructor(private readonly communityId: string) {
     super()
+  }
+
+  override async start() {
+    const protection = await quietly(core.protection({ communityId: this.communityId }))
+    this.isClosed = protection?.raid === true || protection?.paused === true
   }
 
   /** A link that is shown always lasts as long as is said beside it. */
@@ -60,6 +69,9 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
         <h3 className={dialog.heading}>{l.inviteLinkTitle}</h3>
         <p className={dialog.note}>{l.inviteLinkExplain}</p>
       </div>
+      {state.isClosed && (
+        <Failure text={errorText("this community isn't taking new members right now; try again later")} />
+      )}
       <div className={style.row}>
         <div className={style.validity}>
           <span id={validityLabel}>{l.inviteLinkWorksFor}</span>

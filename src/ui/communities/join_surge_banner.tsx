@@ -1,20 +1,24 @@
-/** Asks a community's managers whether the many who have just come are a raid. */
+/** Asks a community's managers whether the many who have just come are a raid, and reminds them while nobody can join. */
 import WarningIcon from '@mui/icons-material/WarningAmberRounded'
+import Button from '@mui/material/Button'
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { useL } from '../../l10n/use_l'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { BusyButton } from '../parts/busy_button'
 import style from './join_surge_banner.module.css'
+import { protectAction } from './protect_action'
 
-/** A surge is over by itself. */
-const lookEveryMs = 30_000
+/** A surge is over by itself, and others may let people in again; the page itself knows both. */
+const lookEveryMs = 5000
 
 class JoinSurgeState extends FormState {
   @observableRef accessor surge: core.JoinSurgeView | undefined = undefined
+  @observableRef accessor protection: core.ProtectionView | undefined = undefined
 
   constructor(
     private readonly home: HomeScreenState,
@@ -33,9 +37,13 @@ class JoinSurgeState extends FormState {
     )
   }
 
-  look() {
+  async look() {
+    const { communityId } = this
+    const protection = await quietly(core.protection({ communityId }))
+    if (this.ended) return
+    this.protection = protection
     try {
-      this.surge = core.joinSurge({ communityId: this.communityId })
+      this.surge = core.joinSurge({ communityId })
     } catch {
       // the community has just gone, and this notice goes with it
       this.surge = undefined
@@ -64,7 +72,27 @@ interface SurgeProps {
 const Surge = observer(({ home, communityId }: SurgeProps) => {
   const state = useViewState(() => new JoinSurgeState(home, communityId))
   const l = useL()
-  const { surge, busy, error } = state
+  const { surge, protection, busy, error } = state
+  if (protection?.raid || protection?.paused) {
+    const { currentCommunity } = home.place
+    const protect = currentCommunity && protectAction(home, currentCommunity)
+    const change = async () => {
+      if (protect) await protect.run()
+      await state.look()
+    }
+    const label = protection.raid ? l.raidModeTitle : l.protectionPauseInvites
+    return (
+      <div role="status" data-key="nobody-joins" className={style.banner}>
+        <WarningIcon fontSize="small" />
+        <span className={style.text}>{l.labelValue({ label, value: l.protectionPauseInvitesExplain })}</span>
+        {protect && (
+          <Button size="small" data-key="nobody-joins-change" onClick={change}>
+            {protect.label}
+          </Button>
+        )}
+      </div>
+    )
+  }
   if (!surge) return null
   return (
     <div role="status" data-key="join-surge" className={style.banner}>
