@@ -42,6 +42,17 @@ test.each([
   await expect.element(card.getByRole('alert')).not.toBeInTheDocument()
 })
 
+test('who may remove somebody finds that on the card too', async () => {
+  startHome({
+    members: [make(core.MemberView, { userId: 'bob', name: 'Bob', canBan: true })],
+    answers: { profile: { ...bob, hasBanner: false } },
+  })
+  await key('member-bob').click()
+  await key('profile-manage').click()
+  await expect.element(page.getByRole('menuitem', { name: 'Ban' })).toBeVisible()
+  await expect.element(key('profile-card')).not.toBeInTheDocument()
+})
+
 test('what was refused is told on the card, which stays as it was', async () => {
   const card = await openCard(
     {},

@@ -22,6 +22,7 @@ import { SizedPicture } from '../parts/sized_picture'
 import { WhenFetched } from '../parts/when_fetched'
 import { bannerOf } from './banner_picture'
 import { editProfile } from './edit_profile_action'
+import { showMemberMenu } from './member_menu'
 import { showNicknameDialog } from './nickname_dialog'
 import { StatusAvatar, StatusDot, statusText } from './presence'
 import { profileActions } from './profile_actions'
@@ -204,6 +205,9 @@ const Buttons = observer(({ state, profile }: ShownProps) => {
     close()
     editProfile(home)
   }
+  // whoever sees what somebody wrote comes here, not to the list of members
+  const member = home.data.members.find(({ userId }) => userId === profile.id)
+  const moderates = member && (member.canTimeout || member.canKick || member.canBan || member.canEditRoles)
   return (
     <div className={style.buttons}>
       {profileActions(state, profile).map(({ key, label, icon, detail, isMain, run }) => (
@@ -229,6 +233,20 @@ const Buttons = observer(({ state, profile }: ShownProps) => {
         >
           {profile.isSelf ? l.nicknameChange : l.nicknameSet}
         </BusyButton>
+      )}
+      {moderates && (
+        <Button
+          data-key="profile-manage"
+          variant="outlined"
+          aria-haspopup="menu"
+          onClick={({ currentTarget }) => {
+            const { left, top } = currentTarget.getBoundingClientRect()
+            close()
+            showMemberMenu(home, member, { x: left, y: top })
+          }}
+        >
+          {l.memberManage(profile.name)}
+        </Button>
       )}
       {profile.isSelf && (
         <Button data-key="profile-edit" variant="outlined" startIcon={<EditIcon />} onClick={edit}>
