@@ -223,7 +223,7 @@ export const onlyThrough = (community: Community, userId: string, roleId: number
 export const may = (community: Community, userId: string, permission: Permission) =>
   (permissionsOf(community, userId) & permissionBit(permission)) !== 0
 
-const isPlain = ({ permissions }: Role) =>
+export const isPlain = ({ permissions }: Role) =>
   (permissions & ~plainPermissions.reduce((bits, name) => bits | permissionBit(name), 0)) === 0
 
 /** How high a role stands where it comes to power. Its stored rank gives it a place in lists. */

@@ -2,6 +2,7 @@
 import type { MemberView, ModerationView } from '../../../src/core_bridge/core'
 import {
   type Community,
+  isPlain,
   may,
   mayActOn,
   mayChangeRole,
@@ -25,11 +26,12 @@ export const memberViews = (session: Session, community: Community): readonly Me
       // two people who talk to each other are equals
       const isOwner = community.isOwner(userId) && community.about?.kind !== 'direct'
       const isPerson = botKind === ''
+      const own = rolesOf(community, userId)
       return {
         userId,
         name: nameIn(community, userId),
-        // the section above the owner says it in the person's language
-        rankLabel: isOwner ? 'Owner' : (rolesOf(community, userId)[0]?.name ?? ''),
+        // the section above the owner says it in the person's language; of others' roles that counts first which moderates
+        rankLabel: isOwner ? 'Owner' : ((own.find((one) => !isPlain(one)) ?? own[0])?.name ?? ''),
         roleIds,
         rankHidden: isOwner,
         isSelf: userId === me,
