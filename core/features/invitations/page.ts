@@ -48,7 +48,9 @@ export const attendInvitations = (session: Session) => {
 
 /** The code in an invite link, and the node that it is for. A short link has a name, of which its node knows the code. */
 const readLink = async (typed: string, session: Session) => {
-  const link = URL.canParse(typed.trim()) ? new URL(typed.trim()) : undefined
+  const text = typed.trim()
+  const whole = text.includes('://') ? text : `https://${text}`
+  const link = URL.canParse(whole) ? new URL(whole) : undefined
   const [, name] = /^\/join(?:\/([\w-]+)\/?)?$/.exec(link?.pathname ?? '') ?? []
   if (name) {
     const node = await session.deal(nodeAddress(link?.origin ?? ''))
