@@ -10,7 +10,8 @@ export const serveDevices = (table: OperationTable<Session>) => {
   table.serve(core.devices, async (_args, { account }) => {
     // another device may have changed the list; without the home node it is the one that this device knows
     await account.connections.renew(account.view.serverAddress).catch(() => {})
-    return account.devices.map(({ id, name }) => ({ id, name, isThisDevice: id === account.device.deviceId }))
+    const { deviceId } = account.device
+    return account.devices.map(({ id, name, addedAt }) => ({ id, name, isThisDevice: id === deviceId, addedAt }))
   })
   table.serve(core.removeDevice, async ({ deviceId }, { account }) => {
     await account.removeDevice(deviceId)

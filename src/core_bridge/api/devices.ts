@@ -7,6 +7,7 @@ export const DeviceView = record('DeviceView', {
   id: text, // own id of the device
   name: text, // name
   isThisDevice: bool, // the application runs on it
+  addedAt: u64, // when it came to the account, milliseconds since 1970
 })
 export type DeviceView = Value<typeof DeviceView>
 

@@ -6,7 +6,9 @@ import Button from '@mui/material/Button'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
 import { tr } from '../../l10n/locales'
+import { formatDateTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
@@ -28,6 +30,8 @@ class DevicesSettingsState extends FormState {
 
   override start() {
     this.devices.load()
+    // another one may have come with the recovery words
+    this.own(onCoreEvent('profile', () => this.devices.refresh()))
   }
 
   add() {
@@ -61,19 +65,19 @@ interface DeviceRowProps {
 
 const DeviceRow = observer(({ state, device }: DeviceRowProps) => {
   const l = useL()
-  const { id, name, isThisDevice } = device
+  const { id, name, isThisDevice, addedAt } = device
   return (
     <SettingsRow>
       <span className={`${style.device} ${isThisDevice ? style.own : ''}`}>
         {isThisDevice ? <ThisDeviceIcon /> : <DeviceIcon />}
-        {isThisDevice ? (
-          <span>
-            {l.deviceThis}
-            <span className={dialog.note}>{name}</span>
+        <span>
+          {isThisDevice ? l.deviceThis : l.deviceNamed(name)}
+          {/* several may have the same system: when each came tells them apart */}
+          <span className={dialog.note}>
+            {isThisDevice && `${name} · `}
+            {formatDateTime(addedAt, l)}
           </span>
-        ) : (
-          l.deviceNamed(name)
-        )}
+        </span>
       </span>
       {!isThisDevice && (
         <BusyButton data-key="device-remove" busy={state.busy} onClick={() => state.remove(device)}>
