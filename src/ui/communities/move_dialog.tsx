@@ -73,11 +73,11 @@ const MoveDialog = observer((props: MoveDialogProps) => {
         key: 'community-move',
         label: l.communityMoveConfirm,
         run: () => state.move(),
-        disabled: busy || (chosen === '' && address.trim() === ''),
+        disabled: chosen === '' && address.trim() === '',
       }}
       {...state.progress}
-      // a large community takes its time, and moves on without the dialog
-      busy={false}
+      // a large community takes its time
+      goesOn
       closeLabel={busy ? l.actionClose : undefined}
     >
       <p className={dialog.text}>{l.communityMoveExplain}</p>

@@ -26,6 +26,8 @@ export interface AppDialogProps {
   readonly action?: Action
   /** The action is under way. */
   readonly busy?: boolean
+  /** It goes on without the dialog, which may be closed meanwhile. */
+  readonly goesOn?: boolean
   /** Why it didn't work. */
   readonly error?: string
   /** Something in its fields has changed: the error may no longer hold. */
@@ -51,7 +53,7 @@ const holdStill = {
 }
 
 export const AppDialog = (props: AppDialogProps) => {
-  const { title, children, width, height, action, busy = false, error, onCorrect, focusButton } = props
+  const { title, children, width, height, action, busy = false, goesOn, error, onCorrect, focusButton } = props
   const l = useL()
   const dismiss = useDismiss()
   const page = useIsPage()
@@ -97,7 +99,12 @@ export const AppDialog = (props: AppDialogProps) => {
         <DialogActions disableSpacing className={page ? style.pageActions : style.actions}>
           {/* a page has its way back at the top, and small windows need the room */}
           {!page && (
-            <BusyButton data-key="dialog-cancel" busy={busy} autoFocus={focusButton && !action} onClick={dismiss}>
+            <BusyButton
+              data-key="dialog-cancel"
+              busy={busy && !goesOn}
+              autoFocus={focusButton && !action}
+              onClick={dismiss}
+            >
               {closeLabel}
             </BusyButton>
           )}
