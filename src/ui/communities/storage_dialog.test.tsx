@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { draw, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
@@ -43,6 +43,19 @@ test('changed settings are saved; what is refused stays to be tried again', asyn
   await save.click()
   expect(await saved).toBe(true)
   expect(fake.asked('setCommunityStorage')[1]).toEqual({ communityId: 'c', oldestFirst: false, keepDays: 90 })
+})
+
+test('saved with Enter, the switch keeps the focus', async () => {
+  const save = Promise.withResolvers<undefined>()
+  const fake = connectFakeCore({ communityStorage: storage, setCommunityStorage: () => save.promise })
+  draw(null)
+  showStorageDialog(community)
+  await page.getByRole('switch').click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => fake.asked('setCommunityStorage').length).toBe(1)
+  save.reject(new CoreError("Only its owner can change the community's storage settings."))
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(page.getByRole('switch')).toHaveFocus()
 })
 
 test('whoever may not change the settings only sees them; a failed look ends the waiting', async () => {

@@ -53,7 +53,7 @@ interface SettingsProps {
 
 const Settings = observer(({ state, storage }: SettingsProps) => {
   const l = useL()
-  const fixed = state.busy || !storage.canEdit
+  const { canEdit } = storage
   return (
     <>
       <SwitchRow
@@ -61,7 +61,7 @@ const Settings = observer(({ state, storage }: SettingsProps) => {
         title={l.communityStorageMakeRoom}
         note={l.communityStorageMakeRoomExplain}
         checked={state.oldestFirst}
-        disabled={fixed}
+        disabled={!canEdit}
         onChange={(oldestFirst) => {
           state.oldestFirst = oldestFirst
         }}
@@ -71,7 +71,7 @@ const Settings = observer(({ state, storage }: SettingsProps) => {
         data-key="storage-keep-days"
         label={l.communityStorageDeleteAfter}
         value={state.keepDays}
-        disabled={fixed}
+        disabled={!canEdit}
         onChange={({ target }) => {
           state.keepDays = Number(target.value)
         }}
@@ -82,7 +82,7 @@ const Settings = observer(({ state, storage }: SettingsProps) => {
           </MenuItem>
         ))}
       </TextField>
-      {!storage.canEdit && <p className={dialog.note}>{l.communityStorageOwnerOnly}</p>}
+      {!canEdit && <p className={dialog.note}>{l.communityStorageOwnerOnly}</p>}
     </>
   )
 })

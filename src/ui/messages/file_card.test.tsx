@@ -25,6 +25,7 @@ test('a file is saved and says where; a failure is said and the button comes bac
   full = false
   await save.click()
   await expect.element(page.getByText('Saved to /home/ada/Downloads/notes.pdf')).toBeVisible()
+  await expect.element(save).toHaveFocus()
   expect(fake.asked('saveFile')[1]).toEqual({ ...sent, directory: '' })
 })
 

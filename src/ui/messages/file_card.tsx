@@ -2,6 +2,7 @@
 import SaveIcon from '@mui/icons-material/DownloadRounded'
 import OpenIcon from '@mui/icons-material/OpenInNewRounded'
 import CircularProgress from '@mui/material/CircularProgress'
+import type { ReactNode } from 'react'
 import * as core from '../../core_bridge/core'
 import { formatByteSize } from '../../l10n/byte_size'
 import { tr } from '../../l10n/locales'
@@ -36,25 +37,38 @@ const save = async (file: FileOfMessage) => {
   showNotice(tr.fileSavedTo(path))
 }
 
-const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly canOpen: boolean }) => {
-  const l = useL()
+interface FileActionProps {
+  readonly 'data-key': string
+  readonly label: string
+  readonly act: () => Promise<unknown>
+  readonly children: ReactNode
+}
+
+/** It stays while it is at it, and keeps the keyboard's focus. */
+const FileAction = ({ act, children, ...button }: FileActionProps) => {
   const { busy, run } = useAttempt()
-  if (busy) return <Busy />
   return (
-    <>
-      {canOpen && (
-        <IconAction data-key="file-open" label={l.streamOpen} onClick={() => run(() => core.openFile(file))}>
-          <OpenIcon />
-        </IconAction>
-      )}
-      <IconAction data-key="file-save" label={l.fileSaveToDownloads} onClick={() => run(() => save(file))}>
-        <SaveIcon />
-      </IconAction>
-    </>
+    <IconAction {...button} aria-disabled={busy} onClick={() => run(act)}>
+      {busy ? <CircularProgress size={20} /> : children}
+    </IconAction>
   )
 }
 
-const Busy = () => <CircularProgress size={20} className={style.busy} />
+const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly canOpen: boolean }) => {
+  const l = useL()
+  return (
+    <>
+      {canOpen && (
+        <FileAction data-key="file-open" label={l.streamOpen} act={() => core.openFile(file)}>
+          <OpenIcon />
+        </FileAction>
+      )}
+      <FileAction data-key="file-save" label={l.fileSaveToDownloads} act={() => save(file)}>
+        <SaveIcon />
+      </FileAction>
+    </>
+  )
+}
 
 /** Stands in place of the icon of a sound file. */
 const PlayFile = ({ clip, name }: { readonly clip: FileOfMessage; readonly name: string }) => {
@@ -86,7 +100,7 @@ export const FileCard = ({ file, sent, sending }: FileCardProps) => {
         )}
       </div>
       {sent && <FileActions file={sent} canOpen={isHarmlessToOpen(name)} />}
-      {sending && <Busy />}
+      {sending && <CircularProgress size={20} className={style.busy} />}
     </div>
   )
 }

@@ -6,6 +6,7 @@ import * as core from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import dialog from '../parts/app_dialog.module.css'
+import { BusyButton } from '../parts/busy_button'
 import { IconAction } from '../parts/icon_action'
 import { keyLabel } from '../voice/key_label'
 import style from './hotkeys_card.module.css'
@@ -58,15 +59,15 @@ const HotkeyRow = observer(({ state, hotkey: { action, key, label } }: RowProps)
   return (
     <div className={style.row}>
       <span className={style.name}>{name}</span>
-      <Button
+      <BusyButton
         size="small"
         data-key={`studio-hotkey-${action}`}
         aria-label={`${name}: ${text}`}
-        disabled={hotkeys.capturing !== undefined}
+        busy={hotkeys.capturing !== undefined}
         onClick={() => hotkeys.capture(action)}
       >
         {text}
-      </Button>
+      </BusyButton>
       {isSet && (
         <IconAction label={l.hotkeyRemove(name)} onClick={() => hotkeys.clear(action)}>
           <RemoveIcon />

@@ -1,10 +1,10 @@
 /** The keys for talking, and for turning microphone and sound off and on. */
 import RemoveIcon from '@mui/icons-material/CloseRounded'
-import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import type * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import dialog from '../parts/app_dialog.module.css'
+import { BusyButton } from '../parts/busy_button'
 import { IconAction } from '../parts/icon_action'
 import { SwitchRow } from '../parts/switch_row'
 import { SettingsCard, SettingsHeading, SettingsRow } from '../settings/settings_parts'
@@ -117,13 +117,13 @@ const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {
         >
           {text}
         </span>
-        <Button
+        <BusyButton
           data-key={`toggle-${use}-set`}
-          disabled={state.capturing !== undefined}
+          busy={state.capturing !== undefined}
           onClick={() => state.captureKey(use)}
         >
           {label === '' ? l.muteKeysSet : l.changeAction}
-        </Button>
+        </BusyButton>
         {label !== '' && (
           <IconAction
             data-key={`toggle-${use}-clear`}

@@ -18,8 +18,9 @@ interface PlayButtonProps {
 export const PlayButton = observer(({ 'data-key': dataKey, clip, playLabel, pauseLabel }: PlayButtonProps) => {
   const playing = clip !== undefined && VoicePlayback.current(clip)?.playing === true
   const label = playing ? pauseLabel : playLabel
-  if (clip && VoicePlayback.isStarting(clip)) return <CircularProgress size={20} sx={{ flex: 'none', margin: '8px' }} />
+  const isStarting = clip !== undefined && VoicePlayback.isStarting(clip)
   return (
+    // it stays while the sound is fetched: whoever came by keyboard halts it with the same key
     <button
       type="button"
       data-key={dataKey}
@@ -27,9 +28,9 @@ export const PlayButton = observer(({ 'data-key': dataKey, clip, playLabel, paus
       data-tip={label}
       disabled={!clip}
       className={style.play}
-      onClick={() => clip && VoicePlayback.toggle(clip)}
+      onClick={() => clip && !isStarting && VoicePlayback.toggle(clip)}
     >
-      {playing ? <PauseIcon /> : <PlayIcon />}
+      {isStarting ? <CircularProgress size={20} color="inherit" /> : playing ? <PauseIcon /> : <PlayIcon />}
     </button>
   )
 })

@@ -119,6 +119,8 @@ test('the next voice message of the same person follows by itself, faster if wan
     voicePlaySeek: undefined,
   })
   await key('voice-play').first().click()
+  await expect.element(key('voice-speed')).toBeVisible()
+  await expect.element(key('voice-play').first()).toHaveFocus()
   await key('voice-speed').click()
   await userEvent.keyboard('{ArrowRight}')
   expect(fake.asked('voicePlaySeek')).toEqual([{ positionMs: 5000 }])

@@ -10,6 +10,7 @@ import type { ReactNode } from 'react'
 import { useL } from '../../../l10n/use_l'
 import { layout } from '../../../toolkit/layout'
 import { useViewState } from '../../../toolkit/view_state'
+import { BusyButton } from '../../parts/busy_button'
 import { TableButton } from '../table_button'
 import { BuilderPalette } from './builder_palette'
 import { BuilderProperties } from './builder_properties'
@@ -51,9 +52,9 @@ export const BuilderScreen = observer(({ leading, ...props }: BuilderScreenProps
           icon={<ExportIcon />}
           onPress={() => state.export()}
         />
-        <Button variant="contained" data-key="builder-save" disabled={state.saving} onClick={() => state.save()}>
+        <BusyButton variant="contained" data-key="builder-save" busy={state.saving} onClick={() => state.save()}>
           {l.builderSaveGame}
-        </Button>
+        </BusyButton>
       </header>
       <div className={style.columns}>
         <BuilderPalette state={state} doc={doc} />
