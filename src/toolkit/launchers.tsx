@@ -251,8 +251,8 @@ const DialogLayer = observer(({ open, gone, floating, label, wide, full, childre
   )
 })
 
-/** A sheet stands on the bottom edge and is at most 90 % high. */
-export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
+/** A sheet stands on the bottom edge and is at most 90 % high. The label is read aloud. */
+export const showSheet = <T,>(render: (close: Close<T>) => ReactNode, label?: string) =>
   launch<T>(
     (close, open, gone) => (
       <Drawer
@@ -261,7 +261,7 @@ export const showSheet = <T,>(render: (close: Close<T>) => ReactNode) =>
         open={open}
         onClose={() => close()}
         transitionDuration={motionOf('sheet')}
-        slotProps={{ transition: { onExited: gone }, paper: { className: style.sheet } }}
+        slotProps={{ transition: { onExited: gone }, paper: { 'aria-label': label, className: style.sheet } }}
       >
         <Guarded>{render(close)}</Guarded>
       </Drawer>

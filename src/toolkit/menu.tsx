@@ -77,9 +77,10 @@ export const showMenu = async (
       ? ({ anchorEl: at } as const)
       : ({ anchorReference: 'anchorPosition', anchorPosition: { left: at.x, top: at.y } } as const)
   const chosen = layout.isNarrow
-    ? await showSheet<Action>((close) => (
-        <ActionList autoFocusItem actions={actions} choose={close} first={first} {...list} />
-      ))
+    ? await showSheet<Action>(
+        (close) => <ActionList autoFocusItem actions={actions} choose={close} first={first} {...list} />,
+        label,
+      )
     : await launch<Action>((close, open, gone) => (
         <Menu
           open={open}

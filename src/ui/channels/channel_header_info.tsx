@@ -70,7 +70,7 @@ const ChannelInfo = ({ context, choose }: ChannelInfoProps) => {
 export const showChannelInfo = async (context: ChannelContext) => {
   const draw = (close: (action: Action) => void) => <ChannelInfo context={context} choose={close} />
   const chosen = await (layout.isNarrow
-    ? showSheet<Action>(draw)
+    ? showSheet<Action>(draw, placeName(context))
     : showDialog<Action>(draw, { label: placeName(context), floating: true }))
   chosen?.run()
 }

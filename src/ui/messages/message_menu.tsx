@@ -1,5 +1,6 @@
 /** All actions of a message: as a menu, and as a sheet on narrow screens, where reactions are one press away. */
 import type { LineView } from '../../core_bridge/core'
+import { tr } from '../../l10n/locales'
 import { formatDateTime } from '../../l10n/times'
 import { showSheet } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
@@ -25,7 +26,7 @@ const showMessageSheet = async (line: LineView, context: MessageContext, at: Poi
         <ActionList actions={actions.filter(({ key }) => key !== 'react')} choose={({ run }) => close(run)} />
       </div>
     )
-  })
+  }, tr.messageMore)
   await run?.()
 }
 

@@ -265,5 +265,5 @@ export const showProfileCard = (home: HomeScreenState, userId: string) => {
   const draw = (close: () => void) => (
     <ProfileCard home={home} userId={userId} communityId={currentCommunity?.communityId} close={close} />
   )
-  return layout.isCompact ? showSheet(draw) : showDialog(draw, { floating: true, label })
+  return layout.isCompact ? showSheet(draw, label) : showDialog(draw, { floating: true, label })
 }
