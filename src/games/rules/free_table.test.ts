@@ -93,6 +93,17 @@ test('whoever loads a saved game finds out nothing about the cards at the first 
   expect(alone.hand(1, 2)).toHaveLength(5)
   expect({ ...bosCards, cards: alone.hand(1, 2) }).not.toEqual(bosCards)
 
+  // with somebody else there who knows the table, whoever is late finds their cards
+  table.join({ slot: 3, account: '3', name: '' })
+  act({ t: 'draw', deck: 1, n: 1 }, 3)
+  const ofThree = makeTable(trialSetting('freeCards', Array(table.seats.length)))
+  ofThree.reopen(JSON.parse(JSON.stringify(table.saveForFile())))
+  ofThree.missEverybody()
+  for (const slot of [1, 3]) ofThree.join({ slot, account: `${slot}`, name: '' })
+  ofThree.act(1, { t: 'draw', deck: 1, n: 1 }, ofThree.viewFor(1).seq)
+  ofThree.join({ slot: 2, account: '2', name: '' })
+  expect(ofThree.viewFor(2).objects.get(101)?.kind).toEqual(bosCards)
+
   // nor do the cards of who doesn't come lie together
   const without = load(1)
   without.again.leave(2)

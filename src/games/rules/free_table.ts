@@ -107,16 +107,16 @@ export class FreeTable extends GameTable<FreeState> {
 
   protected override peopleChanged() {
     const { awaited } = this.state
-    const still = awaited.filter((slot) => {
-      const seat = this.seatOf(slot)
-      return seat !== undefined && !this.isThere(seat)
-    })
+    const isBack = (slot: number) => this.playing.some((player) => player.slot === slot)
+    // nobody looks at anything alone any more
+    const isSeen = awaited.some((slot) => slot !== this.setting.host && isBack(slot))
+    const still = isSeen ? [] : awaited.filter((slot) => this.seatOf(slot) !== undefined && !isBack(slot))
     if (still.length < awaited.length) this.state = { ...this.state, awaited: still }
   }
 
   /**
    * Before somebody sees a hidden card. At a table that was loaded they could look at everything alone and then play on at
-   * the first one: until all who sat there are back, others' cards are dealt anew, as many as they had.
+   * the first one: until another one who sat there is back, others' cards are dealt anew, as many as they had.
    */
   #expectLook() {
     const { awaited } = this.state
