@@ -143,9 +143,12 @@ test('a file tells no card, and gives everybody their bets back', () => {
   altered.game.toAct = 7
   expect(() => table.reopen(altered)).toThrow('bad file reference')
   table.reopen(file)
-  expect(chips()).toEqual([2000, 2000, 2000])
   vi.advanceTimersByTime(0)
+  // nobody pays a blind before they are there
+  expect(chips()).toEqual([2000, 2000, 2000])
+  for (const slot of [1, 2]) table.join({ slot, account: `p${slot - 1}`, name: '' })
   expect(poker()).toMatchObject({ hand: 38, street: 'preflop' })
+  expect(chips()[2]).toBe(2000)
 })
 
 test('every hand ends, whatever people do, and no chip is lost', () => {

@@ -142,14 +142,19 @@ export abstract class GameTable<State = unknown> {
     return this.#written(this.state)
   }
 
+  /** Nobody is there yet when a file is loaded, and the game doesn't begin without them. */
   saveForFile() {
-    return this.#written(this.stateForFile)
+    return this.#written(this.stateForFile, this.#sitting)
   }
 
-  #written(state: State): unknown {
+  get #sitting() {
+    return this.#seats.flatMap((player) => player?.slot ?? [])
+  }
+
+  #written(state: State, gone = this.#gone): unknown {
     return Saved.write({
       seats: this.#seats,
-      gone: this.#gone,
+      gone,
       seq: this.#seq,
       time: this.now,
       game: this.stateForm.write(state),
@@ -213,7 +218,7 @@ export abstract class GameTable<State = unknown> {
 
   /** The table was loaded from a file: everybody's seat is theirs when they come, and until then the game goes on without them. */
   missEverybody() {
-    this.#gone = this.#seats.flatMap((player) => player?.slot ?? [])
+    this.#gone = this.#sitting
     this.#peopleChanged()
   }
 
