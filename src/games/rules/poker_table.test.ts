@@ -134,6 +134,18 @@ test('who has gone is waited for no longer, gets no cards and keeps their chips'
   expect(view(4).seats.map((player) => player?.slot)).toEqual([1, 4, 3])
 })
 
+test('the next hand waits no longer for whoever let their time run out, until they come back', () => {
+  const { table, view, act } = openTrial('holdem', ['Ann', 'Bo', 'Cy'], { practice: false })
+  vi.advanceTimersByTime(30_000)
+  expect(view(2)).toMatchObject({ gone: [], poker: { toAct: 1 } })
+  act({ t: 'poker', move: 'fold', amount: 0 }, 2)
+  vi.advanceTimersByTime(4000)
+  expect(view(2)).toMatchObject({ gone: [1], poker: { hand: 2 } })
+  expect(view(2).poker?.players.get(0)).toMatchObject({ status: 'waiting', hole: [], stack: 2000 })
+  table.join({ slot: 1, account: 'Ann', name: 'Ann' })
+  expect(view(2).gone).toEqual([])
+})
+
 test('a file tells no card, and gives everybody their bets back', () => {
   const { table, act, poker, chips } = open(3)
   act('raise', 500)

@@ -27,6 +27,7 @@ const PokerSeat = shape({
   last: optional(PokerLast),
   hole: list(text()),
   acted: flag(), // since the last raise
+  idle: flag(), // their time ran out
 })
 type PokerSeat = Value<typeof PokerSeat>
 
@@ -55,7 +56,16 @@ const turnSeconds = 30
 const streetTime = 900
 const handPause = 4000
 
-const emptySeat: PokerSeat = { stack: 0, bet: 0, total: 0, status: 'out', last: undefined, hole: [], acted: false }
+const emptySeat: PokerSeat = {
+  stack: 0,
+  bet: 0,
+  total: 0,
+  status: 'out',
+  last: undefined,
+  hole: [],
+  acted: false,
+  idle: false,
+}
 
 const sum = (amounts: readonly number[]) => amounts.reduce((total, amount) => total + amount, 0)
 
@@ -211,6 +221,21 @@ export class PokerTable extends GameTable<PokerState> {
     this.expectTurn(seat, this.state.phase === 'betting' ? this.state.toAct : undefined, seen)
     if (intent.t !== 'poker') throw new CoreError(moveNotAllowed)
     this.#act(seat, intent.move, intent.amount)
+    this.#setSeat(seat, { idle: false })
+  }
+
+  #runOut(seat: number) {
+    const isFree = this.#seat(seat).bet >= this.state.currentBet
+    this.#act(seat, isFree ? 'check' : 'fold', 0)
+    this.#setSeat(seat, { idle: !this.setting.practice })
+  }
+
+  /** The next hand doesn't wait for whoever did nothing in their turn: they come back when they want to. */
+  #missIdle() {
+    for (const [at, { idle }] of this.state.seats.entries()) {
+      const player = this.seats[at]
+      if (player && idle && this.playing.length > 1) this.miss(player.slot)
+    }
   }
 
   #act(seat: number, move: PokerMove, amount: number) {
@@ -350,15 +375,19 @@ export class PokerTable extends GameTable<PokerState> {
     switch (phase) {
       case 'waiting':
         return undefined
-      case 'betting': {
-        const isFree = this.#seat(toAct).bet >= this.state.currentBet
+      case 'betting':
         // nobody waits for somebody who has gone
-        return { at: this.isThere(toAct) ? at : this.now, run: () => this.#act(toAct, isFree ? 'check' : 'fold', 0) }
-      }
+        return { at: this.isThere(toAct) ? at : this.now, run: () => this.#runOut(toAct) }
       case 'runOut':
         return { at, run: () => this.#endStreet() }
       case 'over':
-        return { at, run: () => this.#startHand() }
+        return {
+          at,
+          run: () => {
+            this.#missIdle()
+            this.#startHand()
+          },
+        }
     }
   }
 

@@ -1,5 +1,5 @@
-/** Whoever only watches a table can play there as soon as a seat is free. */
-import { hasFreeSeat, mySeatIndex } from '../../games/model/table_view'
+/** Whoever only watches a table can play there as soon as a seat is free, or go on in their own. */
+import { hasFreeSeat, isGone, mySeatIndex } from '../../games/model/table_view'
 import { useL } from '../../l10n/use_l'
 import { useAttempt } from '../../toolkit/attempt'
 import { BusyButton } from '../parts/busy_button'
@@ -8,7 +8,9 @@ import type { TableProps } from './table_actions'
 export const TakeSeat = ({ view, actions: { controller } }: TableProps) => {
   const l = useL()
   const { busy, run } = useAttempt()
-  if (mySeatIndex(view) !== undefined || !hasFreeSeat(view)) return null
+  const seat = mySeatIndex(view)
+  const canSit = seat === undefined ? hasFreeSeat(view) : isGone(view, view.seats[seat])
+  if (!canSit) return null
   return (
     <BusyButton
       variant="contained"

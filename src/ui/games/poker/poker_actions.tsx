@@ -25,7 +25,7 @@ interface MovesProps extends PartProps {
 
 export const PokerActions = observer(({ state, isLow }: MovesProps) => (
   <div className={style.bar} data-key="poker-action-bar" data-my-turn={state.isMyTurn} inert={state.view.hostAway}>
-    {state.mySeat === undefined ? (
+    {state.isWatching ? (
       <Watching state={state} />
     ) : state.view.over ? (
       <AnotherGame view={state.view} actions={state.actions} />

@@ -67,6 +67,11 @@ export class PokerTableState extends ViewState {
     return seats.filter((player) => player && !isGone(this.view, player)).length < 2
   }
 
+  /** They have no seat, or the others play on without them. */
+  get isWatching() {
+    return this.mySeat === undefined || isGone(this.view, this.view.seats[this.mySeat])
+  }
+
   /** All their chips are gone while others play on. */
   get isOut() {
     return this.#me?.stack === 0 && this.#me.status === 'out'
