@@ -11,6 +11,7 @@ import { formatChips } from '../pieces/chip_amount'
 import { CardsInline } from '../pieces/playing_card'
 import { saveTableFile } from '../save_file'
 import { TableButton } from '../table_button'
+import { leavePoker } from './leave_poker'
 import style from './poker_side_panel.module.css'
 import type { PokerTableState } from './poker_table_state'
 import { logText } from './poker_texts'
@@ -68,7 +69,7 @@ export const PokerSidePanel = observer(({ state }: { readonly state: PokerTableS
           label={l.tableMore}
           className={style.more}
           onClick={({ currentTarget }) =>
-            showMenu(currentTarget, [{ key: 'table-leave', label: l.tableLeave, run: actions.leave }])
+            showMenu(currentTarget, [{ key: 'table-leave', label: l.tableLeave, run: () => leavePoker(state) }])
           }
         >
           <MoreIcon />

@@ -55,6 +55,15 @@ const waitForTurn = (table: TableKey) => {
   throw new Error('the hand stands still')
 }
 
+test('whoever has chips in the pot is asked before they leave', async () => {
+  const table = await sitDown('holdem')
+  expect(waitForTurn(table)).toBe(true)
+  await userEvent.click(key('poker-raise'))
+  await userEvent.click(key('table-leave'))
+  await userEvent.click(key('confirm-yes'))
+  await expect.poll(() => games.table(table)).toBeUndefined()
+})
+
 test.each(['holdem', 'omaha'])('a hand of %s is played to its end by clicks', async (id) => {
   const table = await sitDown(id)
   expect(waitForTurn(table)).toBe(true)

@@ -15,6 +15,7 @@ import type { TableProps } from '../table_actions'
 import { TableArea } from '../table_area'
 import { TableButton } from '../table_button'
 import { TableHeader } from '../table_header'
+import { leavePoker } from './leave_poker'
 import { PokerActions } from './poker_actions'
 import { PokerFelt } from './poker_felt'
 import { pressPokerKey } from './poker_keys'
@@ -82,7 +83,7 @@ const Poker = observer(({ view, actions }: PokerProps) => {
   return (
     <TableArea onKeyDown={(event) => pressPokerKey(state, event)}>
       <div ref={measured} className={style.table}>
-        <TableHeader view={view} actions={actions}>
+        <TableHeader view={view} actions={actions} onLeave={() => leavePoker(state)}>
           {!hasStrip && watchersButton}
           {!hasStrip && width < panelFrom && logButton}
         </TableHeader>

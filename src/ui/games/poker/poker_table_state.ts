@@ -77,6 +77,13 @@ export class PokerTableState extends ViewState {
     return this.#me?.stack === 0 && this.#me.status === 'out'
   }
 
+  /** More than a blind of theirs lies in the pot, and they can still win it. */
+  get hasStake() {
+    const { pots, street, big } = this.poker
+    const isPlaying = this.#me?.status === 'active' || this.#me?.status === 'allIn'
+    return pots.length > 0 && isPlaying && (this.#myBet > big || street !== 'preflop')
+  }
+
   @computed get isMyTurn() {
     return this.mySeat !== undefined && this.poker.toAct === this.mySeat
   }
