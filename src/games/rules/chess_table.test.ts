@@ -122,6 +122,14 @@ test('a move counts whatever others asked meanwhile, and two who start the next 
   expect(chess()?.san).toEqual([])
 })
 
+test('a king alone wins nothing when the other one’s time runs out', () => {
+  const { from, play, chess } = open(false)
+  from('K7/8/8/8/8/8/8/k5q1 w - - 0 1')
+  play('a8b8')
+  vi.advanceTimersByTime(700_000)
+  expect(chess()).toMatchObject({ blackMs: 0, result: '1/2-1/2' })
+})
+
 test('people play one game after the other, by turns as White', () => {
   const { view, act, play } = open(false)
   play('f2f3 e7e5 g2g4')

@@ -1,4 +1,4 @@
-/** Chess with clocks. Of the draws only stalemate ends a game by itself. */
+/** Chess with clocks. Of the draws only stalemate ends a game by itself, and time that runs out against a king alone. */
 import { Chess, DEFAULT_POSITION, validateFen } from 'chess.js'
 import { CoreError } from '../../core_bridge/native_core'
 import type { ChessView } from '../model/board_views'
@@ -172,7 +172,9 @@ export class ChessTable extends BoardGame<ChessState> {
 
   #runOut(loser: number) {
     this.#set(loser === whiteSeat ? { whiteMs: 0 } : { blackMs: 0 })
-    this.#end(wins(opponentOf(loser)))
+    const winner = loser === whiteSeat ? 'b' : 'w'
+    const pieces = this.#position.board().flatMap((row) => row.filter((piece) => piece?.color === winner))
+    this.#end(pieces.length === 1 ? '1/2-1/2' : wins(opponentOf(loser)))
   }
 
   protected gameView(seat: number | undefined) {
