@@ -1,6 +1,7 @@
 /** The application's window: a Chromium that shows one address. */
 import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { ownWindowMark } from './playing_programs'
 import { Reserve } from './system/reserve'
@@ -17,11 +18,12 @@ const names = [
 ]
 
 const usualPlaces: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
-  darwin: [
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
-    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
-  ],
+  // the second are those of somebody who may not install for all
+  darwin: ['/', homedir()].flatMap((root) =>
+    ['Google Chrome', 'Chromium', 'Microsoft Edge'].map((name) =>
+      join(root, `Applications/${name}.app/Contents/MacOS/${name}`),
+    ),
+  ),
   win32: ['PROGRAMFILES', 'PROGRAMFILES(X86)', 'LOCALAPPDATA'].flatMap((root) => {
     const folder = process.env[root]
     return folder
@@ -65,8 +67,8 @@ export const windowSwitches = [
   '--autoplay-policy=no-user-gesture-required',
 ]
 
-/** Why no window opened, or how it ended. */
-export type WindowEnd = 'no display' | 'no browser' | 'failed' | 'closed'
+/** Why no window opened, or how it ended. A browser that was still running takes it over, and the new one ends at once. */
+export type WindowEnd = 'no display' | 'no browser' | 'failed' | 'closed' | 'taken over'
 
 /** Shows the address in a window and answers when that window has gone, or at once when there can be none. */
 export const showWindow = (address: string, dataDirectory: string) =>
@@ -92,6 +94,7 @@ export const showWindow = (address: string, dataDirectory: string) =>
     window.on('error', () => resolve('failed'))
     window.on('exit', (code) => {
       forgetSession(profile)
-      resolve(code !== 0 && Date.now() - started < 5000 ? 'failed' : 'closed')
+      if (Date.now() - started > 5000) resolve('closed')
+      else resolve(code === 0 ? 'taken over' : 'failed')
     })
   })

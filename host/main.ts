@@ -112,6 +112,7 @@ await runProgram(async () => {
 
   console.log(`Velwyn is at ${server.address}`)
   const end = await showWindow(server.address, directory)
-  if (end === 'closed') stop()
+  if (end === 'taken over') await server.pageIsGone()
+  if (end === 'taken over' || end === 'closed') stop()
   console.log(`${whyNoWindow[end]} Open the address above in a browser on this machine. Ctrl+C ends Velwyn.`)
 })

@@ -8,6 +8,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket, WebSocketServer } from 'ws'
 import { answerLink, type OperationTable } from '../src/core_bridge/serve'
 import type { StartData } from '../src/platform/start_data'
@@ -99,6 +100,14 @@ export class PageServer {
       }
       this.#sockets.handleUpgrade(request, socket, head, (page) => this.#connect(page))
     })
+  }
+
+  /** Also where none comes. One that is loaded anew is back sooner. */
+  async pageIsGone() {
+    for (let seconds = 0; seconds < 20; seconds++) {
+      await wait(1000)
+      if (this.#page?.readyState === WebSocket.OPEN) seconds = 0
+    }
   }
 
   close() {

@@ -79,6 +79,10 @@ export class OpenedFiles {
   }
 
   #erase() {
-    rmSync(this.#folder, { recursive: true, force: true })
+    try {
+      rmSync(this.#folder, { recursive: true, force: true })
+    } catch {
+      // on Windows a file stays as long as a program shows it; the next start tries again
+    }
   }
 }

@@ -11,7 +11,7 @@ interface Preferences {
 
 /** Browsers that came as snaps may write to a folder of their own only. */
 export const windowProfile = (browser: string, dataDirectory: string) => {
-  const [, snap] = /^\/snap\/bin\/([^/]+)$/.exec(browser) ?? []
+  const [, snap] = /\/snap\/bin\/([^/]+)$/.exec(browser) ?? []
   return snap ? join(homedir(), 'snap', snap, 'common/velwyn', dataDirectory) : join(dataDirectory, 'browser')
 }
 
@@ -26,8 +26,13 @@ export const writeStartPage = (profileDirectory: string, address: string) => {
 }
 
 /** The browser writes down where it was, what stood in text fields too. Nobody goes on from there. */
-export const forgetSession = (profileDirectory: string) =>
-  rmSync(join(profileDirectory, 'Default/Sessions'), { recursive: true, force: true })
+export const forgetSession = (profileDirectory: string) => {
+  try {
+    rmSync(join(profileDirectory, 'Default/Sessions'), { recursive: true, force: true })
+  } catch {
+    // on Windows nobody deletes what a running browser writes; it goes when that has ended
+  }
+}
 
 /** What the application asks of its window, as the browser's profile calls it. */
 const permissions = ['notifications', 'media_stream_mic', 'media_stream_camera', 'idle_detection']

@@ -2,7 +2,7 @@
  * The node's side of its relay: starts the process that passes on sound and pictures, hands it the sockets of those who talk,
  * and tells it who gets what from whom. If it dies it is started again, and pages come back by themselves.
  */
-import { type ChildProcess, fork } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import type { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { isDeepStrictEqual } from 'node:util'
@@ -58,7 +58,11 @@ export class Relay {
 
   start(program: string, voicePort: number) {
     const startedAt = performance.now()
-    const relay = fork(program, [String(voicePort)], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] })
+    const relay = spawn(process.execPath, [program, String(voicePort)], {
+      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+      // the node has no console there, so this one would get a window of its own
+      windowsHide: true,
+    })
     this.#process = relay
     relay.on('message', (said: Said) => this.#hear(said))
     relay.on('error', console.error)
