@@ -122,7 +122,10 @@ test('whoever has left a community, or had to, isn’t in it again when its node
   await node.backUp()
   await ben.ask(core.leaveCommunity, garden)
   await anna.ask(core.removeMember, { ...garden, userId: cleo.id, banned: false })
-  await cleo.ask(core.sync)
+  const names = (person: Person) => async () =>
+    (await person.ask(core.memberNames, garden)).map(({ name }) => name).sort()
+  await expect.poll(names(anna)).toEqual(['Anna', 'Dora'])
+  for (const person of [ben, cleo]) await person.ask(core.sync)
   dora.close()
   await node.restore()
   await dora.open()
@@ -130,8 +133,7 @@ test('whoever has left a community, or had to, isn’t in it again when its node
   for (const person of [ben, cleo]) await expect.poll(shown(person)).toEqual(['Kitchen'])
   for (const person of [anna, dora]) {
     await expect.poll(shown(person)).toEqual(['Garden', 'Kitchen'])
-    const names = async () => (await person.ask(core.memberNames, garden)).map(({ name }) => name).sort()
-    await expect.poll(names).toEqual(['Anna', 'Dora'])
+    await expect.poll(names(person)).toEqual(['Anna', 'Dora'])
   }
 })
 
