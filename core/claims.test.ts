@@ -96,9 +96,9 @@ test('whoever began a conversation reads nothing there after leaving', async () 
   })
   const asked = { communityId: groupId }
   await expect(eve.links.ask(node.address, listBelongings, { ...asked, hold: false })).rejects.toThrow(
-    "Only the community's owner",
+    'unknown community',
   )
-  await expect(eve.links.ask(node.address, takeRows, { ...asked, after: 0, upTo: 2 ** 50 })).rejects.toThrow('owner')
+  await expect(eve.links.ask(node.address, takeRows, { ...asked, after: 0, upTo: 2 ** 50 })).rejects.toThrow('unknown')
 })
 
 test('whoever began a conversation ends neither it nor its files for the other one', async () => {

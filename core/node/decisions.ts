@@ -7,6 +7,7 @@ import { decode } from '../../src/core_bridge/wire'
 import { type Kind, kindOf } from '../model/kind'
 import { type Decision, keepDecisions } from '../protocol/node_operations'
 import type { SignedIn } from './connection'
+import { anybody } from './guards'
 import type { HomeNode } from './home_node'
 import { demand } from './rules'
 
@@ -24,7 +25,7 @@ export class Decisions {
   readonly #keep = new Map<number, (decision: Decision, who: SignedIn, held: Held) => void>()
 
   constructor(private readonly node: HomeNode) {
-    node.change(keepDecisions, ({ decisions }, who) => {
+    node.change(keepDecisions, anybody, ({ decisions }, who) => {
       return this.keep(decisions, who)
     })
   }

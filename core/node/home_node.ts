@@ -21,6 +21,7 @@ import type { NodeDatabase } from './database'
 import { Decisions } from './decisions'
 import { Files } from './files'
 import { GroupedKeys } from './grouped_keys'
+import type { Guard } from './guards'
 import { News } from './news'
 import { nowAndAgain } from './now_and_again'
 import { NodePast } from './past'
@@ -40,6 +41,8 @@ import { dropUnusedKeys } from './unused_keys'
 import { Uploads } from './upload'
 
 type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
+/** It gets what the guard has found in place of the ids that led there. */
+type Handler<A, Asked, Found, R> = (args: Omit<A, keyof Asked & `${string}Id`>, found: Found, who: SignedIn) => R
 
 /** A row that was changed; without a value it was deleted, or wasn't there before. */
 export interface Committed<T> {
@@ -169,20 +172,35 @@ export class HomeNode {
       .then((isMore) => isMore && setTimeout(() => this.#eraseLeft(), betweenErasedMs).unref(), console.error)
   }
 
-  /** Serves an operation that changes something: within a commit, and once however often it is sent with the same id. */
-  change<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
-    this.#changing.serve(betweenVersions(operation), handler)
+  /**
+   * Serves an operation that changes something, for those whom its guard lets: within a commit, and once however often it is
+   * sent with the same id.
+   */
+  change<A extends Asked, R, Asked, Found>(
+    operation: Served<A, R>,
+    guard: Guard<Asked, Found>,
+    handler: Handler<A, Asked, Found, R>,
+  ) {
+    this.#changing.serve(betweenVersions(operation), (args, who) => handler(args, guard(this, args, who), who))
   }
 
   /** The same for what takes something away: it works on a full disk too. */
-  remove<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R) {
+  remove<A extends Asked, R, Asked, Found>(
+    operation: Served<A, R>,
+    guard: Guard<Asked, Found>,
+    handler: Handler<A, Asked, Found, R>,
+  ) {
     this.#removing.add(operation.number)
-    this.change(operation, handler)
+    this.change(operation, guard, handler)
   }
 
   /** Serves an operation that changes no row: it may run twice, and nobody asks for it again when the answer is lost. */
-  answer<A, R>(operation: Served<A, R>, handler: (args: A, who: SignedIn) => R | Promise<R>) {
-    this.#answering.serve(betweenVersions(operation), handler)
+  answer<A extends Asked, R, Asked, Found>(
+    operation: Served<A, R>,
+    guard: Guard<Asked, Found>,
+    handler: Handler<A, Asked, Found, R | Promise<R>>,
+  ) {
+    this.#answering.serve(betweenVersions(operation), (args, who) => handler(args, guard(this, args, who), who))
   }
 
   /** Answers a page's question. */

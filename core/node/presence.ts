@@ -2,6 +2,7 @@
 import * as core from '../../src/core_bridge/core'
 import { chosenStatus, membership } from '../model/rows'
 import type { ShownStatus } from '../protocol/node_operations'
+import { anybody } from './guards'
 import type { HomeNode } from './home_node'
 import type { PageFeed } from './page_feed'
 import { demand } from './rules'
@@ -28,7 +29,7 @@ export class Presence {
     node.decisions.take(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
     node.onCommitted(chosenStatus, ({ scope }) => this.#look(scope))
 
-    node.answer(core.setIdle, ({ idle }, { accountId, deviceId }) => {
+    node.answer(core.setIdle, anybody, ({ idle }, { accountId, deviceId }) => {
       if (idle) this.#idle.add(deviceId)
       else this.#idle.delete(deviceId)
       this.#look(accountId)

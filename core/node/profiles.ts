@@ -4,6 +4,7 @@ import { goesOn, type KnownProfile, type SignedProfile } from '../model/profile'
 import { firstSeen, membership, profile, wordsSecret } from '../model/rows'
 import { dayMs } from '../model/times'
 import { bringProfile } from '../protocol/node_operations'
+import { anybody } from './guards'
 import type { HomeNode } from './home_node'
 import type { Rows } from './rows'
 import { openProfile } from './signatures'
@@ -20,7 +21,7 @@ export const latestComersFirst = (rows: Rows, accountIds: readonly string[]) => 
 export class Profiles {
   constructor(private readonly node: HomeNode) {
     // somebody met its person, who has removed a device since that still signs in here
-    node.change(bringProfile, ({ person }) => {
+    node.change(bringProfile, anybody, ({ person }) => {
       this.open(person)
     })
   }

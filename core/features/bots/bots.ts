@@ -132,9 +132,13 @@ class Bots {
     const { timeoutUntil, timeoutReason } = value
     for (const [userId, { kind }] of held) {
       if (kind === 'node') continue
-      this.node.changes
-        .make(() => changeMember(this.node, { communityId, userId }, { timeoutUntil, timeoutReason }))
-        .catch(() => {}) // it has just gone
+      const silence = () => {
+        const community = this.node.communities.find(communityId)
+        const known = community?.get(member, userId)
+        // it may have just gone
+        if (community && known) changeMember(this.node, { community, userId, known }, { timeoutUntil, timeoutReason })
+      }
+      this.node.changes.make(silence).catch(console.error)
     }
   }
 

@@ -24,8 +24,9 @@ import {
 } from '../../model/rows'
 import { threadWith } from '../../model/threads'
 import { minuteMs } from '../../model/times'
-import { giveRole, timeOut } from '../members/actions'
-import { findMessage, writings } from '../messages/writing'
+import { members } from '../../node/guards'
+import { giveRole, timeOut, whoMayGiveRole, whoMayTimeOut } from '../members/actions'
+import { findMessage, whoMayDelete, withdraw } from '../messages/writing'
 import { tellDirectly } from './direct'
 import type { BotEvent, Deed } from './language/world'
 import type { ServerBot } from './server_bot'
@@ -54,12 +55,9 @@ export const calm = (text: string) => text.replaceAll('<@everyone>', '@everyone'
 const buttonsOf = (labels: readonly string[]) =>
   [...new Set(labels.map((label) => label.trim().slice(0, longestButton)).filter(Boolean))].slice(0, mostButtons)
 
-const communityOf = ({ id, node, community }: ServerBot, { conversationId }: BotEvent) => {
-  const here = conversationId === undefined ? community : node.communities.find(conversationId)
-  // a program may name any: it learns of none in which the bot isn't
-  if (!here?.get(member, id)) throw new CoreError('unknown community')
-  return here
-}
+/** A program may name any: it learns of none in which the bot isn't. */
+const communityOf = ({ node, who, known }: ServerBot, { conversationId = known.communityId }: BotEvent) =>
+  members(node, { communityId: conversationId }, who).community
 
 /** As rules name what they need. */
 const permissions = {
@@ -166,13 +164,14 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: 
     case 'delete_message': {
       const rights = channelRights(community, channelId, bot.id)
       if (!(rights & ChannelRight.manageMessages)) demandPermission(bot, community, 'manage_messages')
-      return node.changes.make(() => writings(node).remove(communityId, channelId, messageId, who))
+      return node.changes.make(() => withdraw(node, whoMayDelete(node, { communityId, channelId, messageId }, who)))
     }
     case 'timeout':
       demandPermission(bot, community, 'kick')
-      return node.changes.make(() =>
-        timeOut(node, { communityId, userId, seconds: deed.minutes * 60, reason: '' }, who),
-      )
+      return node.changes.make(() => {
+        const other = whoMayTimeOut(node, { communityId, userId }, who)
+        timeOut(node, other, { seconds: deed.minutes * 60, reason: '' }, who)
+      })
     case 'add_role':
     case 'remove_role': {
       demandPermission(bot, community, 'manage_roles')
@@ -183,7 +182,9 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: 
       if ((community.get(member, userId)?.roleIds.includes(roleId) ?? !given) === given) return
       if (!mayGive(community, bot.id, known)) throw new Paused(`The role "${known.name}" stands above the bot's own.`)
       if (!mayGiveTo(community, bot.id, userId, String(roleId))) throw new NotToThem()
-      return node.changes.make(() => giveRole(node, { communityId, userId, roleId, given }, who))
+      return node.changes.make(() =>
+        giveRole(node, whoMayGiveRole(node, { communityId, userId, roleId }, who), given, who),
+      )
     }
   }
 }

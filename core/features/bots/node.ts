@@ -6,9 +6,18 @@ import { channelScope } from '../../model/kind'
 import { Content, channel, profile } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
+import {
+  type Guard,
+  type Inside,
+  type OfCommunity,
+  unlessInTimeout,
+  whoMay,
+  whoOwns,
+  whoSeesChannel,
+} from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand, demandVoice, managed, ownCommunity, refuse } from '../../node/rules'
-import { findMessage, seenChannel } from '../messages/writing'
+import { checkedName, demand, refuse } from '../../node/rules'
+import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { admitBot, openApiBot, openWebhook } from './bot_operations'
 import { bots } from './bots'
@@ -23,8 +32,31 @@ const pressesAMinute = 60
 
 const botName = (name: string) => checkedName(name, longestName, `A name is 1 to ${longestName} characters.`)
 
+interface OfBot extends OfCommunity {
+  readonly botId: string
+}
+interface ManagedBot extends Inside {
+  readonly botId: string
+}
+
+/** Whoever changes a bot has it do all that it may do: one that stands above them isn't theirs. A new one has no id. */
+const whoManagesBot: Guard<OfBot, ManagedBot> = (node, asked, who) => {
+  const { community } = whoMay('manageBots')(node, asked, who)
+  const { botId } = asked
+  const rank = rankOf(community, botId)
+  demand(rank === 0 || rank < rankOf(community, who.accountId), "target's role is not below yours")
+  if (botId !== '') findBot(node, community, botId)
+  return { community, botId }
+}
+
+/** Others read what bots say: nobody makes them talk in a timeout. */
+const whoSpeaksByBots = unlessInTimeout(whoMay('manageBots'))
+const whoSpeaksByBot = unlessInTimeout(whoManagesBot)
+
+/** What the server can read then is the owner's to decide. */
+const whoLetsRead = whoOwns('Only the owner can let a bot on the server read an encrypted channel.')
+
 export const serveBots = (node: HomeNode) => {
-  const { communities } = node
   const atWork = bots(node)
 
   /** Encrypted channels in which people write: bots on the server read them only where the owner lets them. */
@@ -36,10 +68,9 @@ export const serveBots = (node: HomeNode) => {
     return listener instanceof EventsOut ? listener.error : ''
   }
 
-  node.answer(core.bots, ({ communityId }, who) => {
-    const community = managed(communities, communityId, who, 'manageBots')
-    return knownBots(node)
-      .of(communityId)
+  node.answer(core.bots, whoMay('manageBots'), (_args, { community }) =>
+    knownBots(node)
+      .of(community.id)
       .map(([id, known]) => ({
         id,
         name: community.get(profile, id)?.profile.name ?? '',
@@ -55,23 +86,8 @@ export const serveBots = (node: HomeNode) => {
         apiEvents: known.eventsAddress,
         apiError: errorOf(id),
         dmsAllowed: known.takesMessages,
-      }))
-  })
-
-  /** Whoever changes a bot has it do all that it may do: one that stands above them isn't theirs. */
-  const managing = (communityId: string, who: SignedIn, botId = '') => {
-    const community = managed(communities, communityId, who, 'manageBots')
-    const rank = rankOf(community, botId)
-    demand(rank === 0 || rank < rankOf(community, who.accountId), "target's role is not below yours")
-    return community
-  }
-
-  /** Others read what bots say: nobody makes them talk in a timeout. */
-  const voiced = (communityId: string, who: SignedIn, botId?: string) => {
-    const community = managing(communityId, who, botId)
-    demandVoice(community, who)
-    return community
-  }
+      })),
+  )
 
   const letRead = (
     community: Community,
@@ -96,8 +112,7 @@ export const serveBots = (node: HomeNode) => {
     }
   }
 
-  node.change(core.createNodeBot, ({ communityId, rules }, who) => {
-    const community = voiced(communityId, who)
+  node.change(core.createNodeBot, whoSpeaksByBots, ({ rules }, { community }, who) => {
     demand(rules.length <= longestRules, 'too large')
     return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), {
       rules,
@@ -105,15 +120,11 @@ export const serveBots = (node: HomeNode) => {
     })
   })
 
-  node.answer(core.apiBotsAvailable, ({ communityId }, who) => {
-    managed(communities, communityId, who, 'manageBots')
-    return node.settings.hasBots
-  })
+  node.answer(core.apiBotsAvailable, whoMay('manageBots'), () => node.settings.hasBots)
 
   const digestBytes = 32
 
-  node.change(openApiBot, ({ communityId, botId, name, secretDigest, signingSecret }, who) => {
-    const community = voiced(communityId, who, botId)
+  node.change(openApiBot, whoSpeaksByBot, ({ name, secretDigest, signingSecret }, { community, botId }, who) => {
     demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
     const id = botId || addBot(node, community, 'api', botName(name), { holderId: who.accountId })
     changeBot(node, community, id, { secretDigest, signingSecret, holderId: who.accountId })
@@ -121,12 +132,11 @@ export const serveBots = (node: HomeNode) => {
     return id
   })
 
-  node.change(core.setApiBotDms, ({ communityId, botId, dmsAllowed }, who) =>
-    changeBot(node, voiced(communityId, who, botId), botId, { takesMessages: dmsAllowed }),
+  node.change(core.setApiBotDms, whoSpeaksByBot, ({ dmsAllowed }, { community, botId }) =>
+    changeBot(node, community, botId, { takesMessages: dmsAllowed }),
   )
 
-  node.change(core.setApiBotEventsUrl, ({ communityId, botId, address }, who) => {
-    const community = voiced(communityId, who, botId)
+  node.change(core.setApiBotEventsUrl, whoSpeaksByBot, ({ address }, { community, botId }, who) => {
     const isWeb =
       URL.canParse(address) && ['https:', node.settings.botsReachPrivate && 'http:'].includes(new URL(address).protocol)
     demand(address === '' || (address.length <= 500 && isWeb && new URL(address).username === ''), "That isn't a link.")
@@ -134,12 +144,11 @@ export const serveBots = (node: HomeNode) => {
     comesIntoHandsOf(community, botId, who)
   })
 
-  node.change(admitBot, ({ communityId, profile: signed, consent }, who) =>
-    admitProgram(node, voiced(communityId, who), who.accountId, signed, consent),
+  node.change(admitBot, whoSpeaksByBots, ({ profile: signed, consent }, { community }, who) =>
+    admitProgram(node, community, who.accountId, signed, consent),
   )
 
-  node.change(openWebhook, ({ communityId, botId, name, secretDigest, channelId }, who) => {
-    const community = voiced(communityId, who, botId)
+  node.change(openWebhook, whoSpeaksByBot, ({ name, secretDigest, channelId }, { community, botId }, who) => {
     demand(secretDigest.length === digestBytes, 'bad key')
     if (botId !== '') {
       // the owner may let other bots read encrypted channels, and a secret speaks for any
@@ -158,49 +167,36 @@ export const serveBots = (node: HomeNode) => {
     if (!mayInChannel(community, channelId, id, ChannelRight.send)) {
       const allow = ChannelRight.view | ChannelRight.send
       const opened = withOverwrite(place, { kind: 'member', targetId: id, allow, deny: 0 })
-      node.rows.put(channelScope(communityId, channelId), channel, channelId, opened)
+      node.rows.put(channelScope(community.id, channelId), channel, channelId, opened)
     }
     return id
   })
 
-  node.change(core.saveBot, ({ communityId, botId, rules, running }, who) => {
-    const community = voiced(communityId, who, botId)
+  node.change(core.saveBot, whoSpeaksByBot, ({ rules, running }, { community, botId }, who) => {
     demand(rules.length <= longestRules, 'too large')
     const isChanged = findBot(node, community, botId).rules !== rules
     saveRules(node, community, botId, rules, running)
     if (isChanged) comesIntoHandsOf(community, botId, who)
   })
 
-  node.remove(core.removeBot, ({ communityId, botId }, who) => {
-    findBot(node, managing(communityId, who, botId), botId)
-    forgetBot(node, botId)
-  })
+  node.remove(core.removeBot, whoManagesBot, (_args, { botId }) => forgetBot(node, botId))
 
-  /** What the server can read then is the owner's to decide. */
-  const owned = (communityId: string, who: SignedIn) => {
-    const community = ownCommunity(communities, communityId, who)
-    demand(community.isOwner(who.accountId), 'Only the owner can let a bot on the server read an encrypted channel.')
-    return community
-  }
-
-  node.answer(core.botChannels, ({ communityId, botId }, who) =>
-    encryptedChannels(owned(communityId, who)).map(([channelId, { name, serverReaders }]) => ({
+  node.answer(core.botChannels, whoLetsRead, ({ botId }, { community }) =>
+    encryptedChannels(community).map(([channelId, { name, serverReaders }]) => ({
       channelId,
       name,
       allowed: serverReaders.includes(botId),
     })),
   )
 
-  node.change(core.setBotChannelAccess, ({ communityId, botId, channelId, allowed }, who) => {
-    const community = owned(communityId, who)
+  node.change(core.setBotChannelAccess, whoLetsRead, ({ botId, channelId, allowed }, { community }, who) => {
     const { kind } = findBot(node, community, botId)
     demand(kind === 'node' || kind === 'api')
     letRead(community, channelId, botId, allowed, who)
   })
 
-  node.answer(core.botCommands, ({ communityId, channelId }, who) => {
-    const { community } = seenChannel(node, communityId, channelId, who)
-    return atWork.in(community).flatMap((one) => {
+  node.answer(core.botCommands, whoSeesChannel, (_args, { community, channelId }) =>
+    atWork.in(community).flatMap((one) => {
       // nobody answers where the bot doesn't read
       const hears = mayInChannel(community, channelId, one.bot.id, ChannelRight.view)
       if (!(one instanceof BlocksBot) || !hears) return []
@@ -211,30 +207,31 @@ export const serveBots = (node: HomeNode) => {
         args,
         botName,
       }))
-    })
-  })
+    }),
+  )
 
-  node.answer(core.pressButton, async ({ communityId, channelId, messageId, buttonId }, who) => {
-    const { accountId: memberId } = who
-    const { community } = seenChannel(node, communityId, channelId, who)
-    demandVoice(community, who)
-    node.rates.demand(`${memberId} presses`, pressesAMinute, minuteMs, "you're reacting too fast")
-    const known = findMessage(node, channelScope(communityId, channelId), messageId) ?? refuse('no such message')
-    const listener = atWork.find(known.content.authorId)
-    if (!listener) return refuse('This bot is busy; try again later.')
-    const place = { community, channelId, kind: known.kind.number, id: messageId, belongsTo: known.content.threadId }
-    const content = await listener.bot.open(place, known.content)
-    // nobody presses what they weren't shown
-    if (!content || !decode(Content, content).buttons.includes(buttonId)) return
-    const isConversation = community.about?.kind !== 'community'
-    listener.hear(async () => ({
-      kind: 'button',
-      memberId,
-      askedBy: memberId,
-      channelId,
-      messageId,
-      text: buttonId,
-      ...(isConversation && { conversationId: communityId }),
-    }))
-  })
+  node.answer(
+    core.pressButton,
+    unlessInTimeout(whoSeesChannel),
+    async ({ messageId, buttonId }, { community, channelId, scope }, { accountId: memberId }) => {
+      node.rates.demand(`${memberId} presses`, pressesAMinute, minuteMs, "you're reacting too fast")
+      const known = findMessage(node, scope, messageId) ?? refuse('no such message')
+      const listener = atWork.find(known.content.authorId)
+      if (!listener) return refuse('This bot is busy; try again later.')
+      const place = { community, channelId, kind: known.kind.number, id: messageId, belongsTo: known.content.threadId }
+      const content = await listener.bot.open(place, known.content)
+      // nobody presses what they weren't shown
+      if (!content || !decode(Content, content).buttons.includes(buttonId)) return
+      const isConversation = community.about?.kind !== 'community'
+      listener.hear(async () => ({
+        kind: 'button',
+        memberId,
+        askedBy: memberId,
+        channelId,
+        messageId,
+        text: buttonId,
+        ...(isConversation && { conversationId: community.id }),
+      }))
+    },
+  )
 }

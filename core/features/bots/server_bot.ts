@@ -9,6 +9,7 @@ import { Content, channel, type Message, member, message, profile, reaction, rep
 import { reactionContent } from '../../model/said'
 import { type KeyOffice, locked, type Place, Sealing } from '../../model/sealing'
 import type { SignedIn } from '../../node/connection'
+import { whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { writings } from '../messages/writing'
 import type { Bot } from './model'
@@ -101,10 +102,12 @@ export class ServerBot {
     const receiver = await Receiver.from(joined(sealSecret))
     const { changes } = this.node
     const written = writings(this.node)
+    const seen = (communityId: string, channelId: string) =>
+      whoSeesChannel(this.node, { communityId, channelId }, this.who)
     const office: KeyOffice = {
-      find: async (communityId, channelId) => written.findKeys(communityId, channelId, this.who),
+      find: async (communityId, channelId) => written.findKeys(seen(communityId, channelId), this.who),
       offer: (communityId, channelId, key) =>
-        changes.make(() => written.offerKey(communityId, channelId, key, this.who)),
+        changes.make(() => written.offerKey(seen(communityId, channelId), key, this.who)),
     }
     return new Sealing({ ...this.who, signer, receiver }, this.#keys, office)
   }

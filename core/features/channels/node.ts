@@ -6,26 +6,24 @@ import {
   categoriesInOrder,
   channelRights,
   mayInChannel,
-  mayManageChannel,
   privateTo,
   withOverwrite,
 } from '../../model/community'
 import { openChannelId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
-import { away, type Channel, category, channel, newChannel, role } from '../../model/rows'
+import { away, type Channel, category, channel, type LogEntry, newChannel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
-import type { HomeNode } from '../../node/home_node'
 import {
-  checkedName,
-  demand,
-  demandOwner,
-  demandVoice,
-  managed,
-  noChannel,
-  ownCommunity,
-  refuse,
-} from '../../node/rules'
-import { seenChannel } from '../messages/writing'
+  anybody,
+  type Inside,
+  type SeenChannel,
+  unlessInTimeout,
+  whoManagesChannel,
+  whoMay,
+  whoOwns,
+} from '../../node/guards'
+import type { HomeNode } from '../../node/home_node'
+import { checkedName, demand, refuse } from '../../node/rules'
 import { longestCategoryName, longestSlowMode, longestTopic, mostChannels } from './model'
 import { movedBefore } from './order'
 
@@ -35,9 +33,9 @@ const longestCommunityName = 100
 const mostCategories = 50
 
 export const serveChannels = (node: HomeNode) => {
-  const { rows, communities, people } = node
+  const { rows, people } = node
 
-  node.change(core.createCommunity, ({ name }, who) => {
+  node.change(core.createCommunity, anybody, ({ name }, who) => {
     const { accountId } = who
     node.countInMind(who)
     const known = { kind: 'community' as const, seed: `${accountId} ${randomId()}`, ownerId: accountId }
@@ -49,20 +47,18 @@ export const serveChannels = (node: HomeNode) => {
     return communityId
   })
 
-  node.remove(core.deleteCommunity, ({ communityId }, who) => {
-    const community = ownCommunity(communities, communityId, who)
-    demandOwner(community, who, 'only the owner can delete the community')
-    people.dissolve(community)
-  })
+  node.remove(core.deleteCommunity, whoOwns('only the owner can delete the community'), (_args, { community }) =>
+    people.dissolve(community),
+  )
+
+  const whoArranges = whoMay('manageChannels')
 
   const addChannel = (
-    communityId: string,
+    { community }: Inside,
     who: SignedIn,
     wanted: Partial<Channel>,
     privately: readonly number[] | undefined,
   ) => {
-    const community = managed(communities, communityId, who, 'manageChannels')
-    demandVoice(community, who)
     const roleIds = privately && [...new Set(privately)]
     const areThere = roleIds?.every((id) => community.get(role, String(id)) !== undefined) ?? true
     demand(areThere, 'That role no longer exists.')
@@ -78,66 +74,61 @@ export const serveChannels = (node: HomeNode) => {
     // whoever makes a channel for other people's roles sees it too, or nobody could arrange it
     const sees = (channelRights(community, channelId, who.accountId, made) & ChannelRight.view) !== 0
     const own = { kind: 'member' as const, targetId: who.accountId, allow: ChannelRight.view, deny: 0 }
-    rows.put(channelScope(communityId, channelId), channel, channelId, sees ? made : withOverwrite(made, own))
-    node.log(communityId, who.accountId, { action: 'channel_created', channelId })
+    rows.put(channelScope(community.id, channelId), channel, channelId, sees ? made : withOverwrite(made, own))
+    node.log(community.id, who.accountId, { action: 'channel_created', channelId })
     return channelId
   }
 
-  node.change(core.createChannel, ({ communityId, name, encrypted, isPrivate, roleIds }, who) =>
-    addChannel(
-      communityId,
-      who,
-      { name: channelName(name), encrypted: encrypted || isPrivate },
-      isPrivate ? roleIds : undefined,
-    ),
+  node.change(
+    core.createChannel,
+    unlessInTimeout(whoArranges),
+    ({ name, encrypted, isPrivate, roleIds }, inside, who) => {
+      const wanted = { name: channelName(name), encrypted: encrypted || isPrivate }
+      return addChannel(inside, who, wanted, isPrivate ? roleIds : undefined)
+    },
   )
 
   /** With the first one comes a place for those who go away, so that nobody takes the only one for it. */
-  node.change(core.createVoiceChannel, ({ communityId, name, isPrivate, roleIds }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+  node.change(core.createVoiceChannel, unlessInTimeout(whoArranges), ({ name, isPrivate, roleIds }, inside, who) => {
+    const { community } = inside
     const isFirst = !community.get(away, '') && [...community.all(channel).values()].every(({ isVoice }) => !isVoice)
     const add = (given: string) =>
-      addChannel(communityId, who, { name: channelName(given), isVoice: true }, isPrivate ? roleIds : undefined)
+      addChannel(inside, who, { name: channelName(given), isVoice: true }, isPrivate ? roleIds : undefined)
     const channelId = add(name)
-    if (isFirst) rows.put(communityId, away, '', { channelId: add('AFK'), minutes: 60 })
+    if (isFirst) rows.put(community.id, away, '', { channelId: add('AFK'), minutes: 60 })
     return channelId
   })
 
-  /** Changes a channel that the person may manage. */
-  const changeChannel = (communityId: string, channelId: string, who: SignedIn, changes: Partial<Channel>) => {
-    const { community, place, scope } = seenChannel(node, communityId, channelId, who)
-    demand(mayManageChannel(community, channelId, who.accountId))
-    demandVoice(community, who)
+  const changeChannel = (
+    { community, channelId, place, scope }: SeenChannel,
+    who: SignedIn,
+    changes: Partial<Channel>,
+    entry: Partial<LogEntry>,
+  ) => {
     rows.put(scope, channel, channelId, { ...place, ...changes })
+    node.log(community.id, who.accountId, { channelId, ...entry })
   }
 
-  node.change(core.renameChannel, ({ communityId, channelId, name }, who) => {
-    changeChannel(communityId, channelId, who, { name: channelName(name) })
-    node.log(communityId, who.accountId, { action: 'channel_renamed', channelId })
-  })
+  node.change(core.renameChannel, unlessInTimeout(whoManagesChannel), ({ name }, seen, who) =>
+    changeChannel(seen, who, { name: channelName(name) }, { action: 'channel_renamed' }),
+  )
 
-  node.change(core.setChannelTopic, ({ communityId, channelId, topic }, who) => {
+  node.change(core.setChannelTopic, unlessInTimeout(whoManagesChannel), ({ topic }, seen, who) => {
     demand(topic.length <= longestTopic, 'A topic is at most 1024 characters.')
-    changeChannel(communityId, channelId, who, { topic: topic.trim() })
-    node.log(communityId, who.accountId, { action: 'topic', channelId })
+    changeChannel(seen, who, { topic: topic.trim() }, { action: 'topic' })
   })
 
-  node.change(core.setChannelKind, ({ communityId, channelId, kind }, who) => {
-    changeChannel(communityId, channelId, who, { kind })
-    node.log(communityId, who.accountId, { action: 'channel_kind', channelId, role: kind })
-  })
+  node.change(core.setChannelKind, unlessInTimeout(whoManagesChannel), ({ kind }, seen, who) =>
+    changeChannel(seen, who, { kind }, { action: 'channel_kind', role: kind }),
+  )
 
-  node.change(core.setSlowMode, ({ communityId, channelId, slowModeSeconds }, who) => {
+  node.change(core.setSlowMode, unlessInTimeout(whoManagesChannel), ({ slowModeSeconds }, seen, who) => {
     demand(slowModeSeconds <= longestSlowMode, 'Slow mode is at most 6 hours.')
-    changeChannel(communityId, channelId, who, { slowModeSeconds })
-    node.log(communityId, who.accountId, { action: 'slow_mode', channelId, number: slowModeSeconds })
+    changeChannel(seen, who, { slowModeSeconds }, { action: 'slow_mode', number: slowModeSeconds })
   })
 
-  node.change(core.moveChannel, ({ communityId, channelId, categoryId, position }, who) => {
-    const community = managed(communities, communityId, who, 'manageChannels')
+  node.change(core.moveChannel, whoManagesChannel, ({ categoryId, position }, { community, place: moved }, who) => {
     const sees = (id: string) => mayInChannel(community, id, who.accountId, ChannelRight.view)
-    const moved = community.get(channel, channelId)
-    if (!moved || !sees(channelId)) return refuse(noChannel)
     demand(
       categoryId === undefined || community.get(category, String(categoryId)) !== undefined,
       'That category no longer exists.',
@@ -150,51 +141,45 @@ export const serveChannels = (node: HomeNode) => {
     const next = others.filter((place) => sees(ids.get(place) ?? ''))[position]
     for (const [place, position] of movedBefore(others, moved, next)) {
       const id = ids.get(place) ?? ''
-      rows.put(channelScope(communityId, id), channel, id, { ...place, categoryId, position })
+      rows.put(channelScope(community.id, id), channel, id, { ...place, categoryId, position })
     }
-    node.log(communityId, who.accountId, { action: 'layout' })
+    node.log(community.id, who.accountId, { action: 'layout' })
   })
 
-  node.change(core.createCategory, ({ communityId, name }, who) => {
-    const community = managed(communities, communityId, who, 'manageChannels')
-    demandVoice(community, who)
+  node.change(core.createCategory, unlessInTimeout(whoArranges), ({ name }, { community }, who) => {
     const known = categoriesInOrder(community)
     demand(known.length < mostCategories, 'A community can have at most 50 categories.')
     const categoryId = Math.max(0, ...known.map(([id]) => Number(id))) + 1
     const position = (known.at(-1)?.[1].position ?? -1) + 1
-    rows.put(communityId, category, String(categoryId), { name: categoryName(name), position })
-    node.log(communityId, who.accountId, { action: 'layout' })
+    rows.put(community.id, category, String(categoryId), { name: categoryName(name), position })
+    node.log(community.id, who.accountId, { action: 'layout' })
     return categoryId
   })
 
-  node.change(core.renameCategory, ({ communityId, categoryId, name }, who) => {
-    const community = managed(communities, communityId, who, 'manageChannels')
-    demandVoice(community, who)
+  node.change(core.renameCategory, unlessInTimeout(whoArranges), ({ categoryId, name }, { community }, who) => {
     const known = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
-    rows.put(communityId, category, String(categoryId), { ...known, name: categoryName(name) })
-    node.log(communityId, who.accountId, { action: 'layout' })
+    rows.put(community.id, category, String(categoryId), { ...known, name: categoryName(name) })
+    node.log(community.id, who.accountId, { action: 'layout' })
   })
 
-  node.change(core.moveCategory, ({ communityId, categoryId, position }, who) => {
-    const community = managed(communities, communityId, who, 'manageChannels')
+  node.change(core.moveCategory, whoArranges, ({ categoryId, position }, { community }, who) => {
     const moved = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
     const ids = new Map(categoriesInOrder(community).map(([id, known]) => [known, id]))
     const others = [...ids.keys()].filter((known) => known !== moved)
     for (const [known, place] of movedBefore(others, moved, others[position])) {
-      rows.put(communityId, category, ids.get(known) ?? '', { ...known, position: place })
+      rows.put(community.id, category, ids.get(known) ?? '', { ...known, position: place })
     }
-    node.log(communityId, who.accountId, { action: 'layout' })
+    node.log(community.id, who.accountId, { action: 'layout' })
   })
 
-  node.remove(core.deleteCategory, ({ communityId, categoryId }, who) => {
-    const community = managed(communities, communityId, who, 'manageChannels')
+  node.remove(core.deleteCategory, whoArranges, ({ categoryId }, { community }, who) => {
     const top = [...community.all(channel).values()].filter((place) => place.categoryId === undefined)
     let position = Math.max(-1, ...top.map((place) => place.position)) + 1
     for (const [id, place] of [...community.all(channel)].sort(([, a], [, b]) => a.position - b.position)) {
       if (place.categoryId !== categoryId) continue
-      rows.put(channelScope(communityId, id), channel, id, { ...place, categoryId: undefined, position: position++ })
+      rows.put(channelScope(community.id, id), channel, id, { ...place, categoryId: undefined, position: position++ })
     }
-    rows.remove(communityId, category, String(categoryId))
-    node.log(communityId, who.accountId, { action: 'layout' })
+    rows.remove(community.id, category, String(categoryId))
+    node.log(community.id, who.accountId, { action: 'layout' })
   })
 }

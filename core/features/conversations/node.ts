@@ -7,9 +7,10 @@ import { channelScope } from '../../model/kind'
 import type { SignedProfile } from '../../model/profile'
 import { channel, invited, member, newChannel, seedOfTwo } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
+import { anybody, type Guard, type Inside, members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { countAsked } from '../../node/rates'
-import { demand, ownCommunity } from '../../node/rules'
+import { demand } from '../../node/rules'
 import { communityIdOf } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
 import { declined, groupName, lackingName, shareGroupName } from './model'
@@ -50,41 +51,42 @@ export const openDirect = (node: HomeNode, accountId: string, person: SignedProf
   return { conversationId, waits }
 }
 
-export const serveConversations = (node: HomeNode) => {
-  const { communities, people } = node
+const whoTalksThere: Guard<{ readonly conversationId: string }, Inside> = (node, { conversationId }, who) =>
+  members(node, { communityId: conversationId }, who)
 
-  node.change(startDirect, ({ person }, who) => {
+export const serveConversations = (node: HomeNode) => {
+  const { people } = node
+
+  node.change(startDirect, anybody, ({ person }, who) => {
     countAsked(node.rates, who.accountId)
     return openDirect(node, who.accountId, person, who)
   })
 
-  node.change(startGroup, ({ attempt, people: asked }, who) => {
+  node.change(startGroup, anybody, ({ attempt, people: asked }, who) => {
     const { accountId } = who
     demand(isId(attempt) && asked.length < mostPeople, 'bad id')
     countAsked(node.rates, accountId, asked.length)
     const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, begun, who)
-    ownCommunity(communities, conversationId, who)
+    members(node, { communityId: conversationId }, who)
     for (const { id, known } of asked.map((person) => node.profiles.open(person))) {
       if (id !== accountId) people.ask(conversationId, id, known, accountId)
     }
     return conversationId
   })
 
-  node.change(shareGroupName, ({ conversationId, names }, who) => {
-    const community = ownCommunity(communities, conversationId, who)
+  node.change(shareGroupName, whoTalksThere, ({ names }, { community }) => {
     demand(community.about?.kind === 'group' && names.length <= mostPeople, 'name too long')
     for (const { accountId, name } of names) {
       const isThere = community.get(member, accountId) ?? community.get(invited, accountId)
       const fits = encode(groupName.codec, name).length <= largestName
       // whoever has the name keeps it, whatever others send
       if (isThere && fits && lackingName(community, accountId).length > 0)
-        node.rows.put(conversationId, groupName, accountId, name)
+        node.rows.put(community.id, groupName, accountId, name)
     }
   })
 
-  node.remove(core.closeConversation, ({ conversationId }, who) => {
-    const community = ownCommunity(communities, conversationId, who)
+  node.remove(core.closeConversation, whoTalksThere, (_args, { community }, who) => {
     const alone = community.all(member).size === 1 && community.about?.kind !== 'community'
     demand(
       alone && community.isOwner(who.accountId),
@@ -93,8 +95,7 @@ export const serveConversations = (node: HomeNode) => {
     people.dissolve(community)
   })
 
-  node.change(core.dismissDeclined, ({ conversationId }, who) => {
-    const community = ownCommunity(communities, conversationId, who)
-    for (const id of [...community.all(declined).keys()]) node.rows.remove(conversationId, declined, id)
+  node.change(core.dismissDeclined, whoTalksThere, (_args, { community }) => {
+    for (const id of [...community.all(declined).keys()]) node.rows.remove(community.id, declined, id)
   })
 }

@@ -74,8 +74,8 @@ test('somebody who has gone from all that they shared is no longer seen there', 
 test('a node that refuses, or hangs up, holds nothing up, and is named; one that is gone for good does so for a month', async () => {
   const refuses = await TestNode.built((source) =>
     source.replace(
-      'node.remove(eraseAccount, (',
-      `node.remove(eraseAccount, (_args, who) => {
+      'node.remove(eraseAccount, anybody, (',
+      `node.remove(eraseAccount, anybody, (_args, who) => {
         for (const page of node.present) if (page.signedIn?.accountId === who.accountId) page.close()
         refuse('unknown account')
       }); const _ = ((`,

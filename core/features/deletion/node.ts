@@ -2,6 +2,7 @@
 import { deletedAccount, deletedScope, deletionOf, deletionPurpose } from '../../model/deletion'
 import { officeScope } from '../../model/kind'
 import { membership } from '../../model/rows'
+import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
 import { isSigned } from '../../node/signatures'
@@ -12,7 +13,7 @@ import { ownedWithOthers } from './model'
 export const serveDeletion = (node: HomeNode) => {
   const { rows, communities, people, accounts } = node
 
-  node.remove(eraseAccount, ({ signature }, { accountId }) => {
+  node.remove(eraseAccount, anybody, ({ signature }, { accountId }) => {
     const { accountKey } = accounts.find(accountId)?.profile ?? refuse('unknown account')
     demand(isSigned(accountKey, deletionPurpose, deletionOf(accountId), signature), 'bad login signature')
     const entered = rows.stored(accountId, membership).flatMap(({ id }) => communities.find(id) ?? [])

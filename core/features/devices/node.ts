@@ -3,6 +3,7 @@ import { isId } from '../../model/ids'
 import { officeScope } from '../../model/kind'
 import { activeDevices } from '../../model/profile'
 import { wordsSecret } from '../../model/rows'
+import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
 import { findWordsSecret, keepWordsSecret, wordsLost } from '../../protocol/node_operations'
@@ -23,26 +24,27 @@ export const serveDevices = (node: HomeNode) => {
   const { accounts, rows, table } = node
   const boxes = new LinkBoxes()
 
-  node.change(keepWordsSecret, ({ secret }, { accountId, deviceId }) => {
+  node.change(keepWordsSecret, anybody, ({ secret }, { accountId, deviceId }) => {
     demand(secret.length === 32, 'bad key')
     rows.put(officeScope(accountId), wordsSecret, deviceId, { secret })
   })
   node.answer(
     findWordsSecret,
+    anybody,
     (_args, { accountId, deviceId }) =>
       rows.read(officeScope(accountId), wordsSecret, deviceId)?.secret ?? refuse(wordsLost),
   )
 
-  node.answer(openLinkBox, ({ box }, who) => {
+  node.answer(openLinkBox, anybody, ({ box }, who) => {
     demand(isId(box), 'not a Velwyn link code')
     boxes.open(box, who)
   })
-  node.answer(findNewcomer, ({ box }, { accountId }) => boxes.newcomer(box, accountId))
-  node.answer(welcomeNewcomer, ({ box, welcome }, { accountId }) => boxes.welcome(box, accountId, welcome))
-  node.answer(closeLinkBox, ({ box }, { accountId }) => boxes.close(box, accountId))
+  node.answer(findNewcomer, anybody, ({ box }, { accountId }) => boxes.newcomer(box, accountId))
+  node.answer(welcomeNewcomer, anybody, ({ box, welcome }, { accountId }) => boxes.welcome(box, accountId, welcome))
+  node.answer(closeLinkBox, anybody, ({ box }, { accountId }) => boxes.close(box, accountId))
   table.serve(leaveInLinkBox, ({ box, newcomer }) => boxes.leave(box, newcomer))
 
-  node.change(offerHistory, ({ deviceId, copy }, { accountId }) => {
+  node.change(offerHistory, anybody, ({ deviceId, copy }, { accountId }) => {
     demand(isId(deviceId), 'bad device key')
     // copies to devices that have gone since
     const active = new Set(
@@ -51,7 +53,7 @@ export const serveDevices = (node: HomeNode) => {
     for (const [id] of rows.list(accountId, historyCopy)) if (!active.has(id)) rows.remove(accountId, historyCopy, id)
     rows.put(accountId, historyCopy, deviceId, copy)
   })
-  node.change(tellHistory, ({ deviceId, ...told }, { accountId }) => {
+  node.change(tellHistory, anybody, ({ deviceId, ...told }, { accountId }) => {
     const copy = rows.read(accountId, historyCopy, deviceId) ?? refuse('no such history transfer, or it expired')
     if (isActive(copy)) rows.put(accountId, historyCopy, deviceId, { ...copy, ...told })
   })

@@ -1,13 +1,13 @@
 /** Keeps the directory of the node's communities and the names of their short links. */
 import * as core from '../../../src/core_bridge/core'
-import { type Community, peopleIn } from '../../model/community'
+import { peopleIn } from '../../model/community'
 import { linksScope } from '../../model/kind'
 import { filters, newLinkCode } from '../../model/protection'
 import { about, inviteLink } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
-import type { SignedIn } from '../../node/connection'
+import { anybody, members, whoOwns } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { demand, ownCommunity, refuse } from '../../node/rules'
+import { demand, refuse } from '../../node/rules'
 import { keepReport } from '../people/reports'
 import {
   barred,
@@ -51,12 +51,6 @@ const fits = ({ name, description, tags, language }: Listing, wanted: Search) =>
 export const serveDiscovery = (node: HomeNode) => {
   const { rows, communities, people, rates, changes } = node
 
-  const owned = (communityId: string, who: SignedIn, otherwise: Parameters<typeof demand>[1]): Community => {
-    const community = ownCommunity(communities, communityId, who)
-    demand(community.isOwner(who.accountId), otherwise)
-    return community
-  }
-
   /** The same one each time, so that it leads on from wherever the community has been. */
   const publicLink = (communityId: string) => {
     const known = people.links.of(communityId).find(([, link]) => link.isPublic)
@@ -66,12 +60,10 @@ export const serveDiscovery = (node: HomeNode) => {
     return code
   }
 
-  node.answer(core.discoveryAvailable, ({ communityId }, who) => {
-    return ownCommunity(communities, communityId, who).about?.kind === 'community'
-  })
+  node.answer(core.discoveryAvailable, members, (_args, { community }) => community.about?.kind === 'community')
 
-  node.answer(core.myListing, ({ communityId }, who) => {
-    const members = peopleIn(ownCommunity(communities, communityId, who))
+  node.answer(core.myListing, members, (_args, { community }) => {
+    const communityId = community.id
     const known = rows.read(linksScope, listing, communityId)
     if (!known) return undefined
     const { code, linkName: vanity, ...shown } = known
@@ -79,7 +71,7 @@ export const serveDiscovery = (node: HomeNode) => {
       ...shown,
       id: communityId,
       node: node.address,
-      members,
+      members: peopleIn(community),
       joinAddress: `${node.address}/join#${code}`,
       shortLink: vanity === '' ? undefined : shortLink(node, vanity),
       vanity: vanity === '' ? undefined : vanity,
@@ -87,9 +79,9 @@ export const serveDiscovery = (node: HomeNode) => {
     }
   })
 
-  node.change(core.setListing, ({ communityId, listed: isListed, ...given }, who) => {
-    const community = owned(communityId, who, 'only the owner can list the community')
-    demand(community.about?.kind === 'community', 'only communities can be listed')
+  const whoLists = whoOwns('only the owner can list the community')
+  node.change(core.setListing, whoLists, ({ listed: isListed, ...given }, { community }, who) => {
+    const communityId = community.id
     if (!isListed) return rows.remove(linksScope, listing, communityId)
     demand(
       !rows.read(linksScope, barred, communityId),
@@ -116,8 +108,9 @@ export const serveDiscovery = (node: HomeNode) => {
     return !!communities.find(known.communityId) || !!rows.read(linksScope, inviteLink, known.code)?.movedTo
   }
 
-  node.change(core.setShortLink, ({ communityId, vanity = '' }, who) => {
-    owned(communityId, who, 'only the owner can set the link name')
+  const whoNames = whoOwns('only the owner can set the link name')
+  node.change(core.setShortLink, whoNames, ({ vanity = '' }, { community }, who) => {
+    const communityId = community.id
     const known = rows.read(linksScope, listing, communityId) ?? refuse('show the community in discovery first')
     const name = vanity.trim().toLowerCase()
     if (name !== '') {
@@ -137,9 +130,13 @@ export const serveDiscovery = (node: HomeNode) => {
     return name === '' ? undefined : shortLink(node, name)
   })
 
-  node.answer(openShortLink, ({ name }) => behindShortLink(node, name)?.code ?? refuse('no community has this link'))
+  node.answer(
+    openShortLink,
+    anybody,
+    ({ name }) => behindShortLink(node, name)?.code ?? refuse('no community has this link'),
+  )
 
-  node.answer(searchListings, ({ query, tag, language }, { accountId }) => {
+  node.answer(searchListings, anybody, ({ query, tag, language }, { accountId }) => {
     demand(query.length + tag.length <= longestSearch, 'search too long')
     rates.demand(`${accountId} discovers`, searchesAMinute, minuteMs, 'too many searches; wait a moment')
     const words = query.toLowerCase().split(/\s+/).filter(Boolean)
@@ -154,7 +151,7 @@ export const serveDiscovery = (node: HomeNode) => {
       .slice(0, mostFound)
   })
 
-  node.change(core.reportListing, ({ listingId, reason }, who) => {
+  node.change(core.reportListing, anybody, ({ listingId, reason }, who) => {
     const known = listedHere(node, listingId)?.listing ?? refuse(`no listing ${listingId}`)
     keepReport(node, who, { listing: { id: listingId, name: known.name }, reason })
   })

@@ -2,67 +2,60 @@
 
 import * as core from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
-import { may } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { about } from '../../model/rows'
 import { dayMs } from '../../model/times'
-import type { SignedIn } from '../../node/connection'
+import { type Inside, unlessInTimeout, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { demand, demandVoice, managed, ownCommunity, refuse } from '../../node/rules'
+import { demand, refuse } from '../../node/rules'
 import { checkEmoji, emoji, isAlike, isEmojiName, mostOfAKind } from './model'
 
 const largestPicture = 256 * 1024
 const picturesADay = 5
 
+const whoManages = unlessInTimeout(whoMay('manageEmoji', "You can't manage this community's emoji."))
+
 export const serveEmoji = (node: HomeNode) => {
-  const { rows, communities, files, rates } = node
+  const { rows, files, rates } = node
 
-  const managedEmoji = (communityId: string, who: SignedIn) => {
-    const community = ownCommunity(communities, communityId, who)
-    const isCommunity = community.about?.kind === 'community'
-    demand(isCommunity && may(community, who.accountId, 'manageEmoji'), "You can't manage this community's emoji.")
-    demandVoice(community, who)
-    return community.all(emoji)
-  }
-
-  const checkName = (items: ReturnType<typeof managedEmoji>, kind: string, name: string) => {
+  const checkName = ({ community }: Inside, kind: string, name: string) => {
     demand(isEmojiName(name), 'A name is 2 to 32 letters, digits or underscores.')
-    const isTaken = [...items.values()].some((item) => item.kind === kind && item.name === name)
+    const isTaken = [...community.all(emoji).values()].some((item) => item.kind === kind && item.name === name)
     demand(!isTaken, 'This community already has one with that name.')
   }
 
-  node.change(core.addCommunityEmoji, ({ communityId, kind, name, bytes }, who) => {
-    const items = managedEmoji(communityId, who)
-    checkName(items, kind, name)
+  node.change(core.addCommunityEmoji, whoManages, ({ kind, name, bytes }, inside, who) => {
+    const { community } = inside
+    checkName(inside, kind, name)
     const id = randomId()
     const item = { kind, name, animated: checkEmoji(kind, bytes), fileId: randomId() }
-    const alike = [...items.values()].filter((other) => isAlike(item, other))
+    const alike = [...community.all(emoji).values()].filter((other) => isAlike(item, other))
     demand(alike.length < mostOfAKind, 'A community can have at most 50 of each kind. Remove one first.')
-    files.put({ id: item.fileId, communityId, channelId: '', accountId: who.accountId, belongsTo: id }, bytes)
-    rows.put(communityId, emoji, id, item)
+    const file = { id: item.fileId, communityId: community.id, channelId: '', accountId: who.accountId, belongsTo: id }
+    files.put(file, bytes)
+    rows.put(community.id, emoji, id, item)
     return id
   })
 
-  node.change(core.renameCommunityEmoji, ({ communityId, itemId, name }, who) => {
-    const items = managedEmoji(communityId, who)
-    const known = items.get(itemId) ?? refuse('That emoji was removed.')
+  node.change(core.renameCommunityEmoji, whoManages, ({ itemId, name }, inside) => {
+    const { community } = inside
+    const known = community.get(emoji, itemId) ?? refuse('That emoji was removed.')
     if (known.name === name) return
-    checkName(items, known.kind, name)
-    rows.put(communityId, emoji, itemId, { ...known, name })
+    checkName(inside, known.kind, name)
+    rows.put(community.id, emoji, itemId, { ...known, name })
   })
 
-  node.remove(core.removeCommunityEmoji, ({ communityId, itemId }, who) => {
+  node.remove(core.removeCommunityEmoji, whoManages, ({ itemId }, { community }) => {
     // other pictures of the community aren't theirs to remove
-    if (!managedEmoji(communityId, who).has(itemId)) return
-    rows.remove(communityId, emoji, itemId)
-    files.detach(communityId, '', itemId)
+    if (!community.get(emoji, itemId)) return
+    rows.remove(community.id, emoji, itemId)
+    files.detach(community.id, '', itemId)
   })
 
-  node.change(core.setCommunityIcon, ({ communityId, picture }, who) => {
-    const community = managed(communities, communityId, who, 'manageChannels')
+  node.change(core.setCommunityIcon, unlessInTimeout(whoMay('manageChannels')), ({ picture }, { community }, who) => {
+    const communityId = community.id
     const known = community.about ?? refuse('unknown community')
     if (picture) {
-      demandVoice(community, who)
       demand(picture.length <= largestPicture, 'pictures are at most 256 KB')
       demand(readPictureHeader(picture) !== undefined, 'bad picture')
       const tooOften = 'you can change pictures 5 times a day; try again tomorrow'

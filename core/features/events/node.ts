@@ -1,13 +1,14 @@
 /** Plans events. Like the names of channels, the node can read them: whoever comes later wants to know of them too. */
 import * as core from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
-import { ChannelRight, type Community, may, mayInChannel } from '../../model/community'
+import { ChannelRight, type Community, mayInChannel } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { channel } from '../../model/rows'
 import { dayMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
+import { members, unlessInTimeout, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand, demandVoice, ownCommunity, refuse } from '../../node/rules'
+import { checkedName, demand, refuse } from '../../node/rules'
 import { homeOf, interestId, isOver, largestCover, ofChannel, ofCommunity, type PlannedEvent } from './model'
 import { tellBotsOfStarts } from './starts'
 
@@ -39,17 +40,11 @@ const check = (community: Community, event: PlannedEvent, { accountId }: SignedI
   demand(!isOver(event, now), 'that event is over already')
 }
 
-export const serveEvents = (node: HomeNode) => {
-  const { rows, communities, files } = node
-  tellBotsOfStarts(node)
+const whoManages = unlessInTimeout(whoMay('manageEvents', "You can't manage this community's events."))
 
-  const managedEvents = (communityId: string, who: SignedIn) => {
-    const community = ownCommunity(communities, communityId, who)
-    const isCommunity = community.about?.kind === 'community'
-    demand(isCommunity && may(community, who.accountId, 'manageEvents'), "You can't manage this community's events.")
-    demandVoice(community, who)
-    return community
-  }
+export const serveEvents = (node: HomeNode) => {
+  const { rows, files } = node
+  tellBotsOfStarts(node)
 
   const interestedIn = (community: Community, eventId: string) =>
     [...community.all(ofCommunity.interest).keys(), ...community.all(ofChannel.interest).keys()].flatMap((id) =>
@@ -93,9 +88,8 @@ export const serveEvents = (node: HomeNode) => {
     return id
   }
 
-  node.change(core.saveEvent, (args, who) => {
-    const { communityId, known, cover, coverRemoved } = args
-    const community = managedEvents(communityId, who)
+  node.change(core.saveEvent, whoManages, (args, { community }, who) => {
+    const { known, cover, coverRemoved } = args
     const eventId = args.eventId ?? randomId()
     const before = args.eventId === undefined ? undefined : findEvent(community, eventId, who)
     if (!before) forgetPast(community)
@@ -122,22 +116,20 @@ export const serveEvents = (node: HomeNode) => {
     check(community, event, who)
     if (before && before.channelId !== event.channelId) move(community, eventId, before, event.channelId)
     const isOtherCover = cover !== undefined || coverRemoved
-    const saved = isOtherCover ? { ...event, cover: keepCover(communityId, eventId, who.accountId, cover) } : event
-    const { scope, event: kind } = homeOf(communityId, event.channelId)
+    const saved = isOtherCover ? { ...event, cover: keepCover(community.id, eventId, who.accountId, cover) } : event
+    const { scope, event: kind } = homeOf(community.id, event.channelId)
     rows.put(scope, kind, eventId, saved)
     return eventId
   })
 
-  node.remove(core.deleteEvent, ({ communityId, eventId }, who) => {
-    const community = managedEvents(communityId, who)
+  node.remove(core.deleteEvent, whoManages, ({ eventId }, { community }, who) => {
     remove(community, eventId, findEvent(community, eventId, who))
-    files.detach(communityId, '', eventId)
+    files.detach(community.id, '', eventId)
   })
 
-  node.change(core.setEventInterest, ({ communityId, eventId, meInterested }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+  node.change(core.setEventInterest, members, ({ eventId, meInterested }, { community }, who) => {
     const { channelId } = findEvent(community, eventId, who)
-    const { scope, interest } = homeOf(communityId, channelId)
+    const { scope, interest } = homeOf(community.id, channelId)
     const id = interestId(eventId, who.accountId)
     if (meInterested) rows.put(scope, interest, id, {})
     else rows.remove(scope, interest, id)

@@ -5,18 +5,33 @@ import { isId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { hourMs, minuteMs } from '../../model/times'
 import type { StoredFile } from '../../node/files'
+import { type Guard, members, type OfCommunity } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
 import { countStored } from '../../node/rates'
-import { demand, ownCommunity, refuse } from '../../node/rules'
+import { demand, refuse } from '../../node/rules'
 import { lengthOf, noFile, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
 import { findMessage } from '../messages/writing'
 
 const largestFile = mostFileBytes + sealLength
 const filesAMinute = 60
 
+interface OfFile extends OfCommunity {
+  readonly fileId: string
+}
+
+const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, { communityId, fileId }, who) => {
+  const file = node.files.find(communityId, fileId)
+  // people's own pictures are for everybody who knows of them
+  if (file?.accountId === communityId) return file
+  const { community } = members(node, { communityId }, who)
+  const mayRead = !file?.channelId || mayInChannel(community, file.channelId, who.accountId, ChannelRight.view)
+  demand(mayRead, 'images are for members')
+  return file
+}
+
 export const serveFiles = (node: HomeNode) => {
-  const { communities, changes, files, rates, uploads } = node
+  const { changes, files, rates, uploads } = node
 
   node.serve(storePiece, async (asked, _connection, who) => {
     const { accountId } = who
@@ -28,7 +43,7 @@ export const serveFiles = (node: HomeNode) => {
     }
     let upload = uploads.find(who, fileId)
     if (!upload || (from === 0 && !upload.beginsWith(piece))) {
-      const community = ownCommunity(communities, communityId, who)
+      const { community } = members(node, { communityId }, who)
       const rights = presentRights(community, channelId, accountId, Date.now())
       demand((rights & ChannelRight.attach) !== 0, "you can't attach files in this channel")
       demand(isId(fileId), 'bad id')
@@ -53,14 +68,7 @@ export const serveFiles = (node: HomeNode) => {
     // what was announced elsewhere is here once, in however many channels
     findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
 
-  node.answer(readPiece, ({ communityId, fileId, from, messageId, most }, { accountId }) => {
-    const file = files.find(communityId, fileId)
-    // people's own pictures are for everybody who knows of them
-    if (file?.accountId !== communityId) {
-      const community = ownCommunity(communities, communityId, { accountId })
-      const mayRead = !file?.channelId || mayInChannel(community, file.channelId, accountId, ChannelRight.view)
-      demand(mayRead, 'images are for members')
-    }
+  node.answer(readPiece, whoMayLoad, ({ from, messageId, most }, file) => {
     if (!file || (messageId !== '' && !cameWith(file, messageId))) return refuse(noFile)
     return { size: file.size, piece: files.read(file, from, lengthOf(most)) }
   })

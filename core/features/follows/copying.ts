@@ -219,7 +219,7 @@ class Copying {
     const { messageId, before, isOld } = this.#copyOf(followId, known, post)
     if (isOld || box.length > largestBox) return
     if (withdrawn) {
-      if (before) withdraw(this.node, { communityId, channelId, messageId }, before)
+      if (before) withdraw(this.node, { community, channelId, messageId, known: before })
       return
     }
     // nobody says by way of another community what they may not say here

@@ -155,7 +155,7 @@ test('nobody follows what is sealed, or into what they don’t manage', async ()
   const only = "Only announcement channels that aren't end-to-end encrypted can be followed."
   await expect(follow(ben, sealed, own)).rejects.toThrow(only)
   await expect(follow(ben, own, own)).rejects.toThrow('Only announcement channels can be followed.')
-  await expect(follow(ben, open, sealed)).rejects.toThrow('missing manage_channels')
+  await expect(follow(ben, open, sealed)).rejects.toThrow("You don't have the permission for that.")
 })
 
 test('nobody has channels followed in the name of somebody else, whom their own community calls so', async () => {

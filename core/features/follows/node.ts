@@ -1,13 +1,23 @@
 /** Who follows what, at both ends. */
 import * as core from '../../../src/core_bridge/core'
-import { ChannelRight, mayInChannel, mayManageChannel } from '../../model/community'
+import { ChannelRight, mayInChannel } from '../../model/community'
 import { isId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
 import { followPurpose, followText, member, profile } from '../../model/rows'
+import {
+  evenStrangers,
+  type Guard,
+  members,
+  type OfChannel,
+  type SeenChannel,
+  unlessInTimeout,
+  whoManagesChannel,
+  whoOwns,
+  whoSeesChannel,
+} from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { demand, demandVoice, ownCommunity } from '../../node/rules'
+import { demand } from '../../node/rules'
 import { isSigned, openProfile } from '../../node/signatures'
-import { seenChannel } from '../messages/writing'
 import { copyingOf, knownSources } from './copying'
 import {
   countFollowers,
@@ -27,15 +37,18 @@ import {
 
 const noMore = "There can't be any more of these. Remove one first."
 
+/** It is named in what is received. */
+const whoReceives: Guard<{ readonly source: OfChannel }, SeenChannel> = (node, { source }, who) =>
+  whoManagesChannel(node, source, who)
+
 export const serveFollows = (node: HomeNode) => {
-  const { rows, communities } = node
+  const { rows } = node
   const copying = copyingOf(node)
 
-  node.change(lendChannel, ({ communityId, channelId, followId, secretDigest }, who) => {
-    const { place } = seenChannel(node, communityId, channelId, who)
+  node.change(lendChannel, whoSeesChannel, ({ followId, secretDigest }, { community, channelId, place }, who) => {
     demand(place.kind === 'announcement' && !place.isVoice, 'Only announcement channels can be followed.')
     demand(!place.encrypted, "Only announcement channels that aren't end-to-end encrypted can be followed.")
-    const scope = officeScope(communityId)
+    const scope = officeScope(community.id)
     demand(isId(followId) && isId(secretDigest) && !rows.find(scope, follower, followId), 'bad follow')
     const own = rows.list(scope, follower).filter(([, { by }]) => by === who.accountId)
     demand(own.length < mostFollowersOfOne, noMore)
@@ -44,7 +57,7 @@ export const serveFollows = (node: HomeNode) => {
     return since
   })
 
-  node.change(endLending, ({ communityId, followId }, { accountId }) => {
+  node.change(endLending, evenStrangers, ({ followId }, { communityId }, { accountId }) => {
     const scope = officeScope(communityId)
     if (rows.read(scope, follower, followId)?.by === accountId) rows.remove(scope, follower, followId)
   })
@@ -57,11 +70,9 @@ export const serveFollows = (node: HomeNode) => {
     node.changes.make(() => followers.map(([followId]) => rows.remove(scope, follower, followId))).catch(console.error)
   })
 
-  node.change(receive, ({ followId, title, source: wanted }, who) => {
-    const { communityId, channelId, origin } = wanted
-    const { community, place, scope } = seenChannel(node, communityId, channelId, who)
-    demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
-    demandVoice(community, who)
+  node.change(receive, unlessInTimeout(whoReceives), ({ followId, title, source: wanted }, seen, who) => {
+    const { community, channelId, place, scope } = seen
+    const { origin } = wanted
     demand(place.kind !== 'forum' && !place.isVoice, 'announcements can only go into a text or announcement channel')
     // a community that was brought here may say anything of its people
     const known = community.get(profile, origin.followedBy)
@@ -79,37 +90,32 @@ export const serveFollows = (node: HomeNode) => {
     const sources = knownSources(node)
     const isThere = ({ channelId: into, origin: known }: Source) =>
       into === channelId && known.communityId === origin.communityId && known.channelId === origin.channelId
-    demand(!sources.of(communityId).some(([, known]) => isThere(known)), 'This channel follows that one already.')
-    const isFree = Math.max(sources.of(communityId).length, rows.list(scope, follow).length) < mostFollows
+    demand(!sources.of(community.id).some(([, known]) => isThere(known)), 'This channel follows that one already.')
+    const isFree = Math.max(sources.of(community.id).length, rows.list(scope, follow).length) < mostFollows
     demand(isFree, 'a community can follow at most 50 channels')
     demand(sources.of(origin.followedBy).length < mostFollowsOfOne, noMore)
     rows.put(scope, follow, followId, { title, by: origin.followedBy, hasEnded: false })
     rows.put(sourcesScope, source, followId, { ...wanted, address: new URL(wanted.address).origin })
   })
 
-  node.remove(core.unfollow, ({ communityId, channelId, followId }, who) => {
-    const { community, scope } = seenChannel(node, communityId, channelId, who)
-    demand(mayManageChannel(community, channelId, who.accountId), 'missing manage_channels')
+  node.remove(core.unfollow, whoManagesChannel, ({ followId }, { scope }) => {
     demand(rows.read(scope, follow, followId) !== undefined, "this channel doesn't follow that one")
     rows.remove(scope, follow, followId)
     copying.end(followId)
   })
 
-  node.answer(listSources, ({ communityId }, who) => {
-    const community = ownCommunity(communities, communityId, who)
-    demand(community.isOwner(who.accountId), "Only the community's owner can move it.")
-    return knownSources(node)
-      .of(communityId)
+  node.answer(listSources, whoOwns("Only the community's owner can move it."), (_args, { community }) =>
+    knownSources(node)
+      .of(community.id)
       .flatMap(([followId, known]) => {
-        const title = rows.read(channelScope(communityId, known.channelId), follow, followId)?.title
+        const title = rows.read(channelScope(community.id, known.channelId), follow, followId)?.title
         return title !== undefined ? { followId, title, source: known } : []
-      })
-  })
+      }),
+  )
 
-  node.answer(countFollowers, ({ communityId }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+  node.answer(countFollowers, members, (_args, { community }, who) => {
     const counts = new Map<string, number>()
-    for (const [, { channelId }] of rows.list(officeScope(communityId), follower)) {
+    for (const [, { channelId }] of rows.list(officeScope(community.id), follower)) {
       counts.set(channelId, (counts.get(channelId) ?? 0) + 1)
     }
     return [...counts]

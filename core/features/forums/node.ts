@@ -1,10 +1,9 @@
 /** The tags of forums. Which post has which, only pages know. */
 import * as core from '../../../src/core_bridge/core'
-import { mayManageChannel } from '../../model/community'
 import { mostTags } from '../../model/rows'
+import { unlessInTimeout, whoManagesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand, demandVoice } from '../../node/rules'
-import { seenChannel } from '../messages/writing'
+import { checkedName, demand } from '../../node/rules'
 import { forumTag, longestTag } from './model'
 
 const tagName = (name: string) => checkedName(name, longestTag, 'A tag is 1 to 20 characters.')
@@ -16,10 +15,8 @@ export const serveForums = (node: HomeNode) => {
   const { rows } = node
 
   // what others did to the tags meanwhile stays
-  node.change(core.setForumTags, ({ communityId, channelId, tagIds, tagNames, known }, who) => {
-    const { community, scope } = seenChannel(node, communityId, channelId, who)
-    demand(mayManageChannel(community, channelId, who.accountId))
-    demandVoice(community, who)
+  node.change(core.setForumTags, unlessInTimeout(whoManagesChannel), ({ tagIds, tagNames, known }, seen, who) => {
+    const { community, channelId, scope } = seen
     const tooMany = 'A forum has at most 20 tags.'
     demand(
       [tagIds, tagNames, known].every(({ length }) => length <= mostTags),
@@ -36,6 +33,6 @@ export const serveForums = (node: HomeNode) => {
         rows.put(scope, forumTag, String(id), { name: tagName(name) })
     })
     demand(rows.list(scope, forumTag).length <= mostTags, tooMany)
-    node.log(communityId, who.accountId, { action: 'forum_tags', channelId })
+    node.log(community.id, who.accountId, { action: 'forum_tags', channelId })
   })
 }

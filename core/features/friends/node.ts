@@ -4,6 +4,7 @@ import { randomId } from '../../model/ids'
 import { officeScope } from '../../model/kind'
 import { blocked, botAccount, firstSeen } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
+import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { latestComersFirst } from '../../node/profiles'
 import type { Rows } from '../../node/rows'
@@ -52,7 +53,7 @@ export const serveFriends = (node: HomeNode) => {
   const become = (accountId: string, userId: string, known: Friend, changes: Partial<Friend>) =>
     rows.put(accountId, friend, userId, { ...known, since: Date.now(), ...changes })
 
-  node.change(askFriend, ({ person }, { accountId }) => {
+  node.change(askFriend, anybody, ({ person }, { accountId }) => {
     const { id, known: newest } = node.profiles.open(person)
     demand(id !== accountId, "That's you.")
     demand(!isBot(id) && !isBot(accountId), "bots can't be friends")
@@ -74,13 +75,13 @@ export const serveFriends = (node: HomeNode) => {
     })
   })
 
-  node.change(core.acceptFriend, ({ userId }, { accountId }) => {
+  node.change(core.acceptFriend, anybody, ({ userId }, { accountId }) => {
     const known = rows.read(accountId, friend, userId)
     if (known?.relation !== 'incoming') return refuse('There is no friend request from them.')
     become(accountId, userId, known, { relation: 'friend', toTell: randomId(), toMeet: true })
   })
 
-  node.change(core.dropFriend, ({ userId }, { accountId }) => end(rows, accountId, userId))
+  node.change(core.dropFriend, anybody, ({ userId }, { accountId }) => end(rows, accountId, userId))
 
   const demandPace = (accountId: string) => {
     rates.demand(`${accountId} invites`, requestsAMinute, minuteMs, tooMany)
@@ -90,7 +91,7 @@ export const serveFriends = (node: HomeNode) => {
     }
   }
 
-  node.change(tellFriend, ({ accountId, word }, who) => {
+  node.change(tellFriend, anybody, ({ accountId, word }, who) => {
     const sender = accounts.find(who.accountId)
     if (!sender || !accounts.find(accountId)) return refuse('There is no such account on that node.')
     const known = rows.read(accountId, friend, who.accountId)
@@ -122,7 +123,7 @@ export const serveFriends = (node: HomeNode) => {
     })
   })
 
-  node.change(friendTold, ({ userId, told, refused }, { accountId }) => {
+  node.change(friendTold, anybody, ({ userId, told, refused }, { accountId }) => {
     const known = rows.read(accountId, friend, userId)
     // something else may be to tell by now
     if (!known || known.toTell !== told) return
@@ -130,7 +131,7 @@ export const serveFriends = (node: HomeNode) => {
     else rows.put(accountId, friend, userId, { ...known, toTell: '' })
   })
 
-  node.change(friendMet, ({ userId }, { accountId }) => {
+  node.change(friendMet, anybody, ({ userId }, { accountId }) => {
     const known = rows.read(accountId, friend, userId)
     if (known) rows.put(accountId, friend, userId, { ...known, toMeet: false })
   })

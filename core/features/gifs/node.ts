@@ -7,6 +7,7 @@ import type { GifItemView } from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
+import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
 import { lengthOf, offersGifs, readGif, searchGifs } from '../../protocol/file_operations'
@@ -94,9 +95,9 @@ export const serveGifs = (node: HomeNode) => {
     return known
   }
 
-  node.answer(offersGifs, () => gifKey !== '')
+  node.answer(offersGifs, anybody, () => gifKey !== '')
 
-  node.answer(searchGifs, async ({ stickers, query, page }, { accountId, from }) => {
+  node.answer(searchGifs, anybody, async ({ stickers, query, page }, { accountId, from }) => {
     demand(gifKey !== '', "GIFs aren't set up on this node")
     demand(query.length <= 200, 'search too long')
     rates.demand(`${accountId} searches GIFs`, searchesAMinute, minuteMs, tooMany)
@@ -119,7 +120,7 @@ export const serveGifs = (node: HomeNode) => {
     }
   })
 
-  node.answer(readGif, async ({ address, from, most }, who) => {
+  node.answer(readGif, anybody, async ({ address, from, most }, who) => {
     demand(isOfService(address), 'not a GIF address')
     const content = await gif(address, who)
     return { size: content.length, piece: content.subarray(from, from + lengthOf(most)) }

@@ -6,9 +6,10 @@ import { linksScope } from '../../model/kind'
 import { newLinkCode } from '../../model/protection'
 import { enteredAt, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
 import { dayMs } from '../../model/times'
+import { anybody, evenStrangers, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { countAsked } from '../../node/rates'
-import { demand, managed, refuse } from '../../node/rules'
+import { demand, refuse } from '../../node/rules'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { letIn, openedBy } from './joining'
 import { leaveWith } from './leaving'
@@ -23,10 +24,10 @@ const longestLinkDays = 365
 const longestAddress = 200
 
 export const serveInvitations = (node: HomeNode) => {
-  const { rows, communities, people, rates } = node
+  const { rows, people, rates } = node
 
-  node.change(core.createInvite, ({ communityId, validDays }, who) => {
-    const community = managed(communities, communityId, who, 'invite')
+  node.change(core.createInvite, whoMay('invite'), ({ validDays }, { community }, who) => {
+    const communityId = community.id
     demand(community.about?.kind === 'community')
     demand(validDays > 0 && validDays <= longestLinkDays, 'Choose at most 365 days.')
     const tooMany = 'you can make 20 invite links a day; try again tomorrow'
@@ -45,37 +46,36 @@ export const serveInvitations = (node: HomeNode) => {
     return `${node.address}/join#${code}`
   })
 
-  node.change(joinByCode, ({ code }, { accountId }) => {
+  node.change(joinByCode, anybody, ({ code }, { accountId }) => {
     const community = openedBy(node, code) ?? refuse("this invite link doesn't exist or has expired")
     letIn(node, community, accountId, code)
     return community.id
   })
 
-  node.change(invite, ({ communityId, person }, who) => {
+  node.change(invite, whoMay('invite'), ({ person }, { community }, who) => {
     const { id, known } = node.profiles.open(person)
-    const community = managed(communities, communityId, who, 'invite')
     demand(community.about?.kind !== 'direct')
     countAsked(rates, who.accountId)
-    people.ask(communityId, id, known, who.accountId)
+    people.ask(community.id, id, known, who.accountId)
   })
 
-  node.change(joinInvited, ({ communityId }, { accountId }) => {
-    const community = communities.find(communityId) ?? refuse(isGone)
+  node.change(joinInvited, evenStrangers, (_args, { community }, { accountId }) => {
+    if (!community) return refuse(isGone)
     if (people.isIn(community, accountId)) return
     // a member may never have come after it since it moved here
-    const isAsked = (community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined
-    // nobody else learns that two people have a conversation
-    demand(isAsked || community.about?.kind === 'community', isGone)
-    demand(isAsked)
+    demand((community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined)
     letIn(node, community, accountId)
   })
 
-  node.change(leaveInvitation, ({ accountId, ...left }, who) => {
-    demand(isId(left.communityId) && left.node.length <= longestAddress, 'not an invite')
+  node.change(leaveInvitation, evenStrangers, ({ accountId, ...about }, { communityId }, who) => {
+    const left = { ...about, communityId }
+    demand(isId(communityId) && left.node.length <= longestAddress, 'not an invite')
     leaveWith(node, accountId, who.accountId, left)
   })
 
-  node.change(dropInvitation, ({ communityId }, { accountId }) => rows.remove(accountId, invitation, communityId))
+  node.change(dropInvitation, evenStrangers, (_args, { communityId }, { accountId }) =>
+    rows.remove(accountId, invitation, communityId),
+  )
 
   node.decisions.take(enteredAt, mostCommunities, (communityId, entered) =>
     demand(isId(communityId) && (entered?.node.length ?? 0) <= longestAddress, 'bad community'),

@@ -1,22 +1,35 @@
 /** Members: who leaves, who is removed, named or kept silent, and whose the community is. */
 import * as core from '../../../src/core_bridge/core'
 import { mayActOn } from '../../model/community'
-import { about, member } from '../../model/rows'
+import { officeScope } from '../../model/kind'
+import { about, ban, member } from '../../model/rows'
 import { dayMs } from '../../model/times'
+import { type Guard, members, type OfMember, type OtherMember, unlessInTimeout, whoMayActOn } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { demand, demandVoice, ownCommunity, refuse } from '../../node/rules'
+import { demand, refuse } from '../../node/rules'
 import { ownerOf } from '../../node/signatures'
 import { handOver } from '../../protocol/moving_operations'
-import { changeMember, giveRole, removeMember, timeOut } from './actions'
+import { changeMember, giveRole, timeOut, whoMayGiveRole, whoMayTimeOut } from './actions'
 import { longestNickname } from './model'
 
 const handoversADay = 10
 
-export const serveMembers = (node: HomeNode) => {
-  const { rows, communities, people, accounts, rates } = node
+const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, OtherMember> = (node, asked, who) =>
+  whoMayActOn(asked.banned ? 'ban' : 'kick')(node, asked, who)
 
-  node.remove(core.leaveCommunity, ({ communityId }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+/** Everybody names themselves. */
+const whoMayName: Guard<OfMember, OtherMember> = (node, asked, who) => {
+  const { community } = members(node, asked, who)
+  const { userId } = asked
+  const known = community.get(member, userId)
+  const allowed = userId === who.accountId || mayActOn(community, who.accountId, userId, 'manageRoles')
+  return known && allowed ? { community, userId, known } : refuse("You can't change this member's nickname.")
+}
+
+export const serveMembers = (node: HomeNode) => {
+  const { rows, people, accounts, rates } = node
+
+  node.remove(core.leaveCommunity, members, (_args, { community }, who) => {
     const leavesOthers = community.all(member).size > 1 && community.about?.kind === 'community'
     if (leavesOthers && community.isOwner(who.accountId)) {
       refuse(
@@ -26,40 +39,38 @@ export const serveMembers = (node: HomeNode) => {
     people.leave(community, who.accountId)
   })
 
-  node.remove(core.removeMember, (args, who) => removeMember(node, args, who))
-  node.change(core.setTimeout, (args, who) => timeOut(node, args, who))
-  node.change(core.setMemberRole, (args, who) => giveRole(node, args, who))
+  node.remove(core.removeMember, whoMayRemove, ({ banned }, { community, userId }, who) => {
+    if (banned) rows.put(officeScope(community.id), ban, userId, { by: who.accountId, at: Date.now() })
+    people.remove(community, userId)
+    node.log(community.id, who.accountId, { action: banned ? 'ban' : 'kick', memberId: userId })
+  })
 
-  node.change(handOver, ({ communityId, userId, signature }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+  node.change(core.setTimeout, whoMayTimeOut, (args, other, who) => timeOut(node, other, args, who))
+  node.change(core.setMemberRole, whoMayGiveRole, ({ given }, other, who) => giveRole(node, other, given, who))
+
+  node.change(handOver, members, ({ userId, signature }, { community }, who) => {
     demand(community.isOwner(who.accountId))
     // a bot could never hand it on
     demand(community.get(member, userId)?.botKind === '', 'not a member')
     // it takes all of them along, and nodes read only so many: whoever has it last could never move it
-    rates.demand(`${communityId} is handed over`, handoversADay, dayMs, 'too many changes; wait a moment')
+    rates.demand(`${community.id} is handed over`, handoversADay, dayMs, 'too many changes; wait a moment')
     const known = community.about ?? refuse('unknown community')
     const handovers = [...known.handovers, { to: userId, device: who.deviceId, signature }]
     const changed = { ...known, ownerId: userId, handovers }
     // other nodes would never believe it
-    demand(ownerOf(communityId, changed, (id) => accounts.find(id)) === userId)
-    rows.put(communityId, about, communityId, changed)
-    node.log(communityId, who.accountId, { action: 'owner', memberId: userId })
+    demand(ownerOf(community.id, changed, (id) => accounts.find(id)) === userId)
+    rows.put(community.id, about, community.id, changed)
+    node.log(community.id, who.accountId, { action: 'owner', memberId: userId })
   })
 
-  node.change(core.endTimeout, ({ communityId, userId }, who) => {
-    const community = ownCommunity(communities, communityId, who)
-    demand(mayActOn(community, who.accountId, userId, 'kick'), "You can't end this member's timeout.")
-    changeMember(node, { communityId, userId }, { timeoutUntil: 0, timeoutReason: '' })
-    node.log(communityId, who.accountId, { action: 'timeout_ended', memberId: userId })
+  node.change(core.endTimeout, whoMayActOn('kick', "You can't end this member's timeout."), (_args, other, who) => {
+    changeMember(node, other, { timeoutUntil: 0, timeoutReason: '' })
+    node.log(other.community.id, who.accountId, { action: 'timeout_ended', memberId: other.userId })
   })
 
-  node.change(core.setNickname, ({ communityId, userId, nickname }, who) => {
-    const community = ownCommunity(communities, communityId, who)
-    const allowed = userId === who.accountId || mayActOn(community, who.accountId, userId, 'manageRoles')
-    demand(allowed, "You can't change this member's nickname.")
-    demandVoice(community, who)
+  node.change(core.setNickname, unlessInTimeout(whoMayName), ({ nickname }, other, who) => {
     demand(nickname.length <= longestNickname, 'A nickname is at most 32 characters.')
-    changeMember(node, { communityId, userId }, { nickname: nickname.trim() })
-    node.log(communityId, who.accountId, { action: 'nick', memberId: userId })
+    changeMember(node, other, { nickname: nickname.trim() })
+    node.log(other.community.id, who.accountId, { action: 'nick', memberId: other.userId })
   })
 }

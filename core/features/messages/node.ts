@@ -1,11 +1,16 @@
 /** Takes what pages write. */
 import * as core from '../../../src/core_bridge/core'
+import { reaction } from '../../model/rows'
+import { anybody, whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
+import { demand } from '../../node/rules'
 import { findKeys, newestBefore, offerKey, passKeysOn, takeBack, write } from '../../protocol/node_operations'
+import { mostReactions } from './model'
 import { passOn } from './passing_on'
-import { seenChannel, writings } from './writing'
+import { whoMayDelete, withdraw, writings } from './writing'
 
 export const serveMessages = (node: HomeNode) => {
+  const { rows } = node
   const written = writings(node)
 
   // a message's own id makes it once: its answer needn't be kept
@@ -13,16 +18,17 @@ export const serveMessages = (node: HomeNode) => {
     const taken = await node.changes.make(() => written.put(writing, who), false, who)
     return { taken, answer: node.hurry(connection) }
   })
-  node.remove(takeBack, ({ communityId, channelId, ids }, who) => written.takeBack(communityId, channelId, ids, who))
-  node.change(offerKey, ({ communityId, channelId, key }, who) => written.offerKey(communityId, channelId, key, who))
-  node.answer(findKeys, ({ communityId, channelId }, who) => written.findKeys(communityId, channelId, who))
-  node.change(passKeysOn, (passed, who) => passOn(node, passed, who))
-  node.answer(newestBefore, ({ communityId, channelId, before }, who) => {
-    const { scope } = seenChannel(node, communityId, channelId, who)
-    for (const { born } of node.rows.births(scope, 0, before)) return born
+  node.remove(takeBack, whoSeesChannel, ({ ids }, { scope }, { accountId }) => {
+    demand(ids.length <= mostReactions, 'too large')
+    for (const id of ids) if (rows.read(scope, reaction, id)?.authorId === accountId) rows.remove(scope, reaction, id)
+  })
+  node.change(offerKey, whoSeesChannel, ({ key }, seen, who) => written.offerKey(seen, key, who))
+  node.answer(findKeys, whoSeesChannel, (_args, seen, who) => written.findKeys(seen, who))
+  node.change(passKeysOn, anybody, (passed, who) => passOn(node, passed, who))
+  node.answer(newestBefore, whoSeesChannel, ({ before }, { scope }) => {
+    for (const { born } of rows.births(scope, 0, before)) return born
     return 0
   })
-  node.remove(core.deleteMessage, ({ communityId, channelId, messageId }, who) =>
-    written.remove(communityId, channelId, messageId, who),
-  )
+  // its place stays
+  node.remove(core.deleteMessage, whoMayDelete, (_args, seen) => withdraw(node, seen))
 }

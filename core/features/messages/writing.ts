@@ -16,14 +16,15 @@ import { sameBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
 import { countMentions } from '../../model/mentions'
 import { mentionsTooMany, protectionOf, raidPauseSeconds } from '../../model/protection'
-import { Content, channel, longestText, message, Reaction, reaction, reply, vote, voteId } from '../../model/rows'
+import { Content, longestText, message, Reaction, reaction, reply, vote, voteId } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import { durationText } from '../../model/waits'
 import { ChannelKeys } from '../../node/channel_keys'
 import type { SignedIn } from '../../node/connection'
+import { type Guard, type OfChannel, type SeenChannel, whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { SlowMode } from '../../node/rates'
-import { demand, inTimeout, noChannel, ownCommunity, refuse } from '../../node/rules'
+import { demand, inTimeout, refuse } from '../../node/rules'
 import type { NewKey, Writing } from '../../protocol/node_operations'
 import { unpin } from '../pins/pinning'
 import { limitsOf } from '../protection/node'
@@ -47,15 +48,6 @@ const readOpen = (box: Uint8Array) => {
   }
 }
 
-/** A channel that the person sees. */
-export const seenChannel = ({ communities }: HomeNode, communityId: string, channelId: string, who: SignedIn) => {
-  const community = ownCommunity(communities, communityId, who)
-  const place = community.get(channel, channelId)
-  if (!place || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
-  return { community, channelId, place, scope: channelScope(communityId, channelId) }
-}
-type Seen = ReturnType<typeof seenChannel>
-
 export const findMessage = ({ rows }: HomeNode, scope: string, id: string) => {
   for (const kind of [message, reply]) {
     const row = rows.find(scope, kind, id)
@@ -64,37 +56,58 @@ export const findMessage = ({ rows }: HomeNode, scope: string, id: string) => {
   return undefined
 }
 
-type FoundMessage = NonNullable<ReturnType<typeof findMessage>>
+export interface SeenMessage extends SeenChannel {
+  readonly messageId: string
+  readonly known: NonNullable<ReturnType<typeof findMessage>>
+}
+
+/** Whoever sees the channel of a message, deleted ones included. */
+export const whoSeesMessage: Guard<OfChannel & { readonly messageId: string }, SeenMessage> = (node, asked, who) => {
+  const seen = whoSeesChannel(node, asked, who)
+  const { messageId } = asked
+  return { ...seen, messageId, known: findMessage(node, seen.scope, messageId) ?? refuse('no such message') }
+}
+
+export const whoMayDelete: typeof whoSeesMessage = (node, asked, who) => {
+  const seen = whoSeesMessage(node, asked, who)
+  const isOwn = seen.known.content.authorId === who.accountId
+  demand(isOwn || mayInChannel(seen.community, seen.channelId, who.accountId, ChannelRight.manageMessages))
+  return seen
+}
 
 /** Empties a message with everything that belongs to it. */
 export const withdraw = (
   node: HomeNode,
-  { communityId, channelId, messageId }: { communityId: string; channelId: string; messageId: string },
-  known: FoundMessage,
+  { community, channelId, messageId, known }: Omit<SeenMessage, 'place' | 'scope'>,
 ) => {
   const { rows, files } = node
-  const scope = channelScope(communityId, channelId)
+  const scope = channelScope(community.id, channelId)
   const { authorId, sentAt, threadId, device, origin, author } = known.content
   for (const { kind, id } of rows.history(scope, known.born, known.born + 1)) {
     if (kind === reaction.number) rows.remove(scope, reaction, id)
     if (kind === vote.number) rows.remove(scope, vote, id)
   }
   unpin(node, scope, messageId)
-  files.detach(communityId, channelId, messageId)
+  files.detach(community.id, channelId, messageId)
   const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
   const withdrawn = { authorId, device, sentAt, threadId, origin, author, withdrawn: true, ...empty }
   // who couldn't read it isn't told that it is gone
   rows.put(scope, known.kind, messageId, withdrawn, { born: known.born, sealedWith: known.sealedWith ?? undefined })
 }
 
-const demandRight = ({ community, channelId }: Seen, { accountId }: SignedIn, right: number, refusal: Refusal) => {
+const demandRight = (
+  { community, channelId }: SeenChannel,
+  { accountId }: SignedIn,
+  right: number,
+  refusal: Refusal,
+) => {
   const now = Date.now()
   if (presentRights(community, channelId, accountId, now) & right) return
   refuse(isInTimeout(community, accountId, now) ? inTimeout : refusal)
 }
 
 /** Checks what the node can read, the content of open channels, and answers how many people it mentions. */
-const checkOpen = ({ community, channelId, place }: Seen, { accountId }: SignedIn, box: Uint8Array) => {
+const checkOpen = ({ community, channelId, place }: SeenChannel, { accountId }: SignedIn, box: Uint8Array) => {
   if (place.encrypted) return 0
   const content = readOpen(box)
   const { text } = content
@@ -134,8 +147,8 @@ class Writings {
 
   /** Takes something new or edited; false when it was sealed for others than the channel's present readers. */
   put(writing: Writing, who: SignedIn): boolean {
-    const { communityId, channelId, kind, id, belongsTo, box } = writing
-    const seen = seenChannel(this.node, communityId, channelId, who)
+    const { kind, id, belongsTo, box } = writing
+    const seen = whoSeesChannel(this.node, writing, who)
     demand(kind === vote.number ? id === voteId(belongsTo, who.accountId) : isId(id), 'bad message id')
     const isAnswer = kind === reaction.number || kind === vote.number
     demand(box.length <= (isAnswer ? largestAnswer : largestBox), 'message too big')
@@ -146,37 +159,18 @@ class Writings {
     return writing.edits ? this.#putEdit(seen, writing, who) : this.#putMessage(seen, writing, who)
   }
 
-  /** Deletes a message for all, with everything that belongs to it. Its place stays. */
-  remove(communityId: string, channelId: string, messageId: string, who: SignedIn) {
-    const { community, scope } = seenChannel(this.node, communityId, channelId, who)
-    const known = findMessage(this.node, scope, messageId) ?? refuse('no such message')
-    const { authorId } = known.content
-    demand(authorId === who.accountId || mayInChannel(community, channelId, who.accountId, ChannelRight.manageMessages))
-    withdraw(this.node, { communityId, channelId, messageId }, known)
-  }
-
-  takeBack(communityId: string, channelId: string, reactionIds: readonly string[], who: SignedIn) {
-    const { rows } = this.node
-    const { scope } = seenChannel(this.node, communityId, channelId, who)
-    demand(reactionIds.length <= mostReactions, 'too large')
-    for (const id of reactionIds) {
-      if (rows.read(scope, reaction, id)?.authorId === who.accountId) rows.remove(scope, reaction, id)
-    }
-  }
-
   /** Keeps a key for the present readers of a channel, unless they have one. */
-  offerKey(communityId: string, channelId: string, key: NewKey | undefined, who: SignedIn) {
-    const { community, place } = seenChannel(this.node, communityId, channelId, who)
+  offerKey({ community, channelId, place }: SeenChannel, key: NewKey | undefined, who: SignedIn) {
     if (place.encrypted && key) this.#keys.offer(community, channelId, key, who)
   }
 
-  findKeys(communityId: string, channelId: string, who: SignedIn) {
+  findKeys({ community, channelId }: SeenChannel, who: SignedIn) {
     const tooOften = 'too many requests; slow down'
     this.node.rates.demand(`${who.accountId} looks for keys`, keySearchesAMinute, minuteMs, tooOften)
-    return this.#keys.find(seenChannel(this.node, communityId, channelId, who).community, channelId, who)
+    return this.#keys.find(community, channelId, who)
   }
 
-  #checkSlowMode({ community, channelId, scope, place }: Seen, { accountId }: SignedIn, messageId: string) {
+  #checkSlowMode({ community, channelId, scope, place }: SeenChannel, { accountId }: SignedIn, messageId: string) {
     const seconds = Math.max(place.slowModeSeconds, raidPauseSeconds(community, accountId, Date.now()))
     if (seconds === 0 || isSparedSlowMode(community, channelId, accountId)) return
     const wait = this.#slowMode.take(`${scope}/${accountId}`, messageId, seconds * 1000)
@@ -184,7 +178,7 @@ class Writings {
   }
 
   /** Whether it is sealed for exactly the present readers, and first of all with the key of the message it belongs to. */
-  #isSealedRight({ community, channelId, place }: Seen, writing: Writing, who: SignedIn, firstKey?: string) {
+  #isSealedRight({ community, channelId, place }: SeenChannel, writing: Writing, who: SignedIn, firstKey?: string) {
     const present = place.encrypted ? this.#keys.present(community, channelId, writing.newKey, who) : undefined
     if (place.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
     const right = new Set([firstKey, present].filter((key) => key !== undefined))
@@ -192,9 +186,10 @@ class Writings {
     return true
   }
 
-  #putMessage(seen: Seen, writing: Writing, who: SignedIn) {
+  #putMessage(seen: SeenChannel, writing: Writing, who: SignedIn) {
     const { rows, files } = this.node
-    const { communityId, channelId, id, belongsTo, box, files: attached } = writing
+    const { id, belongsTo, box, files: attached } = writing
+    const { community, channelId } = seen
     const kind = belongsTo === '' ? message : reply
     const known = findMessage(this.node, seen.scope, id)
     if (known) {
@@ -207,18 +202,18 @@ class Writings {
     demand(kind === message || findMessage(this.node, seen.scope, belongsTo)?.kind === message, 'no such message')
     demand(attached.length <= mostAttached, 'Up to 5 files can go with one message.')
     if (attached.length > 0) demandRight(seen, who, ChannelRight.attach, "You can't attach files in this channel.")
-    limitsOf(this.node).demand(seen.community, channelId, who.accountId, id, mentions)
+    limitsOf(this.node).demand(community, channelId, who.accountId, id, mentions)
     this.#checkSlowMode(seen, who, id)
     if (!this.#isSealedRight(seen, writing, who)) return false
-    const author = authorNow(seen.community, channelId, who.accountId)
+    const author = authorNow(community, channelId, who.accountId)
     const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo, author }
     rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: sealedWith(writing) })
-    const areThere = files.attach(attached, id, who.accountId, communityId, channelId)
+    const areThere = files.attach(attached, id, who.accountId, community.id, channelId)
     demand(areThere, 'That file is no longer there.')
     return true
   }
 
-  #putEdit(seen: Seen, writing: Writing, who: SignedIn) {
+  #putEdit(seen: SeenChannel, writing: Writing, who: SignedIn) {
     const known = findMessage(this.node, seen.scope, writing.id)
     const isOwn = known?.content.authorId === who.accountId && known.content.origin === undefined
     if (!known || !isOwn || known.content.withdrawn) return refuse('no such message')
@@ -238,7 +233,7 @@ class Writings {
   }
 
   /** A reaction or a vote: born with its message, so that both are copied together. */
-  #putAnswer(seen: Seen, writing: Writing, who: SignedIn) {
+  #putAnswer(seen: SeenChannel, writing: Writing, who: SignedIn) {
     const { rows } = this.node
     const { id, belongsTo } = writing
     const kind = writing.kind === vote.number ? vote : reaction

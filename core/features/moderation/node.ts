@@ -4,33 +4,31 @@ import { ChannelRight, type Community, mayInChannel, mayReadLog } from '../../mo
 import { officeScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
 import { ban, channel, type LogEntry, logEntry, role } from '../../model/rows'
+import { members, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { demand, managed, ownCommunity } from '../../node/rules'
+import { demand } from '../../node/rules'
 
 /** Entries read for one page of the log. */
 const mostLooked = 20_000
 
 export const serveModeration = (node: HomeNode) => {
-  const { rows, communities } = node
+  const { rows } = node
 
-  node.change(core.unban, ({ communityId, userId }, who) => {
-    managed(communities, communityId, who, 'ban')
-    rows.remove(officeScope(communityId), ban, userId)
-    node.log(communityId, who.accountId, { action: 'unban', memberId: userId })
+  node.change(core.unban, whoMay('ban'), ({ userId }, { community }, who) => {
+    rows.remove(officeScope(community.id), ban, userId)
+    node.log(community.id, who.accountId, { action: 'unban', memberId: userId })
   })
 
-  node.answer(core.bans, ({ communityId }, who) => {
-    const community = managed(communities, communityId, who, 'ban')
-    return rows.list(officeScope(communityId), ban).map(([memberId, { by, at }]) => ({
+  node.answer(core.bans, whoMay('ban'), (_args, { community }) =>
+    rows.list(officeScope(community.id), ban).map(([memberId, { by, at }]) => ({
       memberId,
       name: nameIn(community, memberId),
       bannedBy: nameIn(community, by),
       bannedAt: at,
-    }))
-  })
+    })),
+  )
 
-  node.answer(core.moderationLog, ({ communityId, offset, pageSize }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+  node.answer(core.moderationLog, members, ({ offset, pageSize }, { community }, who) => {
     demand(mayReadLog(community, who.accountId))
     const hidden = new Set(
       [...community.all(channel).keys()].filter((id) => !mayInChannel(community, id, who.accountId, ChannelRight.view)),
@@ -41,7 +39,7 @@ export const serveModeration = (node: HomeNode) => {
     const skipped = hidden.size === 0 ? offset : 0
     let passed = skipped
     let looked = 0
-    for (const entry of rows.newestFirst(officeScope(communityId), logEntry, skipped)) {
+    for (const entry of rows.newestFirst(officeScope(community.id), logEntry, skipped)) {
       if (entries.length > most || ++looked > mostLooked) break
       if (!hidden.has(entry.channelId) && passed++ >= offset) entries.push(entry)
     }

@@ -19,7 +19,6 @@ import {
   about,
   channel,
   goneTo,
-  invited,
   inviteLink,
   Message,
   member,
@@ -33,6 +32,7 @@ import {
 } from '../../model/rows'
 import { hourMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
+import { anybody, evenStrangers, type Guard, type OfCommunity, whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { asCarried, fitsScope, sizeOf } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
@@ -59,7 +59,7 @@ import {
 } from '../../protocol/moving_operations'
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
-import { findMessage, seenChannel } from '../messages/writing'
+import { findMessage } from '../messages/writing'
 
 const bytesAtOnce = 512 * 1024
 /** To look at a place takes time too, whatever is found there. */
@@ -76,20 +76,33 @@ const highestBirth = () => Date.now() * 1000
 const isDeleted = ({ kind, value }: CarriedRow) =>
   !value || ((kind === message.number || kind === reply.number) && decode(Message, value).withdrawn)
 
+interface Moving {
+  readonly communityId: string
+  readonly known: About
+}
+
+/** A community's owner, also while it is here only in part. */
+const whoMoves: Guard<OfCommunity, Moving> = (node, asked, who) => {
+  const { communityId, community } = evenStrangers(node, asked, who)
+  const known = community?.about ?? refuse('unknown community')
+  // while it is being brought here, its members are on the way too
+  const owns = known.keptBy === '' ? community?.isOwner(who.accountId) : known.ownerId === who.accountId
+  // whoever began a conversation owns nothing in it
+  demand(known.kind === 'community' && owns === true, "Only the community's owner can move it.")
+  return { communityId, known }
+}
+
+/** The owner who is bringing it. */
+const whoBrings: typeof whoMoves = (node, asked, who) => {
+  const moving = whoMoves(node, asked, who)
+  demand(moving.known.isComing, 'community exists')
+  return moving
+}
+
 export const serveMoving = (node: HomeNode) => {
   const { rows, communities, people, files, changes, decisions, rates, uploads, accounts } = node
 
   const linksTo = (communityId: string) => people.links.of(communityId).map(([code, link]) => ({ code, link }))
-
-  const demandOwned = (communityId: string, { accountId }: SignedIn) => {
-    const community = communities.find(communityId)
-    const known = community?.about ?? refuse('unknown community')
-    // while it is being brought here, its members are on the way too
-    const owns = known.keptBy === '' ? community?.isOwner(accountId) : known.ownerId === accountId
-    // whoever began a conversation owns nothing in it
-    demand(known.kind === 'community' && owns === true, "Only the community's owner can move it.")
-    return known
-  }
 
   const isKeyOf = (communityId: string, { kind, value }: Pick<CarriedRow, 'kind' | 'value'>) =>
     kind === sealedKey.number && !!value && decode(sealedKey.codec, value).communityId === communityId
@@ -122,8 +135,7 @@ export const serveMoving = (node: HomeNode) => {
     })),
   ]
 
-  node.answer(listBelongings, ({ communityId, hold }, who) => {
-    demandOwned(communityId, who)
+  node.answer(listBelongings, whoMoves, ({ hold }, { communityId }) => {
     if (hold) communities.hold(communityId)
     else communities.release(communityId)
     // a file without its message is brought again to wherever that goes
@@ -131,8 +143,7 @@ export const serveMoving = (node: HomeNode) => {
     return { files: carried, latest: rows.latest }
   })
 
-  node.answer(takeRows, ({ communityId, after, upTo, reached }, who) => {
-    demandOwned(communityId, who)
+  node.answer(takeRows, whoMoves, ({ after, upTo, reached }, { communityId }) => {
     const all = belongings(communityId)
     const carried: { scope: string; rows: CarriedRow[] }[] = []
     let room = bytesAtOnce
@@ -153,8 +164,7 @@ export const serveMoving = (node: HomeNode) => {
     return { carried, reached: undefined }
   })
 
-  node.change(moveAway, ({ communityId, address, upTo }, who) => {
-    const known = demandOwned(communityId, who)
+  node.change(moveAway, whoMoves, ({ address, upTo }, { communityId, known }) => {
     if (known.keptBy === address) return true
     // another device of its owner took it elsewhere: it would live there twice
     demand(known.keptBy === '' || known.isComing, hasMoved)
@@ -167,15 +177,11 @@ export const serveMoving = (node: HomeNode) => {
     return true
   })
 
-  node.answer(takeLinks, ({ communityId }, who) => {
-    demandOwned(communityId, who)
-    return linksTo(communityId)
-  })
+  node.answer(takeLinks, whoMoves, (_args, { communityId }) => linksTo(communityId))
 
-  node.answer(followLink, ({ code }) => rows.read(linksScope, inviteLink, code)?.movedTo ?? '')
+  node.answer(followLink, anybody, ({ code }) => rows.read(linksScope, inviteLink, code)?.movedTo ?? '')
 
-  node.change(bringLinks, ({ communityId, links }, who) => {
-    expected(communityId, who)
+  node.change(bringLinks, whoBrings, ({ links }, { communityId }) => {
     demand(Math.max(links.length, linksTo(communityId).length) <= mostLinks, 'too large')
     for (const { code, link } of links) {
       // whoever has seen a code can't have it lead into something of their own
@@ -186,21 +192,16 @@ export const serveMoving = (node: HomeNode) => {
     }
   })
 
-  node.change(leaveBehind, ({ communityId }, { accountId }) => {
-    const community = communities.find(communityId)
+  node.change(leaveBehind, evenStrangers, (_args, { communityId, community }, { accountId }) => {
     if (!community?.about?.keptBy || !people.isIn(community, accountId)) return
     // on its way back here, it has them as a member
     if (community.about.isComing) rows.remove(accountId, membership, communityId)
     else people.leave(community, accountId)
   })
 
-  node.answer(findKeeper, ({ communityId }, { accountId }) => {
-    const community = communities.find(communityId)
+  node.answer(findKeeper, evenStrangers, (_args, { communityId, community }) => {
     const known = community?.about
-    // the id of a conversation follows from who talks there: nobody else learns that there is one
-    const isOthers =
-      known?.kind !== 'community' && !community?.get(member, accountId) && !community?.get(invited, accountId)
-    if (!known || isOthers) return { isHere: false, address: communities.goneTo(communityId), isComing: false }
+    if (!known) return { isHere: false, address: communities.goneTo(communityId), isComing: false }
     return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
@@ -213,7 +214,7 @@ export const serveMoving = (node: HomeNode) => {
     return keptBy !== '' || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
   }
 
-  node.change(expectCommunity, ({ about: known, profiles, storage }, { accountId }) => {
+  node.change(expectCommunity, anybody, ({ about: known, profiles, storage }, { accountId }) => {
     // each signature takes its time
     demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
     demand(encode(about.codec, known).length <= largestRow, 'too large')
@@ -235,13 +236,6 @@ export const serveMoving = (node: HomeNode) => {
     if (storage) files.setRules(id, storage)
   })
 
-  /** A community that its owner is bringing. */
-  const expected = (communityId: string, who: SignedIn) => {
-    const known = demandOwned(communityId, who)
-    demand(known.isComing, 'community exists')
-    return known
-  }
-
   /** Keys are given to members who are here already; the others find them when they come. */
   const bringKey = (scope: string, communityId: string, row: CarriedRow) => {
     const accountId = scope.slice(waitingScope(communityId, '').length)
@@ -256,8 +250,7 @@ export const serveMoving = (node: HomeNode) => {
     node.countInMind(who, size)
   }
 
-  node.change(bringRows, ({ communityId, carried }, who) => {
-    const { keptBy } = expected(communityId, who)
+  node.change(bringRows, whoBrings, ({ carried }, { communityId, known: { keptBy } }, who) => {
     for (const { scope, rows: brought } of carried) {
       demand(communityOf(scope) === communityId, 'bad community')
       countInMind(scope, brought, who)
@@ -278,7 +271,7 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {
-    expected(communityId, who)
+    whoBrings(node, { communityId }, who)
     node.countBrought(who, piece.length)
     demand(file.size <= largestFile, 'bad file reference')
     const upload = from === 0 ? uploads.begin(who, { ...file, communityId }) : uploads.find(who, file.id)
@@ -289,7 +282,7 @@ export const serveMoving = (node: HomeNode) => {
     if (!content) return
     uploads.end(upload)
     await changes.make(() => {
-      expected(upload.file.communityId, who)
+      whoBrings(node, upload.file, who)
       if (!files.find(communityId, file.id)) files.put(upload.file, content)
     })
   })
@@ -304,8 +297,7 @@ export const serveMoving = (node: HomeNode) => {
     return row?.value ? decode(Reaction, row.value).edition : row && deletedEdition
   }
 
-  node.answer(compareWritten, ({ communityId, channelId, written }, who) => {
-    const { scope } = seenChannel(node, communityId, channelId, who)
+  node.answer(compareWritten, whoSeesChannel, ({ written }, { scope }) => {
     demand(written.length <= mostCompared, 'too large')
     const missing: string[] = []
     const older: string[] = []
@@ -317,9 +309,8 @@ export const serveMoving = (node: HomeNode) => {
     return { missing, older }
   })
 
-  node.change(comeAfter, ({ communityId, marks, code }, who) => {
+  node.change(comeAfter, evenStrangers, ({ marks, code }, { communityId, community }, who) => {
     const { accountId } = who
-    const community = communities.find(communityId)
     if (!community?.about) return
     if (!community.get(member, accountId)) {
       // who was removed meanwhile only leaves the old node; one that was restored may have let somebody in who was never here

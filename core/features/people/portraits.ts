@@ -1,6 +1,7 @@
 /** People's own pictures: a portrait and a banner each, on every node that they deal with. */
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { largestOwnPicture, ownPictures, ownPictureText } from '../../model/portrait'
+import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import { digestId } from '../../node/signatures'
@@ -9,7 +10,7 @@ import { storeOwnPicture } from '../../protocol/file_operations'
 export const servePortraits = (node: HomeNode) => {
   const { files } = node
   for (const of of ownPictures) {
-    node.change(storeOwnPicture[of], ({ picture }, { accountId }) => {
+    node.change(storeOwnPicture[of], anybody, ({ picture }, { accountId }) => {
       demand(picture.length <= largestOwnPicture[of], 'The picture is too big.')
       demand(picture.length === 0 || readPictureHeader(picture) !== undefined, 'bad picture')
       const belongsTo = of === 'portrait' ? accountId : of

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import * as core from '../../../src/core_bridge/core'
 import { dayMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
+import { evenStrangers, type Guard } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 
@@ -27,9 +28,15 @@ export const keepReport = (node: HomeNode, { accountId }: Pick<SignedIn, 'accoun
   appendFileSync(join(node.folder, 'reports.jsonl'), `${line}\n`, { mode: 0o600 })
 }
 
+/** A person, perhaps where they met them. */
+const whoeverReports: Guard<
+  { readonly communityId?: string | undefined },
+  Partial<ReturnType<typeof evenStrangers>>
+> = (node, { communityId }, who) => (communityId ? evenStrangers(node, { communityId }, who) : {})
+
 export const serveReports = (node: HomeNode) => {
-  node.change(core.report, ({ userId, communityId, reason, text }, who) => {
-    const community = communityId && { id: communityId, name: node.communities.find(communityId)?.about?.name }
-    keepReport(node, who, { about: person(node, userId), community, reason, text })
+  node.change(core.report, whoeverReports, ({ userId, reason, text }, { communityId, community }, who) => {
+    const there = communityId && { id: communityId, name: community?.about?.name }
+    keepReport(node, who, { about: person(node, userId), community: there, reason, text })
   })
 }

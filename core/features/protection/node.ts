@@ -8,9 +8,10 @@ import { firstSeen, member } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
 import { durationText } from '../../model/waits'
 import type { SignedIn } from '../../node/connection'
+import { type Inside, whoMay, whoOwns } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
-import { demand, demandOwner, managed, ownCommunity } from '../../node/rules'
+import { demand } from '../../node/rules'
 import { shortLinksOf } from '../discovery/short_links'
 
 const mostWords = 200
@@ -74,21 +75,21 @@ export const limitsOf = part((node: HomeNode) => new Limits(node))
 export const serveProtection = (node: HomeNode) => {
   nowAndAgain(10 * minuteMs, () => limitsOf(node).forgetOld())
 
-  const protect = (communityId: string, who: SignedIn, changes: Partial<core.ProtectionView>) => {
-    const community = managed(node.communities, communityId, who, 'manageChannels')
+  const protect = ({ community }: Inside, who: SignedIn, changes: Partial<core.ProtectionView>) => {
     demand(community.about?.kind === 'community')
     const before = protectionOf(community)
     const after = { ...before, ...changes }
     demand(after.accountDays <= mostDays, 'Choose at most 365 days.')
-    node.rows.put(communityId, protection, '', after)
-    node.log(communityId, who.accountId, { action: 'protection', number: after.raid && !before.raid ? 1 : 0 })
+    node.rows.put(community.id, protection, '', after)
+    node.log(community.id, who.accountId, { action: 'protection', number: after.raid && !before.raid ? 1 : 0 })
   }
-  node.change(core.setProtection, ({ communityId, protection }, who) => protect(communityId, who, protection))
-  node.change(core.setRaidMode, ({ communityId, raid }, who) => protect(communityId, who, { raid }))
+  const whoManages = whoMay('manageChannels')
+  node.change(core.setProtection, whoManages, ({ protection }, inside, who) => protect(inside, who, protection))
+  node.change(core.setRaidMode, whoManages, ({ raid }, inside, who) => protect(inside, who, { raid }))
 
-  node.change(core.setFilters, ({ communityId, filters: { words, hide, links, linkDays, blockInvites } }, who) => {
-    const community = ownCommunity(node.communities, communityId, who)
-    demandOwner(community, who, "Only the community's owner can change the word and link filters.")
+  const whoFilters = whoOwns("Only the community's owner can change the word and link filters.")
+  node.change(core.setFilters, whoFilters, ({ filters: wanted }, { community }, who) => {
+    const { words, hide, links, linkDays, blockInvites } = wanted
     demand(words.length <= mostWords, 'The word filter holds at most 200 words.')
     const areShort = words.every((word) => word.length <= longestWord)
     demand(areShort, 'A filtered word or phrase is at most 60 characters.')
@@ -96,8 +97,8 @@ export const serveProtection = (node: HomeNode) => {
     const before = filtersOf(community)
     const sameLinks = before.links === links && before.linkDays === linkDays && before.blockInvites === blockInvites
     const linksSince = sameLinks ? before.linksSince : Date.now()
-    const shortLinks = [...new Set([...before.shortLinks, ...shortLinksOf(node, communityId)])]
-    node.rows.put(communityId, filters, '', { words, hide, links, linkDays, blockInvites, linksSince, shortLinks })
-    node.log(communityId, who.accountId, { action: 'filters' })
+    const shortLinks = [...new Set([...before.shortLinks, ...shortLinksOf(node, community.id)])]
+    node.rows.put(community.id, filters, '', { words, hide, links, linkDays, blockInvites, linksSince, shortLinks })
+    node.log(community.id, who.accountId, { action: 'filters' })
   })
 }

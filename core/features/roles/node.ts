@@ -4,7 +4,6 @@ import {
   everyone,
   lostThrough,
   mayChangeRole,
-  mayManageChannel,
   mayOverwrite,
   onlyThrough,
   overwriteFor,
@@ -14,9 +13,9 @@ import {
   withOverwrite,
 } from '../../model/community'
 import { channel, member, role } from '../../model/rows'
+import { unlessInTimeout, whoManagesChannel, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { checkedName, demand, demandVoice, managed } from '../../node/rules'
-import { seenChannel } from '../messages/writing'
+import { checkedName, demand } from '../../node/rules'
 import { changeOverwrite, changeRole, mergedBits } from './model'
 
 /** The first role ranks here, each later one below. */
@@ -25,11 +24,10 @@ const noRoom = 'There is no room below your own role for a new one.'
 const wouldLoseIt = "You can't take away what you'd lose too and couldn't get back."
 
 export const serveRoles = (node: HomeNode) => {
-  const { rows, communities } = node
+  const { rows } = node
+  const whoManages = unlessInTimeout(whoMay('manageRoles'))
 
-  node.change(changeRole, ({ communityId, roleId, before, after }, who) => {
-    const community = managed(communities, communityId, who, 'manageRoles')
-    demandVoice(community, who)
+  node.change(changeRole, whoManages, ({ roleId, before, after }, { community }, who) => {
     const all = [...community.all(role)]
     const known = roleId === undefined ? undefined : community.get(role, String(roleId))
     demand(roleId === undefined || known !== undefined, 'That role no longer exists.')
@@ -50,19 +48,18 @@ export const serveRoles = (node: HomeNode) => {
     const name = known && after.name === before.name ? known.name : after.name
     const color = after.color === before.color ? present.color : after.color
     const isEveryone = id === everyone
-    rows.put(communityId, role, String(id), {
+    rows.put(community.id, role, String(id), {
       name: isEveryone ? 'everyone' : checkedName(name, 64, 'Role names are 1 to 64 characters.'),
       rank,
       permissions,
       color: isEveryone || color === undefined ? undefined : color & 0xffffff,
     })
-    node.log(communityId, who.accountId, { action: known ? 'role_changed' : 'role_created', role: String(id) })
+    node.log(community.id, who.accountId, { action: known ? 'role_changed' : 'role_created', role: String(id) })
     return id
   })
 
-  node.change(changeOverwrite, ({ communityId, channelId, kind, targetId, before, after }, who) => {
-    const { community, place, scope } = seenChannel(node, communityId, channelId, who)
-    demand(mayManageChannel(community, channelId, who.accountId))
+  node.change(changeOverwrite, whoManagesChannel, ({ kind, targetId, before, after }, seen, who) => {
+    const { community, channelId, place, scope } = seen
     const known = kind === 'role' ? community.get(role, targetId) : community.get(member, targetId)
     const isGone = kind === 'role' ? 'That role no longer exists.' : 'not a member'
     // what is left of somebody who has gone can only be taken away
@@ -76,6 +73,6 @@ export const serveRoles = (node: HomeNode) => {
     const changed = withOverwrite(place, { kind, targetId, allow, deny })
     demand(lostThrough(community, channelId, who.accountId, changed) === 0, wouldLoseIt)
     rows.put(scope, channel, channelId, changed)
-    node.log(communityId, who.accountId, { action: 'overwrite', channelId })
+    node.log(community.id, who.accountId, { action: 'overwrite', channelId })
   })
 }

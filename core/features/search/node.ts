@@ -5,9 +5,10 @@ import { nameIn } from '../../model/names'
 import { channel, member } from '../../model/rows'
 import { plainly, wordsIn } from '../../model/searched'
 import { minuteMs } from '../../model/times'
+import { members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { nowAndAgain } from '../../node/now_and_again'
-import { demand, ownCommunity } from '../../node/rules'
+import { demand } from '../../node/rules'
 import { mostHits, searchOpen } from './model'
 
 const longestQuery = 200
@@ -25,19 +26,18 @@ const namedLike = (community: Community, word: string) => {
 }
 
 export const serveSearch = (node: HomeNode) => {
-  const { rows, communities, changes, rates } = node
+  const { rows, changes, rates } = node
 
   nowAndAgain(minuteMs, () => {
     const tidy = () => changes.make(() => rows.tidyWords()).then((more) => more && setTimeout(tidy, 100).unref())
     tidy().catch(console.error)
   })
 
-  node.answer(searchOpen, ({ communityId, query }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+  node.answer(searchOpen, members, ({ query }, { community }, who) => {
     demand(query.length <= longestQuery, 'too large')
     rates.demand(`${who.accountId} searches`, searchesAMinute, minuteMs, 'too many requests; slow down')
     const open = [...community.all(channel)].flatMap(([id, { encrypted }]) =>
-      !encrypted && mayInChannel(community, id, who.accountId, ChannelRight.view) ? channelScope(communityId, id) : [],
+      !encrypted && mayInChannel(community, id, who.accountId, ChannelRight.view) ? channelScope(community.id, id) : [],
     )
     const sought = query.split(/\s+/).flatMap((word) => {
       const words = wordsIn(word)

@@ -1,30 +1,29 @@
 /** How much room a community's files take, and what becomes of old ones. */
 import * as core from '../../../src/core_bridge/core'
 import { may } from '../../model/community'
+import { members, whoOwns } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { demand, demandOwner, ownCommunity } from '../../node/rules'
+import { demand } from '../../node/rules'
 
 const longestDays = 3650
 
 export const serveStorage = (node: HomeNode) => {
-  const { communities, files } = node
+  const { files } = node
 
-  node.answer(core.communityStorage, ({ communityId }, who) => {
-    const community = ownCommunity(communities, communityId, who)
+  node.answer(core.communityStorage, members, (_args, { community }, who) => {
     if (community.about?.kind !== 'community') return undefined
     demand(may(community, who.accountId, 'manageChannels'), "only the community's managers see its storage")
     return {
-      usedBytes: files.used(communityId),
-      limitBytes: files.limit(communityId),
+      usedBytes: files.used(community.id),
+      limitBytes: files.limit(community.id),
       canEdit: community.isOwner(who.accountId),
-      ...files.rules(communityId),
+      ...files.rules(community.id),
     }
   })
 
-  node.remove(core.setCommunityStorage, ({ communityId, ...rules }, who) => {
-    const community = ownCommunity(communities, communityId, who)
-    demandOwner(community, who, "only the owner can change the community's storage settings")
+  const whoDecides = whoOwns("only the owner can change the community's storage settings")
+  node.remove(core.setCommunityStorage, whoDecides, (rules, { community }) => {
     demand(rules.keepDays <= longestDays, 'keep files at most 10 years')
-    files.setRules(communityId, rules)
+    files.setRules(community.id, rules)
   })
 }

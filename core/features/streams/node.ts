@@ -2,13 +2,12 @@
 import { randomInt } from 'node:crypto'
 import { placeOf } from '../../model/kind'
 import { about, channel, member, role } from '../../model/rows'
-import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import type { PageFeed } from '../../node/page_feed'
 import { demand, refuse } from '../../node/rules'
 import { Stream } from '../../protocol/media'
 import { saidByNode } from '../../protocol/signals'
-import { demandCalm, type Talker, type VoiceRooms, voiceRoomsOf } from '../voice/node'
+import { demandCalm, type Talker, type VoiceRooms, voiceRoomsOf, whoTalks } from '../voice/node'
 import {
   endStream,
   mayNotShare,
@@ -47,12 +46,6 @@ class Streams {
       this.endAllOf(talker)
       for (const { id } of this.#in(talker.room)) this.unwatch(talker, id)
     })
-  }
-
-  /** The person where they talk now, as somebody who shows and watches there. */
-  talker({ accountId, deviceId }: SignedIn) {
-    const talker = this.rooms.talkerOf(accountId)
-    return talker?.who.deviceId === deviceId ? talker : refuse('not in a voice channel')
   }
 
   ticketFor(talker: Talker) {
@@ -173,24 +166,24 @@ export const serveStreams = (node: HomeNode) => {
   for (const kind of [about, member, role, channel]) {
     node.onCommitted<unknown>(kind, ({ scope }) => streams.review(placeOf(scope).communityId))
   }
-  node.answer(openPictures, (_args, who) => ({ ticket: streams.ticketFor(streams.talker(who)) }))
-  node.answer(shareStream, ({ isCamera, hasVoice }, who) => {
+  node.answer(openPictures, whoTalks, (_args, talker) => ({ ticket: streams.ticketFor(talker) }))
+  node.answer(shareStream, whoTalks, ({ isCamera, hasVoice }, talker, who) => {
     demandCalm(node, who)
-    const { id } = streams.share(streams.talker(who), isCamera, hasVoice)
+    const { id } = streams.share(talker, isCamera, hasVoice)
     return { id }
   })
-  node.answer(endStream, ({ isCamera }, who) => {
-    const shown = streams.shownBy(streams.talker(who), isCamera)
+  node.answer(endStream, whoTalks, ({ isCamera }, talker) => {
+    const shown = streams.shownBy(talker, isCamera)
     if (shown) streams.end(shown)
     return {}
   })
-  node.answer(watchStream, ({ id }, who) => {
+  node.answer(watchStream, whoTalks, ({ id }, talker, who) => {
     demandCalm(node, who)
-    streams.watch(streams.talker(who), id)
+    streams.watch(talker, id)
     return {}
   })
-  node.answer(unwatchStream, ({ id }, who) => {
-    streams.unwatch(streams.talker(who), id)
+  node.answer(unwatchStream, whoTalks, ({ id }, talker) => {
+    streams.unwatch(talker, id)
     return {}
   })
 }

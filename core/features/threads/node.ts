@@ -1,9 +1,9 @@
 /** Remembers in which threads something waits for a person who has read the channel. */
 import { message, threadMark } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
+import { whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
-import { seenChannel } from '../messages/writing'
 
 /** Of one person: beyond these the oldest are taken as seen. */
 const mostMarks = 1000
@@ -14,7 +14,7 @@ export const serveThreads = (node: HomeNode) => {
   const check = (id: string, mark: { readonly upTo: number } | undefined, who: SignedIn) => {
     if (!mark) return
     const [communityId = '', channelId = '', threadId = ''] = id.split('/')
-    const { scope } = seenChannel(node, communityId, channelId, who)
+    const { scope } = whoSeesChannel(node, { communityId, channelId }, who)
     demand(id === `${scope}/${threadId}`, 'bad id')
     demand(rows.find(scope, message, threadId) !== undefined, 'no such message')
     demand(mark.upTo <= rows.latest, 'bad message id')

@@ -1,9 +1,10 @@
 /** Whoever runs the node says where its people get the version that it runs. */
 import { version } from '../../../package.json'
+import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { findRelease } from './model'
 
 export const serveUpdates = (node: HomeNode) => {
   const { updateNotes: notes, updatePlace: place } = node.settings
-  node.answer(findRelease, () => ({ version, notes, place }))
+  node.answer(findRelease, anybody, () => ({ version, notes, place }))
 }

@@ -2,21 +2,23 @@
 import * as core from '../../../src/core_bridge/core'
 import type { Refusal } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
-import {
-  ChannelRight,
-  type Community,
-  isInTimeout,
-  mayActOn,
-  mayInChannel,
-  type Permission,
-} from '../../model/community'
-import { channelScope, placeOf } from '../../model/kind'
+import { ChannelRight, type Community, isInTimeout, mayInChannel, type Permission } from '../../model/community'
+import { placeOf } from '../../model/kind'
 import { about, away, channel, member, profile, role } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
+import {
+  anybody,
+  type Guard,
+  members,
+  type OfMember,
+  type OtherMember,
+  whoMayActOn,
+  whoSeesChannel,
+} from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import type { PageFeed } from '../../node/page_feed'
-import { demand, ownCommunity, refuse } from '../../node/rules'
+import { demand, refuse } from '../../node/rules'
 import type { Stream } from '../../protocol/media'
 import { saidByNode } from '../../protocol/signals'
 import { flowsAmong, type Present } from './audience'
@@ -185,9 +187,38 @@ const demandMayConnect = (community: Community, channelId: string, accountId: st
   demand(mayInChannel(community, channelId, accountId, ChannelRight.connect), refusal)
 }
 
-interface Target {
-  readonly communityId: string
-  readonly userId: string
+/** Whoever is in a voice channel, with the device that asks. */
+export const whoTalks: Guard<object, Talker> = (node, _asked, who) => {
+  const talker = voiceRoomsOf(node).talkerOf(who.accountId)
+  return talker?.who.deviceId === who.deviceId ? talker : refuse('not in a voice channel')
+}
+
+/** Whoever may treat another member so in voice. */
+const whoModerates =
+  (permission: Permission): Guard<OfMember, OtherMember> =>
+  (node, asked, who) => {
+    const { community } = members(node, asked, who)
+    demand(community.about?.kind === 'community', 'voice moderation is for communities')
+    return whoMayActOn(permission)(node, asked, who)
+  }
+
+interface Silencing extends OfMember {
+  readonly serverMuted?: boolean | undefined
+  readonly serverDeafened?: boolean | undefined
+}
+
+const whoMaySilence: Guard<Silencing, OtherMember> = (node, asked, who) => {
+  const { serverMuted, serverDeafened } = asked
+  if (serverMuted !== undefined && serverDeafened !== undefined) whoModerates('muteMembers')(node, asked, who)
+  return whoModerates(serverDeafened === undefined ? 'muteMembers' : 'deafenMembers')(node, asked, who)
+}
+
+/** Whoever may take somebody who talks there elsewhere. */
+const whoMayMove: Guard<OfMember, OtherMember & { readonly talker: Talker }> = (node, asked, who) => {
+  const other = whoModerates('moveMembers')(node, asked, who)
+  const talker = voiceRoomsOf(node).talkerOf(other.userId)
+  const isThere = talker && placeOf(talker.room).communityId === other.community.id
+  return isThere ? { ...other, talker } : refuse('not in a voice channel')
 }
 
 export const serveVoice = (node: HomeNode) => {
@@ -197,75 +228,48 @@ export const serveVoice = (node: HomeNode) => {
     node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(placeOf(scope).communityId))
   }
 
-  node.answer(enterVoice, ({ communityId, channelId, muted, deafened }, who) => {
+  node.answer(enterVoice, whoSeesChannel, ({ muted, deafened }, { community, channelId, scope }, who) => {
     demandCalm(node, who)
-    const community = ownCommunity(node.communities, communityId, who)
     demandMayConnect(community, channelId, who.accountId, "you can't join this voice channel")
-    const talker = rooms.enter(who, channelScope(communityId, channelId))
+    const talker = rooms.enter(who, scope)
     Object.assign(talker, { muted, deafened })
     rooms.tell(talker.room)
     return { ticket: rooms.ticketFor(talker), seat: talker.seat }
   })
 
-  const ownTalker = ({ accountId, deviceId }: SignedIn) => {
-    const talker = rooms.talkerOf(accountId)
-    return talker?.who.deviceId === deviceId ? talker : undefined
-  }
-
-  node.answer(leaveVoice, (_args, who) => {
-    const talker = ownTalker(who)
-    if (talker) rooms.leave(talker)
+  node.answer(leaveVoice, anybody, (_args, who) => {
+    const talker = rooms.talkerOf(who.accountId)
+    if (talker?.who.deviceId === who.deviceId) rooms.leave(talker)
     return {}
   })
 
-  node.answer(showVoiceState, ({ muted, deafened }, who) => {
+  node.answer(showVoiceState, whoTalks, ({ muted, deafened }, talker, who) => {
     demandCalm(node, who)
-    const talker = ownTalker(who) ?? refuse('not in a voice channel')
     Object.assign(talker, { muted, deafened })
     rooms.tell(talker.room)
     return {}
   })
 
-  /** The community of somebody whom the moderator may treat so. */
-  const moderated = ({ communityId, userId }: Target, who: SignedIn, permission: Permission) => {
-    const community = ownCommunity(node.communities, communityId, who)
-    demand(community.about?.kind === 'community', 'voice moderation is for communities')
-    demand(mayActOn(community, who.accountId, userId, permission))
-    return community
-  }
-
-  /** Somebody in voice there, whom the moderator may take elsewhere. */
-  const movable = (target: Target, who: SignedIn) => {
-    const community = moderated(target, who, 'moveMembers')
-    const talker = rooms.talkerOf(target.userId)
-    return talker && placeOf(talker.room).communityId === target.communityId
-      ? { community, talker }
-      : refuse('not in a voice channel')
-  }
-
-  node.answer(core.voiceMoveMember, (args, who) => {
-    const { communityId, userId, channelId } = args
-    const { community, talker } = movable(args, who)
-    demand(talker.room !== channelScope(communityId, channelId), 'already in that voice channel')
+  node.answer(core.voiceMoveMember, whoMayMove, ({ channelId }, { community, userId, talker }, who) => {
+    const { scope } = whoSeesChannel(node, { communityId: community.id, channelId }, who)
+    demand(talker.room !== scope, 'already in that voice channel')
     demandMayConnect(community, channelId, who.accountId, "you can't join that voice channel")
     demandMayConnect(community, channelId, userId, "they can't join that voice channel")
     rooms.end(talker, { movedTo: channelId, by: who.accountId })
   })
 
-  node.answer(core.voiceDisconnectMember, (args, who) => {
-    const { talker } = movable(args, who)
-    rooms.end(talker, { reason: 'A moderator disconnected you from voice.', by: who.accountId })
-  })
+  node.answer(core.voiceDisconnectMember, whoMayMove, (_args, { talker }, who) =>
+    rooms.end(talker, { reason: 'A moderator disconnected you from voice.', by: who.accountId }),
+  )
 
-  node.change(core.voiceSetServerState, (args, who) => {
-    const { communityId, userId, serverMuted, serverDeafened } = args
+  node.change(core.voiceSetServerState, whoMaySilence, (args, { community, userId }, who) => {
+    const { serverMuted, serverDeafened } = args
     const set = (name: 'muted' | 'deafened', isOn: boolean) => {
-      const community = moderated(args, who, name === 'muted' ? 'muteMembers' : 'deafenMembers')
       const next = { muted: false, deafened: false, ...community.get(silenced, userId), [name]: isOn }
-      if (next.muted || next.deafened) node.rows.put(communityId, silenced, userId, next)
-      else node.rows.remove(communityId, silenced, userId)
+      if (next.muted || next.deafened) node.rows.put(community.id, silenced, userId, next)
+      else node.rows.remove(community.id, silenced, userId)
       const done = name === 'muted' ? 'mute' : 'deafen'
-      node.log(communityId, who.accountId, { action: `server_${isOn ? '' : 'un'}${done}`, memberId: userId })
+      node.log(community.id, who.accountId, { action: `server_${isOn ? '' : 'un'}${done}`, memberId: userId })
     }
     if (serverMuted !== undefined) set('muted', serverMuted)
     if (serverDeafened !== undefined) set('deafened', serverDeafened)

@@ -1,0 +1,94 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { emptyOf } from '../../src/core_bridge/wire'
+import { newAccount } from '../../tests/floods'
+import { openDirect } from '../features/conversations/node'
+import { serveFeatures } from '../features/on_node'
+import { permsOf, privateTo } from '../model/community'
+import { randomId } from '../model/ids'
+import { channelScope } from '../model/kind'
+import { channel, newChannel } from '../model/rows'
+import { openDatabase } from './database'
+import { HomeNode } from './home_node'
+
+type Ids = Readonly<Record<string, string>>
+
+const folder = mkdtempSync(join(tmpdir(), 'velwyn-guards-'))
+const database = openDatabase(folder)
+const served = [vi.spyOn(HomeNode.prototype, 'change'), vi.spyOn(HomeNode.prototype, 'answer')]
+const onConnections = vi.spyOn(HomeNode.prototype, 'serve')
+const node = new HomeNode(database, 'http://127.0.0.1:1')
+serveFeatures(node)
+const connection = { from: '', challenge: undefined, signedIn: undefined, feed: undefined, close() {} }
+type Serving = Parameters<HomeNode['change']>
+const operations = [
+  ...served.flatMap(({ mock }) => mock.calls),
+  ...onConnections.mock.calls.map(([operation, handler]): Serving => {
+    return [operation, () => {}, (args, _found, who) => handler(args, connection, who)]
+  }),
+]
+const eve = { accountId: '', deviceId: randomId(), from: '' }
+
+/** Of Anna and Ben. */
+let conversation: Ids
+/** In a community of Anna's where Eve manages all that she sees. */
+let closed: Ids
+beforeAll(async () => {
+  const account = () => newAccount(node.address, 0)
+  const [anna, ben, other] = await Promise.all([account(), account(), account()])
+  eve.accountId = other.id
+  await node.changes.make(() => {
+    for (const { id, profile } of [anna, ben, other]) node.profiles.take(id, node.profiles.open(profile).known)
+    const { conversationId } = openDirect(node, anna.id, ben.profile)
+    const [channelId = ''] = node.communities.find(conversationId)?.all(channel).keys() ?? []
+    conversation = { communityId: conversationId, conversationId, channelId, userId: ben.id, accountId: ben.id }
+    const choir = { kind: 'community', seed: randomId(), name: 'Choir', ownerId: anna.id } as const
+    const communityId = node.people.begin(choir, permsOf(-1))
+    node.people.join(communityId, eve.accountId)
+    const id = randomId()
+    const place = { ...newChannel, isVoice: true, overwrites: privateTo([]) }
+    node.rows.put(channelScope(communityId, id), channel, id, place)
+    closed = { communityId, channelId: id, userId: anna.id, accountId: anna.id }
+  })
+})
+afterAll(() => {
+  database.close()
+  rmSync(folder, { recursive: true })
+})
+
+/** Arguments with these ids wherever they have such. */
+const naming = (value: unknown, ids: Ids): object => {
+  const isRecord = (one: unknown) => typeof one === 'object' && !Array.isArray(one) && !ArrayBuffer.isView(one)
+  const entries = Object.entries(value ?? {})
+  return Object.fromEntries(entries.map(([name, one]) => [name, ids[name] ?? (isRecord(one) ? naming(one, ids) : one)]))
+}
+
+/** What Eve is told, of which nothing stays. New ids are as good as others. */
+const answer = async ([operation, guard, handler]: Serving, ids: Ids) => {
+  const args = naming(emptyOf(operation.args), ids)
+  let told: unknown
+  const isOver = new Error()
+  const ask = () => {
+    told = handler(args, guard(node, args, eve), eve)
+    throw isOver
+  }
+  const refused = await node.changes.make(ask).catch((error: Error) => error)
+  const answered = refused === isOver ? await Promise.resolve(told).catch(String) : String(refused)
+  return `${operation.number}: ${JSON.stringify(answered)}`.replaceAll(/\b[a-z2-7]{26}\b/g, 'an id')
+}
+
+test.each([
+  ['a conversation of others', () => conversation, ['communityId', 'conversationId', 'channelId']],
+  ["a channel that they don't see", () => closed, ['channelId']],
+])('whoever names %s is told what they would be if there were none', async (_what, idsThere, names) => {
+  const there = idsThere()
+  const invented = { ...there, ...Object.fromEntries(names.map((name) => [name, randomId()])) }
+  const telling: string[] = []
+  for (const one of operations) {
+    const told = await answer(one, there)
+    if (told !== (await answer(one, invented))) telling.push(told)
+  }
+  expect(telling).toEqual([])
+})

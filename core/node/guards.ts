@@ -1,0 +1,131 @@
+/**
+ * Who may ask a node for what. Each operation names its guard: it refuses everybody else, and looks up what they speak of. The
+ * handler is given that, and not the ids by which it was found, so that nothing is looked up for whoever names it.
+ *
+ * A guard is a function: bots and whatever else acts within the node ask it too.
+ */
+import type { Refusal } from '../../src/core_bridge/native_core'
+import {
+  ChannelRight,
+  type Community,
+  isInTimeout,
+  may,
+  mayActOn,
+  mayInChannel,
+  mayManageChannel,
+  type Permission,
+} from '../model/community'
+import { channelScope } from '../model/kind'
+import { type Channel, channel, invited, type Member, member } from '../model/rows'
+import { hasMoved } from '../protocol/moving_operations'
+import type { SignedIn } from './connection'
+import type { HomeNode } from './home_node'
+import { demand, inTimeout, noChannel, refuse } from './rules'
+
+export type Guard<Asked, Found> = (node: HomeNode, asked: Asked, who: SignedIn) => Found
+
+export interface OfCommunity {
+  readonly communityId: string
+}
+export interface OfChannel extends OfCommunity {
+  readonly channelId: string
+}
+export interface OfMember extends OfCommunity {
+  readonly userId: string
+}
+
+export interface Inside {
+  readonly community: Community
+}
+export interface SeenChannel extends Inside {
+  readonly channelId: string
+  readonly place: Channel
+  readonly scope: string
+}
+export interface OtherMember extends Inside {
+  readonly userId: string
+  readonly known: Member
+}
+
+/** Everybody with an account. It doesn't compile for what names a community: that asks who is in it. */
+export const anybody: Guard<object & { readonly communityId?: never; readonly conversationId?: never }, SignedIn> = (
+  _node,
+  _asked,
+  who,
+) => who
+
+/**
+ * Everybody, also of a community in which they aren't. Of a conversation nobody else learns that there is one, since its id
+ * follows from who talks there.
+ */
+export const evenStrangers: Guard<OfCommunity, { readonly communityId: string; readonly community?: Community }> = (
+  { communities },
+  { communityId },
+  { accountId },
+) => {
+  const community = communities.find(communityId)
+  const isKnown =
+    community?.about?.kind === 'community' || community?.get(member, accountId) || community?.get(invited, accountId)
+  return isKnown ? { communityId, community } : { communityId }
+}
+
+/** Whoever is in a community or conversation that this node keeps. All others hear the same, whether there is one or not. */
+export const members: Guard<OfCommunity, Inside> = ({ communities }, { communityId }, { accountId }) => {
+  const community = communities.find(communityId)
+  // another device of the account may have come after it already
+  if (!community?.get(member, accountId))
+    return refuse(communities.goneTo(communityId) ? hasMoved : 'unknown community')
+  demand(!community.about?.keptBy, hasMoved)
+  return { community }
+}
+
+/** A community's members with a permission. */
+export const whoMay =
+  (permission: Permission, otherwise?: Refusal): Guard<OfCommunity, Inside> =>
+  (node, asked, who) => {
+    const { community } = members(node, asked, who)
+    demand(may(community, who.accountId, permission), otherwise)
+    return { community }
+  }
+
+/** Whoever began a conversation owns nothing in it. */
+export const whoOwns =
+  (otherwise: Refusal): Guard<OfCommunity, Inside> =>
+  (node, asked, who) => {
+    const { community } = members(node, asked, who)
+    demand(community.about?.kind === 'community' && community.isOwner(who.accountId), otherwise)
+    return { community }
+  }
+
+/** Members who may do something to another one, which nobody does to those who stand above them. */
+export const whoMayActOn =
+  (permission: Permission, otherwise?: Refusal): Guard<OfMember, OtherMember> =>
+  (node, asked, who) => {
+    const { community } = members(node, asked, who)
+    const { userId } = asked
+    demand(mayActOn(community, who.accountId, userId, permission), otherwise)
+    return { community, userId, known: community.get(member, userId) ?? refuse('not a member') }
+  }
+
+export const whoSeesChannel: Guard<OfChannel, SeenChannel> = (node, asked, who) => {
+  const { community } = members(node, asked, who)
+  const { channelId } = asked
+  const place = community.get(channel, channelId)
+  if (!place || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
+  return { community, channelId, place, scope: channelScope(community.id, channelId) }
+}
+
+export const whoManagesChannel: typeof whoSeesChannel = (node, asked, who) => {
+  const seen = whoSeesChannel(node, asked, who)
+  demand(mayManageChannel(seen.community, seen.channelId, who.accountId))
+  return seen
+}
+
+/** The same people, but for those in a timeout: they write nothing that others see, no names, topics or pictures either. */
+export const unlessInTimeout =
+  <Asked, Found extends Inside>(guard: Guard<Asked, Found>): Guard<Asked, Found> =>
+  (node, asked, who) => {
+    const found = guard(node, asked, who)
+    demand(!isInTimeout(found.community, who.accountId, Date.now()), inTimeout)
+    return found
+  }
