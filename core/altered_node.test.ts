@@ -4,9 +4,11 @@ import { decode, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
+import { friend } from './features/friends/model'
 import { callSignal } from './features/voice/model'
 import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
+import { signProfile, withContent } from './model/profile'
 import {
   Content,
   channel,
@@ -20,8 +22,9 @@ import {
   textContent,
 } from './model/rows'
 import { openDatabase } from './node/database'
+import { NodeCopy } from './page/node_copy'
 import { Signals } from './page/signals'
-import type { Signal } from './protocol/node_operations'
+import { findProfile, type Signal } from './protocol/node_operations'
 
 let node: TestNode
 let anna: Person
@@ -31,6 +34,43 @@ beforeAll(async () => {
   ;[anna, ben] = await Person.gather(node, 'Anna', 'Ben')
 })
 afterAll(() => node.end())
+
+/** A conversation of two that both have entered. */
+const talkOf = async (one: Person, other: Person) => {
+  const addresses = [`${other.id}::${node.address}`]
+  const { conversationId } = await one.ask(core.startConversation, { addresses, name: '' })
+  await other.ask(core.sync)
+  for (const { id } of await other.ask(core.checkInvites)) await other.ask(core.joinInvite, { inviteId: id })
+  const channels = (await one.community(conversationId))?.channels ?? []
+  return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
+}
+
+test('no node puts somebody else in a friend’s place, to read what is for them', async () => {
+  const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
+  const talk = await talkOf(clara, dan)
+  const eve = await Stranger.to(node.address)
+  const hers = await eve.links.call(node.address, findProfile, { accountId: eve.id })
+  if (!hers) throw new Error('no Eve')
+  const person = await signProfile(eve.owner, { ...withContent(hers).profile, name: 'Dan', number: 1000 })
+  const known = { relation: 'friend', person, since: 0, asked: false, toTell: '', toMeet: false } as const
+  const forged = { kind: friend.number, id: dan.id, value: encode(friend.codec, known) }
+  const take = NodeCopy.prototype.takeTold
+  const refusing = vi.spyOn(NodeCopy.prototype, 'takeTold').mockImplementation(function (
+    this: NodeCopy,
+    told,
+    refused,
+  ) {
+    return take.call(this, told, [...refused, forged])
+  })
+  await clara.ask(core.setStatus, { status: 'dnd' })
+  await clara.ask(core.sync)
+  refusing.mockRestore()
+  // whoever is known by a newer profile elsewhere is that here, too
+  await dan.ask(core.setDisplayName, { name: 'Daniel' })
+  await expect.poll(async () => (await clara.ask(core.profile, { userId: dan.id })).name).toBe('Daniel')
+  await talk.say(clara, 'for Dan alone')
+  expect(await talk.texts(dan)).toEqual(['for Dan alone'])
+})
 
 test('whoever runs the node can’t slip in a key of their own', async () => {
   const room = await Room.create(anna)

@@ -19,7 +19,7 @@ import { ChannelCopy, Run } from './channel_copy'
 import { put, remove, type Store, under } from './store'
 
 /** What a page takes from a node, whoever runs it. */
-const isGenuine = ({ kind, id, value }: NewRow, community: Community | undefined) => {
+const isGenuine = ({ kind, id, value }: Decision, community?: Community) => {
   const known = kindOf(kind)
   return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
 }
@@ -191,8 +191,9 @@ export class NodeCopy {
     // another may have been made meanwhile
     const over = told.filter((decision) => this.#untold.get(nameOfRow(decision)) === decision)
     for (const decision of over) this.#untold.delete(nameOfRow(decision))
-    for (const { kind, id, value } of refused) {
-      if (!this.#untold.has(nameOfRow({ kind, id }))) this.own.take(kind, id, value)
+    const genuine = await Promise.all(refused.map((row) => isGenuine(row)))
+    for (const [i, { kind, id, value }] of refused.entries()) {
+      if (genuine[i] && !this.#untold.has(nameOfRow({ kind, id }))) this.own.take(kind, id, value)
     }
     await this.store.write(over.map((decision) => remove(`${this.#folder}untold/${nameOfRow(decision)}`)))
   }
