@@ -10,6 +10,7 @@ import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
 import { signProfile, withContent } from './model/profile'
 import {
+  about,
   Content,
   channel,
   member,
@@ -70,6 +71,23 @@ test('no node puts somebody else in a friend’s place, to read what is for them
   await expect.poll(async () => (await clara.ask(core.profile, { userId: dan.id })).name).toBe('Daniel')
   await talk.say(clara, 'for Dan alone')
   expect(await talk.texts(dan)).toEqual(['for Dan alone'])
+})
+
+test('no node exchanges the names of two conversations', async () => {
+  const [clara, dan, eve] = await Person.gather(node, 'Clara', 'Dan', 'Eve')
+  const talks = [await talkOf(clara, dan), await talkOf(clara, eve)]
+  await node.alter((rows) => {
+    for (const [i, { communityId }] of talks.entries()) {
+      const name = ['Eve', 'Dan'][i] ?? ''
+      const other = [dan, eve][i]?.id ?? ''
+      const [known, there] = [rows.read(communityId, about, communityId), rows.read(communityId, member, other)]
+      if (!known || !there) throw new Error('no conversation')
+      rows.put(communityId, about, communityId, { ...known, name })
+      rows.put(communityId, member, other, { ...there, nickname: name })
+    }
+  })
+  const names = talks.map(async ({ communityId }) => (await clara.community(communityId))?.name)
+  expect(await Promise.all(names)).toEqual(['Dan', 'Eve'])
 })
 
 test('whoever runs the node can’t slip in a key of their own', async () => {

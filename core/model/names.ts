@@ -15,6 +15,11 @@ export const shownName = (given: string, userId: string) => {
   return visible.test(name) ? name : userId.slice(0, 8)
 }
 
-/** Somebody whom the community has never known by name is called by the start of their id. */
-export const nameIn = (community: Community, userId: string) =>
-  shownName(community.get(member, userId)?.nickname || (community.get(profile, userId)?.profile.name ?? ''), userId)
+/**
+ * Somebody whom the community has never known by name is called by the start of their id. Nicknames are for communities: in a
+ * conversation nobody but the person says what they are called.
+ */
+export const nameIn = (community: Community, userId: string) => {
+  const nickname = community.about?.kind === 'community' && community.get(member, userId)?.nickname
+  return shownName(nickname || (community.get(profile, userId)?.profile.name ?? ''), userId)
+}

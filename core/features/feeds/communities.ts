@@ -94,8 +94,9 @@ const pendingNames = (session: Session, community: Community) => {
     .sort()
 }
 
+/** A node names communities alone: it could exchange the names of two conversations, and have people write to the wrong one. */
 export const communityName = (session: Session, community: Community) =>
-  community.about?.name ||
+  (community.about?.kind === 'community' && community.about.name) ||
   groupNames(session).of(community) ||
   others(community, session.me)
     .map((userId) => nameIn(community, userId))

@@ -20,8 +20,10 @@ const standingIn = ({ community }: CommunityPlace, session: Session, userId: str
     joinedAt: session.shownTime(community.id, known.joinedAt),
     isOwner: community.isOwner(userId),
     roles: rolesOf(community, userId).map(({ name, color }) => ({ name, color })),
-    nickname: known.nickname && shownName(known.nickname, userId),
-    canSetNickname: userId === session.me || mayActOn(community, session.me, userId, 'manageRoles'),
+    ...(community.about?.kind === 'community' && {
+      nickname: known.nickname && shownName(known.nickname, userId),
+      canSetNickname: userId === session.me || mayActOn(community, session.me, userId, 'manageRoles'),
+    }),
   }
 }
 
