@@ -13,6 +13,8 @@ import {
   about,
   Content,
   channel,
+  followPurpose,
+  followText,
   member,
   membership,
   message,
@@ -88,6 +90,27 @@ test('no node exchanges the names of two conversations', async () => {
   })
   const names = talks.map(async ({ communityId }) => (await clara.community(communityId))?.name)
   expect(await Promise.all(names)).toEqual(['Dan', 'Eve'])
+})
+
+test('no node puts into a conversation what its people say in public', async () => {
+  const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
+  const open = await Room.create(clara, { encrypted: false })
+  await open.bring(clara, dan)
+  const ghost = await Stranger.to(node.address)
+  await ghost.join(await clara.ask(core.createInvite, { ...open, validDays: 1 }))
+  const messageId = await open.say(dan, 'Yes, I will pay')
+  const talk = await talkOf(clara, dan)
+  const scopeOf = ({ communityId, channelId }: Room) => channelScope(communityId, channelId)
+  const follow = followText(scopeOf(open), scopeOf(talk))
+  const signature = await ghost.device.signer.sign(followPurpose, follow)
+  await node.alter((rows) => {
+    const [said, known] = [rows.read(scopeOf(open), message, messageId), rows.read(open.communityId, profile, ghost.id)]
+    if (!said || !known) throw new Error('nothing was said')
+    rows.put(talk.communityId, profile, ghost.id, known)
+    const origin = { ...open, messageId, followedBy: ghost.id, device: ghost.device.deviceId, signature }
+    rows.put(scopeOf(talk), message, randomId(), { ...said, origin })
+  })
+  expect(await talk.texts(clara)).toEqual([])
 })
 
 test('whoever runs the node can’t slip in a key of their own', async () => {

@@ -217,6 +217,8 @@ export class Sealing {
     { box, signature: written }: Sealed,
   ): Promise<Uint8Array | undefined> {
     const { community, kind, edition } = place
+    // conversations follow nothing: a node could put there whatever their people say in public
+    if (community.about?.kind !== 'community') return undefined
     const follower = deviceOf(community, followedBy, device)
     const author = deviceOf(community, authorId, deviceId)
     if (!follower || !author) return undefined
