@@ -24,6 +24,8 @@ import {
   sealedKey,
   textContent,
 } from './model/rows'
+import { editionAt } from './model/said'
+import { dayMs, hourMs } from './model/times'
 import { openDatabase } from './node/database'
 import { NodeCopy } from './page/node_copy'
 import { Signals } from './page/signals'
@@ -73,6 +75,7 @@ test('no node puts somebody else in a friend’s place, to read what is for them
   await expect.poll(async () => (await clara.ask(core.profile, { userId: dan.id })).name).toBe('Daniel')
   await talk.say(clara, 'for Dan alone')
   expect(await talk.texts(dan)).toEqual(['for Dan alone'])
+  for (const person of [clara, dan]) person.close()
 })
 
 test('no node exchanges the names of two conversations', async () => {
@@ -90,6 +93,7 @@ test('no node exchanges the names of two conversations', async () => {
   })
   const names = talks.map(async ({ communityId }) => (await clara.community(communityId))?.name)
   expect(await Promise.all(names)).toEqual(['Dan', 'Eve'])
+  for (const person of [clara, dan, eve]) person.close()
 })
 
 test('no node puts into a conversation what its people say in public', async () => {
@@ -111,6 +115,35 @@ test('no node puts into a conversation what its people say in public', async () 
     rows.put(scopeOf(talk), message, randomId(), { ...said, origin })
   })
   expect(await talk.texts(clara)).toEqual([])
+  for (const person of [clara, dan]) person.close()
+})
+
+test('no node has people say once more what they said, or at another time', async () => {
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await eve.look()
+  const yesterday = { edition: editionAt(Date.now() - dayMs) }
+  const { id: old } = await eve.write(await eve.seal(room, encode(Content, textContent('Yes, do it')), yesterday))
+  const said = [await room.say(ben, 'now'), await room.say(ben, 'in time')]
+  await room.lines(anna)
+  anna.close()
+  const scope = channelScope(room.communityId, room.channelId)
+  await node.alter((rows) => {
+    for (const [id, at] of [[old, 0] as const, [said[0], dayMs] as const, [said[1], -dayMs] as const]) {
+      const known = rows.read(scope, message, id ?? '')
+      const sealedWith = rows.find(scope, message, id ?? '')?.sealedWith ?? undefined
+      if (!id || !known) throw new Error('nothing was said')
+      rows.drop(scope, message, id)
+      rows.put(scope, message, id, { ...known, sentAt: Date.now() + at }, { sealedWith })
+    }
+  })
+  await anna.open()
+  const lines = await room.lines(anna)
+  expect(lines.filter(({ id }) => id === old)).toHaveLength(1)
+  const others = lines.filter(({ id }) => id !== old)
+  expect(others.every(({ sentAt }) => Math.abs(sentAt - Date.now()) < hourMs)).toBe(true)
 })
 
 test('whoever runs the node can’t slip in a key of their own', async () => {

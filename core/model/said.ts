@@ -6,6 +6,7 @@ import type { Community } from './community'
 import { field, growing } from './growing'
 import { Author, Content, longestText, message, noContent, reaction, reply, vote } from './rows'
 import { locked, type Sealing } from './sealing'
+import { minuteMs } from './times'
 
 export const Said = growing({
   id: field(1, text),
@@ -89,6 +90,19 @@ const readContent = (opened: Uint8Array): Content | undefined => {
 
 export const isAnswer = (kind: number) => kind === reaction.number || kind === vote.number
 
+/** In seconds: what was written before editions told the time has a low one. */
+export const editionAt = (time: number) => Math.floor(time / 1000)
+const lowest = editionAt(Date.UTC(2020))
+
+/** Clocks differ, and what is written is on its way for a moment. */
+export const longestOnItsWayMs = 10 * minuteMs
+
+/** No node has somebody say now what they said long ago, or have said it in time. */
+const whenSaid = (sentAt: number, edition: number) => {
+  const writtenAt = edition * 1000
+  return edition > lowest && Math.abs(sentAt - writtenAt) > longestOnItsWayMs ? writtenAt : sentAt
+}
+
 /** Opens the rows of a channel's history. What can't be opened or read is left out, as if it weren't there. */
 export const openSaid = async (
   sealing: Sealing,
@@ -109,7 +123,17 @@ export const openSaid = async (
   const unreadable = opened === locked
   const content = withdrawn || unreadable ? noContent : opened && readContent(opened)
   if (!content) return undefined
-  const about = { id, born, authorId, sentAt, editedAt, withdrawn, threadId, edition, author }
+  const about = {
+    id,
+    born,
+    authorId,
+    sentAt: whenSaid(sentAt, edition),
+    editedAt,
+    withdrawn,
+    threadId,
+    edition,
+    author,
+  }
   const said: Said = { ...about, key: keys[0] ?? '', content, unreadable, isCopied: origin !== undefined }
   return { ...said, mayBeEdited: community.speaksFor(authorId, device) }
 }

@@ -9,7 +9,7 @@ import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
 import { RowSet } from '../model/kind'
 import { voteId } from '../model/rows'
-import { isAnswer, openReacted, openSaid, Reacted, Said } from '../model/said'
+import { isAnswer, longestOnItsWayMs, openReacted, openSaid, Reacted, Said } from '../model/said'
 import type { Sealing } from '../model/sealing'
 import type { NewRow } from '../protocol/node_operations'
 import { put, remove, type Store } from './store'
@@ -199,13 +199,26 @@ export class ChannelCopy {
   }
 
   /** No node brings back a message that was deleted, undoes an edit, makes one with a removed device, or tells a message twice. */
-  async #hasNewer({ id, born, edition, withdrawn, mayBeEdited }: Said & { readonly mayBeEdited: boolean }) {
-    if (born > this.run.newest) return this.#byId.has(id)
+  async #hasNewer(told: Said & { readonly mayBeEdited: boolean }) {
+    const { id, born, edition, withdrawn, mayBeEdited } = told
+    if (born > this.run.newest) return this.#wasSaid(told)
     const known = this.get(id) ?? (born >= this.run.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
     // the copy had everything when it heard of a removed device: what that said later may pretend to be older
     if (known?.id !== id) return born >= this.run.from && !mayBeEdited
     if (known.born !== born) return true
     return !withdrawn && (known.withdrawn || known.edition > edition || (known.edition < edition && !mayBeEdited))
+  }
+
+  /** Whether what comes as new was there before. What memory has no more was written long ago, as its author signed. */
+  async #wasSaid({ id, sentAt }: Said) {
+    if (this.#byId.has(id)) return true
+    const since = sentAt - longestOnItsWayMs
+    if (since > this.run.newestAt - 2 * longestOnItsWayMs) return false
+    for await (const some of this.stored()) {
+      if (some.some((one) => one.id === id)) return true
+      if (some.some((one) => one.sentAt < since)) return false
+    }
+    return false
   }
 
   /** Lets go of old messages that were read: a page that is open for weeks doesn't fill up with them. */

@@ -6,6 +6,7 @@ import { type Community, isAmongFew, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { channelScope, type Kind } from '../model/kind'
 import { channel, readMark } from '../model/rows'
+import { editionAt } from '../model/said'
 import type { Place } from '../model/sealing'
 import { hurry, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
@@ -93,7 +94,7 @@ export class NodeClient {
     edits = false,
     messageKey,
     files = [],
-    edition: next = () => 0,
+    edition: next = this.#firstEdition(),
     readers: written,
     ...place
   }: Written) {
@@ -121,6 +122,12 @@ export class NodeClient {
       if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
     throw new CoreError(gaveUp)
+  }
+
+  /** What is new begins with when it was written, which its author signs with it. */
+  #firstEdition() {
+    const edition = editionAt(this.copy.now)
+    return () => edition
   }
 
   /** Seals something that isn't kept, under a key that the node keeps: everybody who may read there can open it at once. */

@@ -67,6 +67,8 @@ export class NodeCopy {
   latest = 0
   /** How much later it is on the node's clock than on this page's. */
   clockAhead = 0
+  /** When the node last told something, by its clock and by one that always goes on. */
+  #lastTold = { now: 0, at: 0 }
   /** It keeps its former past until it was made anew to the end: broken off in between, it begins anew again. */
   #past: Past = emptyOf(Past)
   #isAnew = true
@@ -243,8 +245,15 @@ export class NodeCopy {
     )
   }
 
+  /** The time at the node, also after somebody has put this computer's clock right, or wrong. */
+  get now() {
+    const { now, at } = this.#lastTold
+    return now === 0 ? Date.now() + this.clockAhead : now + performance.now() - at
+  }
+
   /** Small differences don't matter to anybody, and by whole minutes times stay as people chose them. */
   takeTime(now: number) {
+    this.#lastTold = { now, at: performance.now() }
     const ahead = now - Date.now()
     if (Math.abs(ahead - this.clockAhead) <= minuteMs) return
     this.clockAhead = Math.round(ahead / minuteMs) * minuteMs
