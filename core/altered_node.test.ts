@@ -216,7 +216,7 @@ test('nobody joins a conversation of two', async () => {
     rows.put(ghost.id, membership, conversationId, { code: '' })
   })
   await expect(room.say(anna, 'just us')).rejects.toThrow('when Ben accepts')
-  await expect(room.texts(ghost)).rejects.toThrow('no longer exists')
+  await expect(room.texts(ghost)).rejects.toThrow('unknown community')
 })
 
 test('what was changed or deleted stays so, and nobody’s words or reactions are put elsewhere', async () => {

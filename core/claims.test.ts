@@ -7,7 +7,8 @@ import { Stranger } from '../tests/stranger'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { joined, seal } from './model/keys'
-import { channelScope } from './model/kind'
+import { channelScope, linksScope } from './model/kind'
+import { newLinkCode } from './model/protection'
 import {
   about,
   blocked,
@@ -16,17 +17,21 @@ import {
   communityIdOf,
   handoverPurpose,
   handoverText,
+  invited,
+  inviteLink,
   member,
   membership,
   newChannel,
   noAbout,
+  profile,
   seedOfTwo,
   textContent,
 } from './model/rows'
+import { dayMs } from './model/times'
 import type { Rows } from './node/rows'
 import { storePiece } from './protocol/file_operations'
 import { handOver, listBelongings, takeRows } from './protocol/moving_operations'
-import { findKeys, keepDecisions, news } from './protocol/node_operations'
+import { findKeys, keepDecisions, leaveInvitation, news } from './protocol/node_operations'
 
 let node: TestNode
 let far: TestNode
@@ -138,6 +143,60 @@ test('another node that claims a conversation gets nothing of it', async () => {
   await ben.ask(core.sync)
   expect(await shown()).toBe(node.address)
 })
+
+/** Anna deals with the other node, whose keeper has a conversation of hers with Ben there. */
+const claimTalk = async (anna: Person, ben: Person, isIn: boolean) => {
+  const [eve, open] = [await Person.create('Eve', far), await Room.create(anna)]
+  const garden = await Room.create(eve)
+  await garden.bring(eve, anna)
+  await open.bring(anna, ben)
+  const known = { kind: 'direct', seed: seedOfTwo(anna.id, ben.id) } as const
+  const talk = new Room(await communityIdOf(known), randomId())
+  const code = newLinkCode(talk.communityId)
+  const bens = await node.alter((rows) => rows.read(open.communityId, profile, ben.id))
+  await far.alter((rows) => {
+    const hers = rows.read(garden.communityId, profile, anna.id)
+    const news = rows.read(garden.communityId, about, garden.communityId)
+    if (!hers || !bens || !news) throw new Error('no garden')
+    rows.put(garden.communityId, about, garden.communityId, { ...news, name: 'Later' })
+    const { communityId, channelId } = talk
+    const there = emptyOf(member.codec)
+    rows.put(communityId, about, communityId, { ...noAbout, ...known })
+    for (const [id, one] of [[anna.id, hers] as const, [ben.id, bens] as const]) rows.put(communityId, profile, id, one)
+    rows.put(communityId, member, ben.id, there)
+    rows.put(channelScope(communityId, channelId), channel, channelId, newChannel)
+    rows.put(linksScope, inviteLink, code, { ...emptyOf(inviteLink.codec), communityId, until: Date.now() + dayMs })
+    if (isIn) {
+      rows.put(communityId, member, anna.id, there)
+      rows.put(anna.id, membership, communityId, { code: '' })
+    } else rows.put(communityId, invited, anna.id, { by: ben.id, at: Date.now() })
+  })
+  await expect.poll(async () => (await anna.community(garden.communityId))?.name).toBe('Later')
+  return { talk, joinAddress: `${far.address}/join#${code}` }
+}
+
+test.each(['has them there', 'invites one of them', 'gives one of them a link'])(
+  'no other node keeps two people from each other when it %s',
+  async (way) => {
+    const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+    const { talk, joinAddress } = await claimTalk(anna, ben, way.startsWith('has'))
+    if (way.startsWith('invites')) {
+      const eve = await Stranger.to(node.address)
+      const left = { accountId: anna.id, communityId: talk.communityId, node: far.address, present: '' }
+      await eve.links.ask(node.address, leaveInvitation, { ...left, kind: 'community', serverReads: false })
+      await anna.ask(core.sync)
+      const [invitation] = await anna.ask(core.checkInvites)
+      await expect(anna.ask(core.joinInvite, { inviteId: invitation?.id ?? 0 })).rejects.toThrow('not an invite')
+    }
+    if (way.startsWith('gives')) await expect(anna.ask(core.joinLink, { joinAddress })).rejects.toThrow('not an invite')
+    await anna.ask(core.messagePeer, { userId: ben.id })
+    await ben.ask(core.messagePeer, { userId: anna.id })
+    const channels = (await anna.community(talk.communityId))?.channels ?? []
+    const real = new Room(talk.communityId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
+    await real.say(anna, 'Hello Ben')
+    expect(await real.texts(ben)).toEqual(['Hello Ben'])
+  },
+)
 
 const inThousandsOfCommunities = (rows: Rows, accountId: string) => {
   for (let i = 0; i < 5000; i++) rows.put(accountId, membership, randomId(), { code: '' })

@@ -32,7 +32,9 @@ export class Following {
   /** Goes wherever a node says that one of its communities is. */
   look(from: NodeClient, pauseMs = firstPauseMs) {
     for (const { id, about } of from.copy.communities.values()) {
-      if (about?.keptBy) this.follow(from, id, from.copy.address, pauseMs).catch(() => {})
+      // a node may lead nowhere with what was never entered there
+      const entered = this.session.home.copy.own.get(enteredAt, id)?.node
+      if (about?.keptBy && entered) this.follow(from, id, entered, pauseMs).catch(() => {})
     }
   }
 

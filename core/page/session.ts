@@ -4,8 +4,8 @@ import { setIdle } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { decode, encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
-import type { Community } from '../model/community'
-import { channelScope, type Kind, kindOf } from '../model/kind'
+import { type Community, theTwo } from '../model/community'
+import { channelScope, type Kind, kindOf, placeOf } from '../model/kind'
 import { nameIn } from '../model/names'
 import {
   blocked,
@@ -111,8 +111,8 @@ export class Session extends Owner {
     this.onChanged(profile, (changed) => {
       if (changed.id === this.me && changed.value) account.takeProfile(changed.value).catch(() => {})
     })
-    this.signals.on(typing, ({ scope, from }) => {
-      if (from === this.me) return
+    this.signals.on(typing, ({ node, scope, from }) => {
+      if (from === this.me || this.nodeOf(placeOf(scope).communityId) !== node) return
       this.presence.types(scope, from)
       events.emit(`typing:${scope}`)
     })
@@ -180,14 +180,27 @@ export class Session extends Owner {
     )
   }
 
-  /** The node that keeps a community; while one moves, the account may be in it on both. */
+  /**
+   * The node that keeps a community which the account has entered; while one moves, it may be in it on both. Anybody knows what
+   * the conversation of two people is called, and a node may have its people in whatever it likes.
+   */
   nodeOf(communityId: string) {
     const address = this.home.copy.own.get(enteredAt, communityId)?.node
     // left, though its node hasn't heard of it
     if (address === '') return undefined
     const entered = this.nodes.get(address ?? '')
     if (entered?.copy.communities.has(communityId)) return entered
-    return [...this.nodes.values()].find(({ copy }) => copy.communities.has(communityId))
+    return [...this.nodes.values()].find(({ copy }) => {
+      const community = copy.communities.get(communityId)
+      return community && (address !== undefined || this.#isWithOneOf(copy.address, community))
+    })
+  }
+
+  /** Whoever has asked a bot for something is in a conversation with it at once, at the node where it is at home. */
+  #isWithOneOf(address: string, community: Community) {
+    const two = theTwo(community)
+    const other = two.find((userId) => userId !== this.me) ?? ''
+    return two.includes(this.me) && community.get(profile, other)?.profile.homeServer === address
   }
 
   /** Remembers that the account enters a community at a node, before it does where its id is known. */
@@ -407,7 +420,9 @@ export class Session extends Owner {
 
   /** Where another device of the account came after a community first, its old node keeps it no longer for this one either. */
   async #end(node: NodeClient, communityId: string) {
-    const { address } = await node.ask(findKeeper, { communityId })
+    // nobody is led after what they never entered
+    const hasEntered = this.home.copy.own.get(enteredAt, communityId) !== undefined
+    const { address } = hasEntered ? await node.ask(findKeeper, { communityId }) : { address: '' }
     if (address !== '') await this.following.follow(node, communityId)
     if (!this.nodeOf(communityId)) await this.outbox.end(communityId)
   }

@@ -4,12 +4,14 @@ import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { theTwo } from '../../model/community'
 import { isId, randomId } from '../../model/ids'
 import { shownName } from '../../model/names'
-import type { Invitation } from '../../model/rows'
+import { enteredAt, type Invitation } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
+import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { followLink } from '../../protocol/moving_operations'
 import {
@@ -81,6 +83,24 @@ const comeAfterIt = async (session: Session, communityId: string, { node, invite
     await session.following.follow(from, communityId, address)
 }
 
+/**
+ * What the conversation of two people is called follows from who they are: whoever led somebody into it under another name
+ * would keep the two from each other.
+ */
+const demandMeant = async (
+  session: Session,
+  { copy, sync }: NodeClient,
+  communityId: string,
+  { kind, inviterId }: Pick<Invitation, 'kind' | 'inviterId'>,
+) => {
+  const find = () => copy.communities.get(communityId)
+  if (!find()?.about) await sync.caughtUp()
+  const community = find()
+  if (community?.about?.kind === kind && (kind !== 'direct' || theTwo(community).includes(inviterId))) return
+  await session.decide(enteredAt, communityId, undefined)
+  throw new CoreError('not an invite')
+}
+
 export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
@@ -121,6 +141,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     try {
       await session.enter(node, communityId)
       await node.change(joinInvited, { communityId })
+      await demandMeant(session, node, communityId, found)
     } catch (error) {
       // what is over isn't offered again
       if (!(error instanceof ConnectionLost)) await drop()
@@ -139,6 +160,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const node = await followTo(session, address, code)
     const communityId = await node.change(joinByCode, { code })
     await session.enter(node, communityId)
+    await demandMeant(session, node, communityId, { kind: 'community', inviterId: '' })
     return communityId
   })
 
