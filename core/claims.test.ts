@@ -198,6 +198,25 @@ test.each(['has them there', 'invites one of them', 'gives one of them a link'])
   },
 )
 
+test('whoever another node calls a bot is a person all the same', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const [room, eve] = [await Room.create(anna), await Person.create('Eve', far)]
+  await room.bring(anna, ben)
+  const garden = await Room.create(eve)
+  await garden.bring(eve, anna)
+  const known = await node.alter((rows) => rows.read(room.communityId, profile, ben.id))
+  await far.alter((rows) => {
+    if (!known) throw new Error('no Ben')
+    rows.put(garden.communityId, profile, ben.id, known)
+    rows.put(garden.communityId, member, ben.id, { ...emptyOf(member.codec), botKind: 'node' })
+  })
+  await expect.poll(async () => (await anna.community(garden.communityId))?.memberCount).toBe(3)
+  const { conversationId } = await anna.ask(core.messageMember, { ...room, userId: ben.id })
+  expect((await anna.community(conversationId))?.channels.some(({ serverCanRead }) => serverCanRead)).toBe(false)
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.checkInvites)).toHaveLength(1)
+})
+
 const inThousandsOfCommunities = (rows: Rows, accountId: string) => {
   for (let i = 0; i < 5000; i++) rows.put(accountId, membership, randomId(), { code: '' })
 }

@@ -30,14 +30,15 @@ import type { CommunityPlace, Session } from '../../page/session'
 import { groupNames } from '../conversations/group_name'
 import { declined } from '../conversations/model'
 import { invitationsLastMs } from '../invitations/model'
+import { findBot } from '../people/finding'
 import { pin } from '../pins/model'
 
 /** Whoever is awaited in a conversation of two may be a bot on the server, which reads what waits for it. */
 const awaitsServer = (session: Session, community: Community) =>
   theTwo(community).some((userId) => {
     if (community.get(member, userId)) return false
-    const known = session.communities.flatMap((shared) => shared.community.get(member, userId) ?? [])
-    return known.some(isOnServer)
+    const bot = findBot(session, userId)
+    return bot !== undefined && isOnServer(bot)
   })
 
 const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, place: Channel): ChannelView => {

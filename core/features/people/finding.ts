@@ -31,17 +31,25 @@ export const lookUp = async (userId: string, server: string): Promise<Person> =>
 export const addressOf = (userId: string, { homeServer }: Profile) =>
   `${userId}::${homeServer.replace(/^https:\/\//, '')}`
 
+/** A bot as a member. Only the node where it is at home knows that it is one: any other could say so of anybody. */
+export const findBot = (session: Session, userId: string) => {
+  for (const { node, community } of session.communities) {
+    const known = community.get(member, userId)
+    const isAtHome = community.get(profile, userId)?.profile.homeServer === node.copy.address
+    if (known && known.botKind !== '' && isAtHome) return known
+  }
+  return undefined
+}
+
 /** Somebody as they are now, if the person shares anything with them, is their friend or was asked to be. */
 export const findAcquaintance = (session: Session, userId: string): Person | undefined => {
   const ofFriend = session.home.copy.own.get(friend, userId)
   let known = ofFriend && withContent(ofFriend.person)
-  let isBot = false
   for (const { community } of session.communities) {
     const here = community.get(profile, userId)
     if (here && here.profile.number >= (known?.profile.number ?? 0)) known = here
-    isBot ||= (community.get(member, userId)?.botKind ?? '') !== ''
   }
-  return known && { id: userId, known, isBot }
+  return known && { id: userId, known, isBot: findBot(session, userId) !== undefined }
 }
 
 export const acquaintance = (session: Session, userId: string): Person => {
