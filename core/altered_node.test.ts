@@ -5,6 +5,7 @@ import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
 import { friend } from './features/friends/model'
+import { searchOpen } from './features/search/model'
 import { callSignal } from './features/voice/model'
 import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
@@ -27,6 +28,7 @@ import {
 import { editionAt } from './model/said'
 import { dayMs, hourMs } from './model/times'
 import { openDatabase } from './node/database'
+import { NodeClient } from './page/node_client'
 import { NodeCopy } from './page/node_copy'
 import { Signals } from './page/signals'
 import { findProfile, type Signal } from './protocol/node_operations'
@@ -290,6 +292,30 @@ test('a call that the node tells of again doesn’t ring, nor when its caller ha
   expect(heard.length).toBeGreaterThan(2)
   expect(ben.events.filter((event) => event.startsWith('call:'))).toEqual(rung)
   passing.mockRestore()
+})
+
+test('no node finds what was deleted', async () => {
+  const room = await Room.create(anna, { encrypted: false })
+  await room.bring(anna, ben)
+  const messageId = await room.say(ben, 'Quittengelee')
+  await room.lines(anna)
+  const find = () => anna.ask(core.searchMessages, { ...room, query: 'Quittengelee' })
+  const ask = NodeClient.prototype.ask
+  const found: unknown[] = []
+  const searching = vi.spyOn(NodeClient.prototype, 'ask').mockImplementation(async function (
+    this: NodeClient,
+    ...asked
+  ) {
+    const answer = await ask.apply(this, asked)
+    if (asked[0].number !== searchOpen.number) return answer
+    found.push(answer)
+    return found[0]
+  })
+  expect(await find()).toHaveLength(1)
+  await ben.ask(core.deleteMessage, { ...room, messageId })
+  await expect.poll(async () => (await room.lines(anna))[0]?.withdrawn).toBe(true)
+  expect(await find()).toEqual([])
+  searching.mockRestore()
 })
 
 test('nobody’s portrait is exchanged', async () => {

@@ -235,9 +235,10 @@ export class ChannelCopy {
     this.#loaded = first.born
   }
 
-  /** What the node found, to be shown once. */
-  open(row: NewRow) {
-    return openSaid(this.sealing, this.community, this.channelId, row)
+  /** What the node found, to be shown once: nothing that was changed or deleted since. */
+  async open(row: NewRow) {
+    const said = await openSaid(this.sealing, this.community, this.channelId, row)
+    return said && row.born <= this.run.newest && (await this.#hasNewer(said)) ? undefined : said
   }
 
   /** Looks through all that was copied, newest first, until so many messages are found. */
