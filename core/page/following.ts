@@ -72,7 +72,10 @@ export class Following {
     await to.sync.caughtUp()
     await giveBack(session, from, to, communityId)
     // the old node may be gone for good
-    await from.change(leaveBehind, { communityId }).finally(() => session.sendWaiting())
+    await from.change(leaveBehind, { communityId }).finally(() => {
+      // not waited for: what waits may be on its way after the community, which moves on already
+      session.sendWaiting().catch(() => {})
+    })
   }
 
   /** Asks from node to node until one keeps the community. */
