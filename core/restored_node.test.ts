@@ -276,3 +276,54 @@ test('whoever comes by a link to a restored node follows the community that had 
   expect((await anna.ask(core.memberNames, room)).map(({ name }) => name)).toEqual(['Anna', 'Zoe'])
   await far.end()
 })
+
+test('whom and what somebody shut out since the backup they shut out again, but nothing that was undone', async () => {
+  const [anna, ben, cleo, dora, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora', 'Eve')
+  const room = await Room.create(anna)
+  const { communityId } = room
+  const joinAddress = await anna.ask(core.createInvite, { communityId, validDays: 7 })
+  for (const person of [ben, cleo, dora, eve]) await person.ask(core.joinLink, { joinAddress })
+  const { perms } = await anna.ask(core.moderation, { communityId })
+  const roleId = await anna.ask(core.saveRole, { communityId, name: 'Helpers', perms: { ...perms, manageBots: false } })
+  const give = (to: Person, given: boolean) =>
+    anna.ask(core.setMemberRole, { communityId, userId: to.id, roleId, given })
+  for (const person of [ben, cleo]) await give(person, true)
+  const council = await anna.ask(core.createChannel, {
+    ...{ communityId, name: 'council', encrypted: true },
+    ...{ isPrivate: false, roleIds: [] },
+  })
+  const [secret, rude] = [await room.say(ben, 'my password'), await room.say(eve, 'rude')]
+  for (const person of [ben, cleo, dora, eve]) await room.lines(person)
+  await node.backUp()
+
+  await ben.ask(core.deleteMessage, { ...room, messageId: secret })
+  await anna.ask(core.deleteMessage, { ...room, messageId: rude })
+  for (const { id: userId } of [dora, eve]) await anna.ask(core.removeMember, { communityId, userId, banned: true })
+  await anna.ask(core.unban, { communityId, userId: dora.id })
+  await anna.ask(core.setTimeout, { communityId, userId: cleo.id, seconds: 600, reason: 'rude' })
+  for (const person of [ben, cleo]) await give(person, false)
+  await give(ben, true)
+  const everyone = { communityId, channelId: council, kind: 'role', targetId: '0', allow: 0 } as const
+  await anna.ask(core.setChannelOverwrite, { ...everyone, deny: 1 })
+  for (const person of [anna, ben]) await person.ask(core.sync)
+  for (const person of [anna, ben]) person.close()
+  await node.restore()
+  for (const person of [anna, ben]) await person.open()
+
+  for (const person of [anna, ben, cleo])
+    await expect.poll(() => room.lines(person)).toMatchObject([{ withdrawn: true }, { withdrawn: true }])
+  await expect.poll(() => anna.ask(core.bans, { communityId })).toMatchObject([{ memberId: eve.id }])
+  await expect(eve.ask(core.joinLink, { joinAddress })).rejects.toThrow('banned')
+  await dora.ask(core.joinLink, { joinAddress })
+  const members = async () => {
+    const { members = [] } = await anna.ask(core.membersUpdate, { communityId, token: '' })
+    return members.map(({ name, roleIds, timeoutUntil }) => [name, ...roleIds, timeoutUntil > 0]).sort()
+  }
+  await expect.poll(members).toEqual([
+    ['Anna', false],
+    ['Ben', roleId, false],
+    ['Cleo', true],
+    ['Dora', false],
+  ])
+  await expect.poll(() => new Room(communityId, council).channel(cleo)).toBeUndefined()
+})

@@ -5,7 +5,7 @@
 import { deleteMessage } from '../../src/core_bridge/core'
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
-import { encode, text } from '../../src/core_bridge/wire'
+import { encode } from '../../src/core_bridge/wire'
 import { peopleReading } from '../model/community'
 import { channelScope } from '../model/kind'
 import { Content, message, reaction, reply, vote } from '../model/rows'
@@ -14,7 +14,6 @@ import { compareWritten, editionOf, hasMoved, mostCompared } from '../protocol/m
 import type { ChannelCopy } from './channel_copy'
 import type { NodeClient } from './node_client'
 import type { ChannelPlace, Session } from './session'
-import { put, type Store, under } from './store'
 
 /** So many messages of a channel are looked at, and more where the keeper lacks even the first of them. */
 const reaches = [50, 500, 5000]
@@ -31,15 +30,6 @@ const unlessRefused = async (done: Promise<unknown>) => {
   }
 }
 
-const deletedKey = (communityId: string, messageId = '') => `deleted/${communityId}/${messageId}`
-
-/**
- * Notes that the person deletes a message. Nobody signs that: by its word alone a node that a community has left would have its
- * members delete everything that they wrote.
- */
-export const noteDeleted = (store: Store, communityId: string, messageId: string) =>
-  store.write([put(deletedKey(communityId, messageId), text, messageId)])
-
 /** One channel, as it is at the restored node and at the keeper. */
 class Returned {
   constructor(
@@ -47,7 +37,10 @@ class Returned {
     private readonly from: NodeClient,
     private readonly written: ChannelCopy,
     private readonly place: ChannelPlace,
-    /** What the person deleted on this device. */
+    /**
+     * What the person deleted on this device. Nobody signs that: by its word alone a node that a community has left would have
+     * its members delete everything that they wrote.
+     */
     private readonly deleted: ReadonlySet<string>,
   ) {}
 
@@ -151,13 +144,11 @@ class Returned {
 
 export const giveBack = async (session: Session, from: NodeClient, to: NodeClient, communityId: string) => {
   const community = to.copy.communities.get(communityId)
-  const noted = under(deletedKey(communityId))
-  const deleted = new Set((await session.store.range(noted, text)).map(({ value }) => value))
+  const deleted = await session.verdicts.passed(from, communityId, deleteMessage)
   for (const written of from.copy.channels.values()) {
     const channel = to.copy.channels.get(channelScope(communityId, written.channelId))
     if (!community || !channel || written.community.id !== communityId) continue
     // an older node can't compare, and keeps nobody from leaving the restored one for that
     await unlessRefused(new Returned(session, from, written, { node: to, community, channel }, deleted).giveBack())
   }
-  await session.store.write([], [noted]).catch(() => {})
 }

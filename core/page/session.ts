@@ -39,6 +39,7 @@ import { SealedFiles } from './sealed_files'
 import { Signals } from './signals'
 import type { Store } from './store'
 import { Unread } from './unread'
+import { Verdicts } from './verdicts'
 
 export interface CommunityPlace {
   readonly node: NodeClient
@@ -73,6 +74,7 @@ export class Session extends Owner {
   readonly files: SealedFiles
   readonly portraits = new Portraits(this)
   readonly following = new Following(this)
+  readonly verdicts = new Verdicts(this)
   readonly arrived = new Arrivals(this)
   /** The person does something else. */
   #isIdle = false
@@ -354,7 +356,10 @@ export class Session extends Owner {
         await node.tellDecisions().catch(() => {})
       },
       take: (news) => this.#take(node, news),
-      restored: () => this.portraits.bringTo(address).catch(() => {}),
+      restored: async () => {
+        this.portraits.bringTo(address).catch(() => {})
+        await this.verdicts.restored(node).catch(() => {})
+      },
       // the application asks for news, and learns that there is none or that it has come
       lost: () => {
         this.#upToDate.clear()

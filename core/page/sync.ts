@@ -13,8 +13,8 @@ interface Listener {
   /** The node can be reached again. What it has to know comes first: with the question for news others see the person come. */
   arrives(): Promise<void>
   take(news: News): Promise<void>
-  /** The node came back from a backup. */
-  restored?(): void
+  /** The node came back from a backup. The copy still has what it knew before. */
+  restored?(): Promise<void>
   /** The node can't be reached any more. */
   lost(): void
   /** The copy is up to date again after a time without the node. */
@@ -138,7 +138,7 @@ export class Sync {
     let answer = await ask(this.copy.copied)
     if (answer.partedAt !== undefined) {
       this.copy.beginAnew(answer.partedAt)
-      this.listener.restored?.()
+      await this.listener.restored?.()
       // the node leaves out what it has no key for, and may have lost those that this device was given
       await giveKeys(this.copy, this.connections, this.copy.deviceKeys)
       answer = await ask(this.copy.copied)

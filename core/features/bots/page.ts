@@ -9,10 +9,11 @@ import { digest, randomBytes, Signer } from '../../model/keys'
 import { channelScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
 import { Profile, signProfile } from '../../model/profile'
-import { member } from '../../model/rows'
+import { channel, member, newChannel } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import { newDevice } from '../../page/own_device'
 import type { Session } from '../../page/session'
+import { serveVerdict } from '../../page/verdicts'
 import { admitBot, joinPurpose, openApiBot, openWebhook } from './bot_operations'
 import { inBase64, writeCredential } from './credential'
 import { checkRules, rulesFromBlocks, summaryOf } from './language/editing'
@@ -59,11 +60,20 @@ export const serveBots = (table: OperationTable<Session>) => {
     core.setApiBotDms,
     core.setApiBotEventsUrl,
     core.saveBot,
-    core.removeBot,
     core.botChannels,
-    core.setBotChannelAccess,
     core.botCommands,
   )
+  serveVerdict(table, core.removeBot, {
+    about: ({ botId }) => `bot ${botId}`,
+    again: (args, community) => (community.get(member, args.botId) ? undefined : args),
+  })
+  serveVerdict(table, core.setBotChannelAccess, {
+    about: ({ botId, channelId }) => `bot ${botId} ${channelId}`,
+    again: (args, community) => {
+      const { serverReaders } = community.get(channel, args.channelId) ?? newChannel
+      return args.allowed || serverReaders.includes(args.botId) ? undefined : args
+    },
+  })
 
   const webhook = async (session: Session, args: OfBot & { readonly channelId?: string }) => {
     const { node } = session.community(args.communityId)

@@ -1,6 +1,6 @@
 /** Members: who leaves, who is removed, named or kept silent, and whose the community is. */
 import * as core from '../../../src/core_bridge/core'
-import { mayActOn } from '../../model/community'
+import { may, mayActOn } from '../../model/community'
 import { officeScope } from '../../model/kind'
 import { about, ban, member } from '../../model/rows'
 import { dayMs } from '../../model/times'
@@ -14,8 +14,15 @@ import { longestNickname } from './model'
 
 const handoversADay = 10
 
-const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, OtherMember> = (node, asked, who) =>
-  whoMayActOn(asked.banned ? 'ban' : 'kick')(node, asked, who)
+/** Whoever has left can be kept from coming back. */
+const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, Omit<OtherMember, 'known'>> = (node, asked, who) => {
+  const { community } = members(node, asked, who)
+  const { userId, banned } = asked
+  const hasLeft = !community.get(member, userId) && node.people.wasHere(community, userId)
+  if (!banned || !hasLeft) return whoMayActOn(banned ? 'ban' : 'kick')(node, asked, who)
+  demand(may(community, who.accountId, 'ban'))
+  return { community, userId }
+}
 
 /** Everybody names themselves. */
 const whoMayName: Guard<OfMember, OtherMember> = (node, asked, who) => {

@@ -5,16 +5,40 @@ import { nameIn } from '../../model/names'
 import { handoverPurpose, handoverText, member } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
+import { serveVerdict } from '../../page/verdicts'
 import { handOver } from '../../protocol/moving_operations'
 import { moderationView } from '../feeds/members'
 import { leavingOf } from './leaving'
 import { longestNickname, timeoutChoices } from './model'
 
+/** Of a ban and its end the later one counts. */
+export const aboutBan = ({ userId }: { readonly userId: string }) => `ban ${userId}`
+
 export const serveMembers = (table: OperationTable<Session>) => {
   table.serve(core.maxNickname, () => longestNickname)
   table.serve(core.timeoutChoices, () => timeoutChoices)
 
-  forwardToCommunity(table, core.removeMember, core.setTimeout, core.endTimeout, core.setMemberRole, core.setNickname)
+  forwardToCommunity(table, core.endTimeout, core.setNickname)
+
+  serveVerdict(table, core.removeMember, {
+    about: aboutBan,
+    // whoever was removed may come back; their own page leaves again
+    again: (args, community) => (args.banned && !community.get(member, args.userId) ? args : undefined),
+  })
+  serveVerdict(table, core.setTimeout, {
+    about: ({ userId }) => `timeout ${userId}`,
+    again: (args, community, now) => {
+      const seconds = Math.ceil(((community.get(member, args.userId)?.timeoutUntil ?? 0) - now) / 1000)
+      return seconds > 0 ? { ...args, seconds: Math.min(seconds, args.seconds) } : undefined
+    },
+  })
+  serveVerdict(table, core.setMemberRole, {
+    about: ({ userId, roleId }) => `role ${userId} ${roleId}`,
+    again: (args, community) => {
+      const { roleIds = [] } = community.get(member, args.userId) ?? {}
+      return args.given || roleIds.includes(args.roleId) ? undefined : args
+    },
+  })
 
   table.serve(core.moderation, ({ communityId, userId }, session) =>
     moderationView(session, session.community(communityId).community, userId),

@@ -13,11 +13,11 @@ import { Content, chosenStatus, longestText, message, reaction, reply, textConte
 import { isEmoji, reactionContent } from '../../model/said'
 import type { Readable } from '../../model/searched'
 import { attachAll, attachVoice, keptPictures } from '../../page/attaching'
-import { noteDeleted } from '../../page/giving_back'
 import { fileViews, gifView } from '../../page/records/attached'
 import type { MessagePlace } from '../../page/sealed_files'
 import type { ChannelPlace, Session } from '../../page/session'
 import { put, remove } from '../../page/store'
+import { serveVerdict } from '../../page/verdicts'
 import { takeBack } from '../../protocol/node_operations'
 import { typing } from '../../protocol/signals'
 import { mostReactions } from './model'
@@ -85,13 +85,7 @@ export const serveDrafts = (table: OperationTable<Session>) => {
 export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.maxMessageLength, () => longestText)
 
-  table.serve(core.deleteMessage, async (args, session) => {
-    const { communityId, messageId } = args
-    const { node } = session.community(communityId)
-    // on a full disk it is deleted all the same
-    await noteDeleted(session.store, communityId, messageId).catch(() => {})
-    await node.change(core.deleteMessage, args)
-  })
+  serveVerdict(table, core.deleteMessage, { about: ({ messageId }) => messageId, again: (args) => args })
 
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
     const { node, community } = session.community(communityId)

@@ -1,11 +1,12 @@
 /** Bans and the log lie with the node: they are seldom opened. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
+import { serveVerdict } from '../../page/verdicts'
+import { aboutBan } from '../members/page'
 
 export const serveModeration = (table: OperationTable<Session>) => {
-  forwardToCommunity(table, core.unban)
+  serveVerdict(table, core.unban, { about: aboutBan, again: () => undefined })
 
   table.serve(core.bans, async (args, session) => {
     const { communityId } = args

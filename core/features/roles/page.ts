@@ -15,6 +15,7 @@ import {
 import { nameIn } from '../../model/names'
 import { channel, member, type Overwrite, role } from '../../model/rows'
 import type { Session } from '../../page/session'
+import { verdict } from '../../page/verdicts'
 import { changeOverwrite, changeRole } from './model'
 
 /** As the permission editor names them, in its order. */
@@ -68,20 +69,46 @@ const overwriteView = (session: Session, community: Community, channelId: string
   }
 }
 
+/** Only what was taken away is taken away again, as far as nobody has given it back. */
+const overwriting = verdict(changeOverwrite, {
+  about: ({ channelId, kind, targetId, before, after }) =>
+    `overwrite ${channelId} ${kind} ${targetId} ${after.deny & ~before.deny} ${before.allow & ~after.allow}`,
+  again: (args, community) => {
+    const { channelId, before, after } = args
+    const place = community.get(channel, channelId)
+    const known = place && overwriteFor(place, args)
+    if (!known) return undefined
+    const allow = before.allow & (after.allow | known.allow)
+    const deny = before.deny | (after.deny & known.deny)
+    return allow === before.allow && deny === before.deny ? undefined : { ...args, after: { allow, deny } }
+  },
+})
+
+const changingRole = verdict(changeRole, {
+  about: ({ roleId, before, after }) => `role ${roleId} ${before.permissions & ~after.permissions}`,
+  again: (args, community) => {
+    const { roleId, before, after } = args
+    const known = roleId === undefined ? undefined : community.get(role, String(roleId))
+    if (!known) return undefined
+    const permissions = before.permissions & (after.permissions | known.permissions)
+    return permissions === before.permissions ? undefined : { ...args, after: { ...before, permissions } }
+  },
+})
+
 export const serveRoles = (table: OperationTable<Session>) => {
   table.serve(core.saveRole, ({ communityId, roleId, name, perms, color }, session) => {
-    const { node, community } = session.community(communityId)
+    const { community } = session.community(communityId)
     const known = roleId === undefined ? undefined : community.get(role, String(roleId))
     const before = known ?? { name: '', permissions: 0 }
     const after = { name, permissions: permissionBits(perms), color }
-    return node.change(changeRole, { communityId, roleId, before, after })
+    return changingRole({ communityId, roleId, before, after }, session)
   })
 
   table.serve(core.setChannelOverwrite, ({ communityId, channelId, kind, targetId, allow, deny }, session) => {
-    const { node, community } = session.channel(communityId, channelId)
+    const { community } = session.channel(communityId, channelId)
     const place = community.get(channel, channelId)
     const before = place ? overwriteFor(place, { kind, targetId }) : { allow: 0, deny: 0 }
-    return node.change(changeOverwrite, { communityId, channelId, kind, targetId, before, after: { allow, deny } })
+    return overwriting({ communityId, channelId, kind, targetId, before, after: { allow, deny } }, session)
   })
 
   table.serve(core.channelPerms, ({ isVoice }) =>

@@ -1,0 +1,147 @@
+/**
+ * What somebody decided about others, such as whom they banned. A node that comes back from a backup made before has forgotten
+ * it: whoever decided it has it done again, in their own name and with the rights that they have there. Nobody repeats what
+ * others decided, and nothing is repeated that gives anybody a right.
+ */
+import { isRefusal } from '../../src/core_bridge/native_core'
+import type { Operation } from '../../src/core_bridge/operations'
+import type { OperationTable } from '../../src/core_bridge/serve'
+import { bool, bytes, decode, text, u32, u64, type Value } from '../../src/core_bridge/wire'
+import type { Community } from '../model/community'
+import { field, growing } from '../model/growing'
+import { dayMs, minuteMs } from '../model/times'
+import { betweenVersions } from '../protocol/node_operation'
+import { type Asked, questionOf } from './connections'
+import type { NodeClient } from './node_client'
+import { isPassing } from './owed'
+import type { Session } from './session'
+import { put, remove, under } from './store'
+
+/** Nobody goes on from an older backup. */
+const keptMs = 60 * dayMs
+const tooOften = 'too many changes; wait a moment'
+
+const Verdict = growing({
+  communityId: field(1, text),
+  /** Of several verdicts about the same the last one counts. */
+  about: field(2, text),
+  operation: field(3, u32),
+  question: field(4, bytes),
+  passedAt: field(5, u64),
+  /** The number that its node had reached by then. */
+  by: field(6, u64),
+  /** The node has forgotten it. */
+  isDue: field(7, bool),
+})
+type Verdict = Value<typeof Verdict>
+
+interface Rules<A> {
+  about(args: A): string
+  /** What is to be done again, by all that the device knew before; nothing where it was undone, or is over. */
+  again(args: A, community: Community, now: number): A | undefined
+}
+
+interface Repeated {
+  /** The question as it is to be asked again. */
+  renew(question: Uint8Array, community: Community, now: number): Uint8Array | undefined
+  repeat(node: NodeClient, question: Uint8Array): Promise<unknown>
+}
+const repeated = new Map<number, Repeated>()
+
+/** Asks for something by which somebody decides about others, and keeps in mind that they did. */
+export const verdict = <A extends { readonly communityId: string }, R>(
+  operation: Asked<A, R>,
+  rules: Rules<NoInfer<A>>,
+) => {
+  const read = (question: Uint8Array) => decode(betweenVersions(operation).args, question)
+  repeated.set(operation.number, {
+    renew: (question, community, now) => {
+      const args = rules.again(read(question), community, now)
+      return args && questionOf(operation, args)
+    },
+    repeat: (node, question) => node.change(operation, read(question)),
+  })
+  return async (args: A, session: Session) => {
+    const { communityId } = args
+    const { node } = session.community(communityId)
+    const result = await node.change(operation, args)
+    const about = rules.about(args)
+    const passed = { communityId, about, operation: operation.number, question: questionOf(operation, args) }
+    // on a full disk it is done all the same
+    await session.verdicts.keep(node, passed).catch(() => {})
+    return result
+  }
+}
+
+export const serveVerdict = <A extends { readonly communityId: string }, R>(
+  table: OperationTable<Session>,
+  operation: Operation<A, R>,
+  rules: Rules<NoInfer<A>>,
+) => table.serve(operation, verdict(operation, rules))
+
+const folderOf = ({ copy }: NodeClient, communityId = '') =>
+  `verdict/${encodeURIComponent(copy.address)}/${communityId && `${communityId}/`}`
+
+export class Verdicts {
+  constructor(private readonly session: Session) {
+    session.onReturned((node) => this.#repeat(node))
+  }
+
+  async keep(node: NodeClient, passed: Pick<Verdict, 'communityId' | 'about' | 'operation' | 'question'>) {
+    const kept = { ...passed, passedAt: Date.now(), by: node.copy.latest, isDue: false }
+    await this.session.store.write([this.#put(node, kept)])
+  }
+
+  /** What the person decided about in a community, by one operation. */
+  async passed(node: NodeClient, communityId: string, { number }: { readonly number: number }) {
+    const all = await this.#all(node, communityId)
+    return new Set(all.filter(({ operation }) => operation === number).map(({ about }) => about))
+  }
+
+  /** The node came back from a backup; the copy still has what it knew before. */
+  async restored(node: NodeClient) {
+    const { latest, communities } = node.copy
+    const changes = (await this.#all(node)).flatMap((known) => {
+      const { communityId, operation, by, isDue } = known
+      if (isDue || by <= latest) return []
+      const community = communities.get(communityId)
+      const now = this.session.now(communityId)
+      const question = community && repeated.get(operation)?.renew(known.question, community, now)
+      return question ? this.#put(node, { ...known, question, isDue: true }) : this.#remove(node, known)
+    })
+    if (changes.length > 0) await this.session.store.write(changes)
+  }
+
+  async #repeat(node: NodeClient) {
+    const { session } = this
+    try {
+      for (const known of await this.#all(node)) {
+        const { communityId, operation, question, passedAt, isDue } = known
+        if (isDue && session.nodeOf(communityId) === node) {
+          try {
+            await repeated.get(operation)?.repeat(node, question)
+            await this.keep(node, known)
+            continue
+          } catch (error) {
+            if (isPassing(error) || isRefusal(error, tooOften)) throw error
+          }
+        } else if (!isDue && Date.now() < passedAt + keptMs) continue
+        await session.store.write([this.#remove(node, known)])
+      }
+    } catch {
+      if (node.sync.isCurrent) session.after(minuteMs, () => this.#repeat(node))
+    }
+  }
+
+  async #all(node: NodeClient, communityId?: string) {
+    return (await this.session.store.range(under(folderOf(node, communityId)), Verdict)).map(({ value }) => value)
+  }
+
+  #put(node: NodeClient, known: Verdict) {
+    return put(folderOf(node, known.communityId) + known.about, Verdict, known)
+  }
+
+  #remove(node: NodeClient, { communityId, about }: Verdict) {
+    return remove(folderOf(node, communityId) + about)
+  }
+}
