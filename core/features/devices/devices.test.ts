@@ -8,7 +8,7 @@ import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
 import { randomBytes } from '../../model/keys'
 import { officeScope } from '../../model/kind'
-import { wordsSecret } from '../../model/rows'
+import { sealedKey, wordsSecret } from '../../model/rows'
 import { openLink } from '../../page/connections'
 import { entropyOf } from '../../page/recovery_words'
 import { newCode, secretsOf } from './link_code'
@@ -83,6 +83,24 @@ test('a new device gets the messages of a node that was away when it came, as so
   await expect.poll(texts).toEqual(['before'])
   await room.say(ben, 'after')
   await expect.poll(texts).toEqual(['before', 'after'])
+  await elsewhere.end()
+})
+
+test('a new device that is closed at once reads what was written meanwhile at a node that it hadn’t told of itself', async () => {
+  const elsewhere = await node.other()
+  const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
+  const room = await Room.create(ben)
+  await room.bring(ben, anna)
+  await anna.ask(core.sync)
+  const laptop = await anna.onAddedDevice()
+  laptop.close()
+  await room.say(ben, 'first word')
+  const [added] = (await anna.ask(core.devices)).filter(({ isThisDevice }) => !isThisDevice)
+  const ofAnna = 'SELECT value FROM rows JOIN scopes ON number = scope WHERE kind = ? AND scopes.id = ?'
+  const keys = () => elsewhere.select(ofAnna, sealedKey.number, anna.id).join()
+  await expect.poll(keys).toContain(added?.id)
+  await laptop.open()
+  await expect.poll(() => room.texts(laptop)).toEqual(['first word'])
   await elsewhere.end()
 })
 

@@ -1,10 +1,32 @@
 /** The account's devices: adding one with the message history, and removing one. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import type { Device } from '../../model/profile'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { historyOf } from './history'
 import { linkingOf } from './linking'
+
+const comesWithinMs = 60_000
+const lookEveryMs = 500
+
+/**
+ * A new device that is closed in its first moment has told nobody but its home node that it is there. The one that let it in
+ * tells the others, and gives it what was written to all but it meanwhile.
+ */
+const introduce = async (session: Session, device: Device, withHistory: boolean) => {
+  const { account, home, nodes } = session
+  const until = performance.now() + comesWithinMs
+  while (!account.devices.some(({ id }) => id === device.id)) {
+    if (performance.now() > until) return
+    await session.wait(lookEveryMs)
+    await account.connections.renew(home.copy.address).catch(() => {})
+  }
+  await account.connections.renewAll()
+  if (!withHistory) return
+  await Promise.allSettled([...nodes.values()].map(({ sync }) => sync.caughtUp()))
+  await historyOf(session).giveKeys(device)
+}
 
 export const serveDevices = (table: OperationTable<Session>) => {
   table.serve(core.devices, async (_args, { account }) => {
@@ -23,10 +45,11 @@ export const serveDevices = (table: OperationTable<Session>) => {
   table.serve(core.approveDevice, async ({ withHistory, withFiles, deviceName }, session) => {
     const history = historyOf(session)
     let given: readonly NodeClient[] = []
-    const { id } = await linkingOf(session).approve(async (device) => {
-      if (withHistory) given = await history.giveKeys(device)
+    const device = await linkingOf(session).approve(async (newcomer) => {
+      if (withHistory) given = await history.giveKeys(newcomer)
     })
-    if (withHistory) await history.give(id, given, { fromName: deviceName, withPictures: withFiles })
+    if (withHistory) await history.give(device.id, given, { fromName: deviceName, withPictures: withFiles })
+    introduce(session, device, withHistory).catch(() => {})
   })
 
   table.serve(core.historyOffer, async (_args, session) => {
