@@ -305,13 +305,15 @@ test('whom and what somebody shut out since the backup they shut out again, but 
   await give(ben, true)
   const everyone = { communityId, channelId: council, kind: 'role', targetId: '0', allow: 0 } as const
   await anna.ask(core.setChannelOverwrite, { ...everyone, deny: 1 })
-  for (const person of [anna, ben]) await person.ask(core.sync)
+  for (const person of [anna, ben, cleo]) await person.ask(core.sync)
   for (const person of [anna, ben]) person.close()
   await node.restore()
+  const deleted = [{ withdrawn: true }, { withdrawn: true }]
+  expect(await room.lines(cleo)).toMatchObject(deleted)
   for (const person of [anna, ben]) await person.open()
 
-  for (const person of [anna, ben, cleo])
-    await expect.poll(() => room.lines(person)).toMatchObject([{ withdrawn: true }, { withdrawn: true }])
+  for (const person of [anna, ben, await cleo.onAddedDevice()])
+    await expect.poll(() => room.lines(person)).toMatchObject(deleted)
   await expect.poll(() => anna.ask(core.bans, { communityId })).toMatchObject([{ memberId: eve.id }])
   await expect(eve.ask(core.joinLink, { joinAddress })).rejects.toThrow('banned')
   await dora.ask(core.joinLink, { joinAddress })

@@ -88,7 +88,7 @@ export class Stranger {
     const links = await connectionsOf(owner, address, 1, [listed], { ...device, listed })
     const id = await accountIdOf(owner.publicKey)
     const known = { accountId: id, deviceId: listed.id, ...device }
-    const noStore = new Store(() => new Promise(() => {}))
+    const noStore = new Store(async () => [] as never)
     const office = keyOffice(links, address)
     const offer: KeyOffice['offer'] = (communityId, channelId, key) =>
       office.offer(communityId, channelId, stranger.spoil(key))

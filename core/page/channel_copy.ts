@@ -8,7 +8,7 @@ import type { StoredChange } from '../../src/platform/host_operations'
 import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
 import { RowSet } from '../model/kind'
-import { voteId } from '../model/rows'
+import { noContent, voteId } from '../model/rows'
 import { isAnswer, longestOnItsWayMs, openReacted, openSaid, Reacted, Said } from '../model/said'
 import type { Sealing } from '../model/sealing'
 import type { NewRow } from '../protocol/node_operations'
@@ -53,6 +53,8 @@ export class ChannelCopy {
   #loaded: number
   /** How many messages were asked for last. */
   #wanted = 0
+  /** What was deleted of the latest before the copy began anew. */
+  #deleted: ReadonlySet<string> = new Set()
   /** One thing after the other, so that nothing old from the store covers what has just come. */
   #work: Promise<unknown> = Promise.resolve()
 
@@ -67,6 +69,13 @@ export class ChannelCopy {
   ) {
     this.run = run
     this.#loaded = Math.max(run.from, run.newest + 1)
+  }
+
+  /** What somebody deleted stays so on this device, though a node that came back from a backup has forgotten it. */
+  async goOnFrom(former: ChannelCopy) {
+    const latest: IteratorResult<readonly Said[], void> = await former.stored().next()
+    const deleted = (latest.value ?? []).flatMap(({ id, withdrawn }) => (withdrawn ? id : []))
+    this.#deleted = new Set([...former.#deleted, ...deleted])
   }
 
   get(messageId: string) {
@@ -172,8 +181,9 @@ export class ChannelCopy {
           Promise.all(some.map((row) => openSaid(sealing, community, channelId, row))),
           Promise.all(some.map((row) => openReacted(sealing, community, channelId, row))),
         ])
-        for (const one of said) {
-          if (!one || (await this.#hasNewer(one))) continue
+        for (const told of said) {
+          if (!told || (await this.#hasNewer(told))) continue
+          const one = this.#deleted.has(told.id) ? { ...told, withdrawn: true, content: noContent } : told
           if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
           if (one.born > this.run.newest) arrived.push(one)
           if (one.born >= this.#loaded) held.push(one)

@@ -323,6 +323,7 @@ export class NodeCopy {
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
       const decisions = anew && scope === this.device.accountId ? this.#decisions : undefined
       if (decisions) left.push(...this.#leftSince(settings))
+      const former = anew ? this.channels.get(scope) : undefined
       if (anew) erased.push(...this.#forget(scope))
       for (const [i, { kind, id, value: told }] of settings.entries()) {
         // without their present profile nothing opens that somebody wrote
@@ -340,6 +341,7 @@ export class NodeCopy {
       const copy = this.channels.get(scope)
       if (copy && channelId !== undefined) {
         const before = this.latest
+        if (former) await copy.goOnFrom(former)
         const taken = await copy.take(
           rows.filter(({ kind }) => isHistory(kind)),
           from,
