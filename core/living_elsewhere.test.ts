@@ -1,12 +1,17 @@
 /** An account comes to live at the node at which its recovery words are typed; its other devices follow. */
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 
+/** All nodes run here; this one counts as one on another computer. */
+const elsewhere = vi.hoisted(() => ({ address: '' }))
+vi.mock('../src/platform/this_machine', () => ({ isOnThisMachine: (address: string) => address !== elsewhere.address }))
+
 let former: TestNode
 let present: TestNode
 beforeEach(async () => {
+  elsewhere.address = ''
   former = await TestNode.start()
   present = await former.other()
 })
@@ -100,4 +105,41 @@ test('an account that lived on this computer moves to a node that has never hear
   await expect(again.withNewDevice().open(`${'abandon '.repeat(11)}about`)).rejects.toThrow(
     'No account with these words',
   )
+})
+
+test('an open account moves with one word from its person, where a device that reaches only the new node can be added', async () => {
+  elsewhere.address = present.address
+  const anna = await Person.create('Anna', former)
+  await Room.create(anna, { name: 'Home' })
+  await anna.ask(core.confirmRecoveryWords)
+  const words = await anna.ask(core.recoveryWords)
+  await anna.ask(core.moveAccount, { serverAddress: present.address })
+  await expect.poll(() => livesAt(anna)).toBe(present.address)
+  const dora = await Person.create('Dora', present)
+  await dora.ask(core.addFriend, { address: `${anna.id}::${present.address}` })
+  await expect.poll(() => blocked(anna)).toEqual(['incoming'])
+  await former.kill()
+  expect(await anna.ask(core.recoveryWords)).toEqual(words)
+  const laptop = anna.withNewDevice(present)
+  const { code } = await anna.ask(core.startLink)
+  const linked = laptop.link(code)
+  while (!(await anna.ask(core.waitLink)));
+  await anna.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
+  await linked
+  expect(await livesAt(laptop)).toBe(present.address)
+  // the first computer's own node is nowhere to be found from there
+  expect(await laptop.ask(core.nodeLatencies)).toMatchObject([{ address: present.address }])
+})
+
+test('an open account leaves a home node that is gone for good with its recovery words', async () => {
+  const { anna, words } = await meet()
+  await former.kill()
+  const moving = anna.ask(core.moveAccount, { serverAddress: present.address })
+  await expect.poll(() => anna.events).toContain('words')
+  await anna.ask(core.giveWords, { recoveryWords: words })
+  await moving
+  await expect.poll(() => livesAt(anna)).toBe(present.address)
+  await expect.poll(() => blocked(anna)).toEqual(['blocked'])
+  expect((await anna.ask(core.recoveryWords)).join(' ')).toBe(words)
+  await Room.create(anna, { name: 'New' })
 })

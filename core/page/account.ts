@@ -1,5 +1,6 @@
 /** The account of this device: made, opened, brought back from its words. */
 import type { AccountView } from '../../src/core_bridge/core'
+import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { bool, bytes, make, text, type Value } from '../../src/core_bridge/wire'
 import { isImpostor } from '../../src/platform/host_operations'
@@ -275,13 +276,17 @@ export class Account {
     } catch (error) {
       // the node that had the secret was restored from before, or is the former home and gone
       if (!isRefusal(error, wordsLost) && this.#secretAt === this.profile.homeServer) throw error
-      const given = await new Promise<Bytes | undefined>((resolve) => {
-        this.#waitingForWords.push(resolve)
-        this.onWordsLost()
-      })
-      if (given) return given
-      throw new CoreError('Your recovery words are needed')
+      return this.#askForWords()
     }
+  }
+
+  async #askForWords(): Promise<Bytes> {
+    const given = await new Promise<Bytes | undefined>((resolve) => {
+      this.#waitingForWords.push(resolve)
+      this.onWordsLost()
+    })
+    if (given) return given
+    throw new CoreError('Your recovery words are needed')
   }
 
   async #openWords(): Promise<Bytes> {
@@ -303,7 +308,10 @@ export class Account {
     const entropy = words === '' ? undefined : entropyOf(words)
     if (entropy) {
       await this.demandOwn(entropy)
-      await this.#seal(entropy)
+      // whoever leaves a home node that is gone has them sealed at the next one
+      await this.#seal(entropy).catch((error) => {
+        if (!(error instanceof ConnectionLost)) throw error
+      })
     }
     for (const goOn of this.#waitingForWords.splice(0)) goOn(entropy)
   }
@@ -352,6 +360,18 @@ export class Account {
     return this.#sign((profile) => ({ ...profile, ...changes }))
   }
 
+  /**
+   * Comes to live at another node, and its other devices follow. The present one hears of it first; where that is gone the
+   * person types the words, and the next one does.
+   */
+  async moveTo(homeServer: string, isHomeThere: boolean) {
+    const move = (profile: Profile) => ({ ...profile, homeServer })
+    if (isHomeThere) return this.#sign(move)
+    const entropy = await this.#askForWords()
+    await this.#sign(move, { homeServer, entropy })
+    await this.#seal(entropy)
+  }
+
   /** Takes a device off the account: the home node learns it first, the others as soon as they are reached. */
   removeDevice(deviceId: string) {
     return this.#sign((profile) => ({
@@ -381,9 +401,10 @@ export class Account {
     }
   }
 
-  async #sign(change: (profile: Profile) => Profile) {
-    const { homeServer } = this.profile
-    const owner = await accountSigner(await this.entropy())
+  /** `at` is where it counts first: the home node, unless that is gone. */
+  async #sign(change: (profile: Profile) => Profile, at?: { readonly homeServer: string; readonly entropy: Bytes }) {
+    const { homeServer } = at ?? this.profile
+    const owner = await accountSigner(at?.entropy ?? (await this.entropy()))
     let signed: SignedProfile
     do {
       const changed = change(this.profile)

@@ -40,6 +40,7 @@ class PageCore {
     [core.gameHints.number, hintsOf(this.#events)],
   ])
   readonly #host: CallHost
+  readonly #homeNode: string
   /** The settings that hold without an account too. */
   readonly #store: Store
   #accountStored: boolean
@@ -52,6 +53,7 @@ class PageCore {
 
   constructor({ host, version, accountStored, homeNode }: CoreSettings) {
     this.#host = host
+    this.#homeNode = homeNode
     this.#store = new Store(host)
     this.#accountStored = accountStored
     const table = this.#table
@@ -163,7 +165,7 @@ class PageCore {
     const account = await open(store)
     this.#accountStored = true
     this.#over = undefined
-    this.#session = await Session.start(account, store, this.#events, attend)
+    this.#session = await Session.start(account, store, this.#events, this.#homeNode, attend)
     showInConsole({ core, session: this.#session })
     return this.#view(account)
   }

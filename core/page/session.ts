@@ -4,6 +4,7 @@ import { setIdle } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { decode, encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
+import { isOnThisMachine } from '../../src/platform/this_machine'
 import { type Community, theTwo } from '../model/community'
 import { channelScope, type Kind, kindOf, placeOf } from '../model/kind'
 import { nameIn } from '../model/names'
@@ -89,6 +90,8 @@ export class Session extends Owner {
     readonly account: Account,
     readonly store: Store,
     readonly events: Events,
+    /** This computer's home node. */
+    private readonly ownNode: string,
   ) {
     super()
     this.own(() => store.end())
@@ -121,11 +124,17 @@ export class Session extends Owner {
   }
 
   /** Starts with what the device has; the nodes may be away. `attend` is called before anything comes. */
-  static async start(account: Account, store: Store, events: Events, attend: (session: Session) => void) {
-    const session = new Session(account, store, events)
+  static async start(
+    account: Account,
+    store: Store,
+    events: Events,
+    ownNode: string,
+    attend: (session: Session) => void,
+  ) {
+    const session = new Session(account, store, events, ownNode)
     attend(session)
     await session.#goHome()
-    await Promise.all([...session.home.copy.own.all(otherNode).keys()].map((address) => session.#meet(address)))
+    await Promise.all(session.#others.map((address) => session.#meet(address)))
     account.onNewer = () => {
       events.emit('profile')
       session.#goHome().catch(console.error)
@@ -157,11 +166,22 @@ export class Session extends Owner {
     return [this.home, ...former.filter((node) => node !== this.home)]
   }
 
+  /** Whether a node runs on another computer of the person, on which the account began: from here nobody reaches it. */
+  #isOutOfReach(address: string) {
+    const { serverAddress } = this.account.view
+    return isOnThisMachine(address) && address !== this.ownNode && !isOnThisMachine(serverAddress)
+  }
+
+  get #others() {
+    return [...this.home.copy.own.all(otherNode).keys()].filter((address) => !this.#isOutOfReach(address))
+  }
+
   /** Goes where the account lives by now. What its devices decided at the former home node goes along. */
   async #goHome() {
     const { account } = this
     const home = await this.#meet(account.view.serverAddress)
-    const former = account.formerHome === undefined ? undefined : await this.#meet(account.formerHome)
+    const { formerHome } = account
+    const former = formerHome && !this.#isOutOfReach(formerHome) ? await this.#meet(formerHome) : undefined
     // a device that has just come has still to hear what was there
     if (former && former.copy.latest > 0) {
       await home.takeAlong(former.copy)
@@ -410,7 +430,7 @@ export class Session extends Owner {
       const scope = channelScope(channel.community.id, channel.channelId)
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
     }
-    for (const address of this.home.copy.own.all(otherNode).keys())
+    for (const address of this.#others)
       if (!this.nodes.has(address)) this.#meet(address).catch(() => this.#forget(address))
     for (const communityId of communities) {
       if (news.complete) this.#upToDate.add(communityId)

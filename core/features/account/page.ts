@@ -3,6 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { wordsOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
+import { bringAlong } from '../invitations/direct'
 
 /** Words that were written down without the home node are sealed when it is there; a former one may have to open them first. */
 export const attendAccount = (session: Session) => session.onReturned(() => session.account.sealWords().catch(() => {}))
@@ -10,5 +11,16 @@ export const attendAccount = (session: Session) => session.onReturned(() => sess
 export const serveAccount = (table: OperationTable<Session>) => {
   table.serve(core.recoveryWords, async (_args, { account }) => wordsOf(await account.entropy()))
   table.serve(core.giveWords, ({ recoveryWords }, { account }) => account.giveWords(recoveryWords))
+  table.serve(core.moveAccount, async ({ serverAddress }, session) => {
+    const { home } = session
+    const next = await session.deal(serverAddress)
+    if (next === home) return
+    const isHomeThere = await home.sync.caughtUp().then(
+      () => true,
+      () => false,
+    )
+    if (isHomeThere) await bringAlong(session, next)
+    await session.account.moveTo(next.copy.address, isHomeThere)
+  })
   table.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())
 }

@@ -5,9 +5,10 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { channelsInOrder } from '../../model/community'
 import { communityIdOf, type Invitation, invited, member, seedOfTwo } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
-import type { Session } from '../../page/session'
+import type { NodeClient } from '../../page/node_client'
+import type { CommunityPlace, Session } from '../../page/session'
 import { joinInvited, startDirect } from '../../protocol/node_operations'
-import type { Person } from '../people/finding'
+import { acquaintance, type Person } from '../people/finding'
 import { invitationsOf, tell } from './telling'
 
 /**
@@ -53,15 +54,40 @@ export const openDirect = async (session: Session, person: Person, { invites = t
  * other one, who is still alone in theirs, comes over with what they wrote.
  */
 export const comeOver = async (session: Session, conversationId: string, { kind, node, inviterId }: Invitation) => {
-  const { node: own, community } = session.community(conversationId)
-  const isElsewhere = nodeAddress(node) !== own.copy.address
-  if (kind !== 'direct' || !isElsewhere || session.me < inviterId || community.all(member).size > 1) return
-  const there = await session.deal(node)
+  const from = session.community(conversationId)
+  const isElsewhere = nodeAddress(node) !== from.node.copy.address
+  if (kind !== 'direct' || !isElsewhere || session.me < inviterId || from.community.all(member).size > 1) return
+  await goOver(session, from, await session.deal(node))
+}
+
+/** The conversation goes on at another node, with what waits to be sent. */
+const goOver = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
+  const conversationId = community.id
   // in this order what they wrote doesn't end with the place where they were
   await session.believe(there, conversationId)
   await there.change(joinInvited, { communityId: conversationId })
+  // a node that has just come back may not have told of its channels yet
+  await there.sync.caughtUp()
   const joined = session.community(conversationId).community
   const [channelId] = channelsInOrder(joined).find(([, { isVoice }]) => !isVoice) ?? []
   if (channelId) await session.outbox.goOnIn(conversationId, channelId)
   await own.change(core.leaveCommunity, { communityId: conversationId })
+}
+
+const bring = async (session: Session, there: NodeClient, from: CommunityPlace, userId: string) => {
+  const person = acquaintance(session, userId)
+  await there.change(startDirect, { person: person.known })
+  await goOver(session, from, there)
+  await tell(person, session, from.community.id, 'direct', there.copy.address)
+}
+
+/** Conversations to which nobody has come yet go along when the account moves: the others may not reach its former home. */
+export const bringAlong = async (session: Session, there: NodeClient) => {
+  for (const from of session.communities) {
+    const { node, community } = from
+    const [userId] = community.all(invited).keys()
+    const isAlone = community.about?.kind === 'direct' && community.all(member).size === 1
+    // one that can't come keeps nobody from moving
+    if (node === session.home && isAlone && userId) await bring(session, there, from, userId).catch(() => {})
+  }
 }

@@ -1,6 +1,6 @@
 /** Which nodes there are to choose from, and how fast they answer. */
 import type { NodeLatencyView } from '../../../src/core_bridge/core'
-import { otherNode, profile } from '../../model/rows'
+import { enteredAt, profile } from '../../model/rows'
 import { openLink } from '../../page/connections'
 import type { Session } from '../../page/session'
 import { hello, protocolVersion } from '../../protocol/node_operations'
@@ -28,10 +28,10 @@ export const nodesTimed = async (addresses: Iterable<string>) => {
   return nodes.sort((a, b) => slowness(a) - slowness(b))
 }
 
-/** Those of the account's other nodes that don't answer now: what is there comes to a new device later. */
+/** Those that keep communities of the account and don't answer now: a new device has these later. */
 export const awayNodes = async ({ home }: Session) => {
   await home.sync.caughtUp().catch(() => {})
-  const nodes = await nodesTimed(home.copy.own.all(otherNode).keys())
+  const nodes = await nodesTimed([...home.copy.own.all(enteredAt).values()].flatMap(({ node }) => node || []))
   return nodes.flatMap(({ address, latencyMs }) => (latencyMs === undefined ? new URL(address).host : []))
 }
 

@@ -38,6 +38,8 @@ export const recoveryWords = asyncOperation(222, {}, list(text))
 export const findHome = asyncOperation(430, { serverAddress: text, recoveryWords: text }, text)
 /** Takes the words of the open account once more, when the home server has lost what opens them. Empty: the person gives none. */
 export const giveWords = asyncOperation(431, { recoveryWords: text }, nothing)
+/** The open account comes to live at the named server, and its other devices follow. */
+export const moveAccount = asyncOperation(432, { serverAddress: text }, nothing)
 /** The account lives at the named home server from then on. */
 export const restoreAccount = asyncOperation(
   237,

@@ -2,8 +2,10 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { holdCode } from '../../../tests/hold_code'
 import { draw, key } from '../../../tests/views'
+import { AccountView } from '../../core_bridge/core'
 import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
+import { make } from '../../core_bridge/wire'
 import { showAddDeviceDialog } from './add_device_dialog'
 import { scanLinkCode } from './scan_link_code'
 
@@ -16,13 +18,14 @@ const add = (answers: Answers = {}) => {
     startLink: { code: 'R3VD-8NWC-J6LZ', qr: 'velwyn://link' },
     waitLink: true,
     cancelLink: undefined,
+    accountInfo: make(AccountView, { serverAddress: home }),
     historyOffer: offer,
     historyProgress: sent,
     approveDevice: undefined,
     ...answers,
   })
   draw(<main />)
-  showAddDeviceDialog(home)
+  showAddDeviceDialog()
   return fake
 }
 

@@ -21,20 +21,39 @@ import { AddDeviceState } from './add_device_state'
 import { historyPercent, historyStatusText, isHistoryActive } from './history_text'
 import { QrCode } from './qr_code'
 
+interface AddDeviceProps {
+  /** True: the account is to move first, to a node that the other device reaches. */
+  readonly close: (moves: boolean) => void
+}
+
 interface StepProps {
   readonly state: AddDeviceState
 }
 
-const Code = ({ link: { code, qr }, server }: { readonly link: core.LinkView; readonly server: string }) => {
+interface CodeProps extends AddDeviceProps {
+  readonly link: core.LinkView
+  /** The account's home server. */
+  readonly server: string
+}
+
+const Code = ({ link: { code, qr }, server, close }: CodeProps) => {
   const l = useL()
   return (
     <>
-      {isOnThisMachine(server) && <p className={dialog.error}>{l.linkOnlyThisComputer}</p>}
+      {isOnThisMachine(server) && (
+        <>
+          <p className={dialog.error}>{l.linkOnlyThisComputer}</p>
+          <Button data-key="link-move" variant="outlined" sx={{ alignSelf: 'start' }} onClick={() => close(true)}>
+            {l.communityMove}
+          </Button>
+        </>
+      )}
       <p className={dialog.text}>{l.linkCodeExplain}</p>
       <QrCode text={qr} label={l.scanQrCode} />
       <output className={style.code} data-key="link-code">
         {code}
       </output>
+      <p className={style.home}>{l.labelValue({ label: l.onboardHomeNode, value: server.replace('https://', '') })}</p>
       <p className={dialog.note}>{l.linkCodeWarning}</p>
       <p role="status" className={style.waiting}>
         <CircularProgress size={14} thickness={6} />
@@ -93,12 +112,7 @@ const Sending = ({ progress }: { readonly progress: HistoryProgressView }) => {
   )
 }
 
-interface AddDeviceProps {
-  /** The account's home server. */
-  readonly server: string
-}
-
-const AddDeviceDialog = observer(({ server }: AddDeviceProps) => {
+const AddDeviceDialog = observer(({ close }: AddDeviceProps) => {
   const state = useViewState(() => new AddDeviceState())
   const l = useL()
   const { step, link, offer, progress } = state
@@ -132,11 +146,15 @@ const AddDeviceDialog = observer(({ server }: AddDeviceProps) => {
   }
   return (
     <AppDialog {...frame} closeLabel={l.actionCancel} busy={step === 'sending'}>
-      {step === 'showing' && link ? <Code link={link} server={server} /> : <CircularProgress className={style.busy} />}
+      {step === 'showing' && link ? (
+        <Code link={link} server={state.server} close={close} />
+      ) : (
+        <CircularProgress className={style.busy} />
+      )}
     </AppDialog>
   )
 })
 
-/** Ends when the dialog is closed; message history that is on its way goes on. */
-export const showAddDeviceDialog = (server: string) =>
-  showDialog<void>(() => <AddDeviceDialog server={server} />, { stays: true })
+/** Ends when the dialog is closed; message history that is on its way goes on. True when the account is to move first. */
+export const showAddDeviceDialog = () =>
+  showDialog<boolean>((close) => <AddDeviceDialog close={close} />, { stays: true })

@@ -14,6 +14,8 @@ const pollEveryMs = 500
 export class AddDeviceState extends ViewState {
   @observable accessor step: Step = 'opening'
   @observableRef accessor link: core.LinkView | undefined = undefined
+  /** The account's home server, which the other device has to reach. */
+  @observable accessor server = ''
   @observable accessor error: string | undefined = undefined
   @observableRef accessor offer: core.HistoryOfferView | undefined = undefined
   @observable accessor sendHistory = true
@@ -35,9 +37,10 @@ export class AddDeviceState extends ViewState {
     this.step = 'opening'
     this.error = undefined
     await this.#orFail(async () => {
-      const link = await core.startLink()
+      const [link, { serverAddress }] = await Promise.all([core.startLink(), core.accountInfo()])
       if (this.ended) return
       this.link = link
+      this.server = serverAddress
       this.step = 'showing'
       // the core answers when something happened, or after a while
       while (!this.ended && this.step === 'showing') if (await core.waitLink()) this.#ask()

@@ -1,13 +1,34 @@
 /** Moves a community to the node that its owner chooses. */
 import MoveIcon from '@mui/icons-material/DnsOutlined'
-import type * as core from '../../core_bridge/core'
+import * as core from '../../core_bridge/core'
+import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
+import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
+import { serverName } from '../parts/server_name'
+
+/** True when it has moved. */
+export const showMoveCommunity = async ({ communityId, name, serverAddress }: core.CommunityView) => {
+  const { showMoveDialog } = await import('../parts/move_dialog')
+  return showMoveDialog({
+    title: tr.communityMoveTitle(name),
+    explain: tr.communityMoveExplain,
+    alsoSay: async () => {
+      const bots = (await quietly(core.bots({ communityId }))) ?? []
+      return bots.length > 0 ? tr.communityMoveBots : undefined
+    },
+    underWay: (server) => tr.communityMoving({ community: name, server }),
+    serverAddress,
+    move: async (serverAddress) => {
+      await core.moveCommunity({ communityId, serverAddress })
+      showNotice(tr.communityMoved({ community: name, server: serverName(serverAddress) }))
+    },
+  })
+}
 
 const move = async (home: HomeScreenState, community: core.CommunityView) => {
-  const { showMoveDialog } = await import('./move_dialog')
-  if (await showMoveDialog(community)) await home.data.reload()
+  if (await showMoveCommunity(community)) await home.data.reload()
 }
 
 export const moveAction = (home: HomeScreenState, community: core.CommunityView): Action | false =>

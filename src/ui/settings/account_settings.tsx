@@ -1,6 +1,7 @@
 /** The account itself: how others reach it, and the words that bring it back. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import DeleteIcon from '@mui/icons-material/DeleteForeverOutlined'
+import MoveIcon from '@mui/icons-material/DnsOutlined'
 import CopiedIcon from '@mui/icons-material/DoneRounded'
 import KeyIcon from '@mui/icons-material/KeyRounded'
 import WebsiteIcon from '@mui/icons-material/LanguageRounded'
@@ -9,12 +10,14 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { isOnThisMachine } from '../../platform/this_machine'
 import { webLoginSite } from '../../platform/web_login_site'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import { accountAddress } from '../account/account_address'
 import { confirmAccountDeletion } from '../account/delete_account_dialog'
+import { chooseHome } from '../account/move_account'
 import { confirmWithPin } from '../account/pin_dialog'
 import { showRecoveryWordsDialog } from '../account/recovery_words_dialog'
 import { showWebLoginDialog } from '../account/web_login_dialog'
@@ -46,6 +49,12 @@ class AccountSettingsState extends FormState {
     return this.run(async () => {
       await navigator.clipboard.writeText(this.address ?? '')
       this.copied = true
+    })
+  }
+
+  move() {
+    return this.run(async () => {
+      if (await chooseHome()) await this.account.refresh()
     })
   }
 
@@ -92,12 +101,19 @@ const AccountSettings = observer(({ profileActions, onAccountDeleted }: Settings
           </IconAction>
         </SettingsRow>
       </SettingsCard>
+      {isOnThisMachine(state.account.value?.serverAddress ?? '') && <p className={dialog.note}>{l.accountOnlyHere}</p>}
       {copied && (
         <p role="status" className={dialog.note}>
           {l.accountAddressCopied}
         </p>
       )}
       <SettingsCard>
+        <SettingsAction
+          data-key="move-account"
+          icon={<MoveIcon />}
+          label={l.communityMove}
+          onClick={() => state.move()}
+        />
         <SettingsAction
           data-key="show-recovery-words"
           icon={<KeyIcon />}

@@ -14,6 +14,7 @@ import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import { showAddDeviceDialog } from '../account/add_device_dialog'
+import { chooseHome } from '../account/move_account'
 import { confirmWithPin } from '../account/pin_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
@@ -37,8 +38,7 @@ class DevicesSettingsState extends FormState {
   add() {
     return this.run(async () => {
       if (!(await confirmWithPin(tr.deviceAddWarning)) || this.ended) return
-      const { serverAddress } = await core.accountInfo()
-      await showAddDeviceDialog(serverAddress)
+      while (await showAddDeviceDialog()) await chooseHome()
       await this.devices.refresh()
     })
   }

@@ -4,7 +4,7 @@ import { garden } from '../../../tests/home'
 import { draw, field, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
-import { showMoveDialog } from './move_dialog'
+import { showMoveCommunity } from './move_community'
 
 const community = { ...garden, serverAddress: 'https://here.example//' }
 
@@ -18,7 +18,7 @@ test('a community moves only to a node that answers and is another one', async (
     moveCommunity: undefined,
   })
   draw(<main />)
-  const moved = showMoveDialog(community)
+  const moved = showMoveCommunity(community)
   await expect.element(page.getByLabelText('here.example')).toBeDisabled()
   await expect.element(page.getByLabelText('gone.example')).toBeDisabled()
   await expect.element(key('community-move')).toBeDisabled()
@@ -33,7 +33,7 @@ test('a node that nobody here knows is named by its address, which stays when th
   const checkNode = ({ serverAddress }: { readonly serverAddress: string }) => `https://${serverAddress}`
   connectFakeCore({ nodeLatencies: [], checkNode, moveCommunity })
   draw(<main />)
-  const moved = showMoveDialog(community)
+  const moved = showMoveCommunity(community)
   await field('move-address').fill('far.example')
   await key('community-move').click()
   await expect.element(page.getByRole('dialog').getByRole('alert')).toHaveTextContent('Could not move: ')
@@ -47,7 +47,7 @@ test('whoever closes the dialog while the community moves hears why it failed', 
   const nodeLatencies = [{ address: 'https://near.example', latencyMs: 12 }]
   connectFakeCore({ nodeLatencies, moveCommunity: () => move.promise })
   draw(<main />)
-  showMoveDialog(community)
+  showMoveCommunity(community)
   await page.getByLabelText('near.example').click()
   await key('community-move').click()
   await expect.element(page.getByRole('status')).toHaveTextContent('Moving Gardeners to near.example…')

@@ -1,4 +1,4 @@
-/** Moves a community to another node: one that is known, with how near it is, or one whose address the person has. */
+/** Moves a community or the account to another node: one that is known, with how near it is, or one whose address the person has. */
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
@@ -6,7 +6,6 @@ import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
-import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
@@ -14,24 +13,35 @@ import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { showDialog, showNotice } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
-import { AppDialog } from '../parts/app_dialog'
-import dialog from '../parts/app_dialog.module.css'
-import { serverName } from '../parts/server_name'
-import { WhenFetched } from '../parts/when_fetched'
+import { AppDialog } from './app_dialog'
+import dialog from './app_dialog.module.css'
+import { serverName } from './server_name'
+import { WhenFetched } from './when_fetched'
 
-interface MoveDialogProps {
-  readonly community: core.CommunityView
+interface Moving {
+  readonly title: string
+  readonly explain: string | undefined
+  /** What else there is to say, once that is known. */
+  readonly alsoSay?: () => Promise<string | undefined>
+  /** Said while something large is on its way. */
+  readonly underWay?: (server: string) => string
+  /** Where it is now. */
+  readonly serverAddress: string
+  /** Moves it, and says so. */
+  readonly move: (serverAddress: string) => Promise<unknown>
+}
+
+interface MoveDialogProps extends Moving {
   readonly close: (moved: boolean) => void
 }
 
 class MoveDialogState extends FormState {
   readonly nodes = new Fetched(core.nodeLatencies, tr.loadFailed)
-  @observable accessor hasBots = false
+  @observable accessor alsoSaid: string | undefined = undefined
   @observable accessor chosen = ''
   /** An address counts more than the choice above it. */
   @observable accessor address = ''
-  /** What is said while it moves. */
-  @observable accessor underWay = ''
+  @observable accessor underWay: string | undefined = undefined
 
   constructor(private readonly props: MoveDialogProps) {
     super()
@@ -39,19 +49,16 @@ class MoveDialogState extends FormState {
 
   override async start() {
     this.nodes.load()
-    this.hasBots = ((await quietly(core.bots(this.props.community))) ?? []).length > 0
+    this.alsoSaid = await this.props.alsoSay?.()
   }
 
   async move() {
     const { address, chosen } = this
-    const { community, close } = this.props
     await this.run(async () => {
       const serverAddress = address.trim() === '' ? chosen : core.checkNode({ serverAddress: address })
-      const names = { community: community.name, server: serverName(serverAddress) }
-      this.underWay = tr.communityMoving(names)
-      await core.moveCommunity({ communityId: community.communityId, serverAddress })
-      showNotice(tr.communityMoved(names))
-      close(true)
+      this.underWay = this.props.underWay?.(serverName(serverAddress))
+      await this.props.move(serverAddress)
+      this.props.close(true)
     }, tr.communityMoveFailed)
     // whoever didn't wait for it still hears why it failed
     if (this.ended && this.error !== undefined) showNotice(this.error)
@@ -62,9 +69,8 @@ const MoveDialog = observer((props: MoveDialogProps) => {
   const state = useViewState(() => new MoveDialogState(props))
   const l = useL()
   const { chosen, address, busy, underWay } = state
-  const { name, serverAddress } = props.community
+  const { title, explain, serverAddress } = props
   const here = serverAddress.trim().replace(/\/+$/, '')
-  const title = l.communityMoveTitle(name)
   return (
     <AppDialog
       title={title}
@@ -80,8 +86,8 @@ const MoveDialog = observer((props: MoveDialogProps) => {
       goesOn
       closeLabel={busy ? l.actionClose : undefined}
     >
-      <p className={dialog.text}>{l.communityMoveExplain}</p>
-      {state.hasBots && <p className={dialog.text}>{l.communityMoveBots}</p>}
+      {explain && <p className={dialog.text}>{explain}</p>}
+      {state.alsoSaid && <p className={dialog.text}>{state.alsoSaid}</p>}
       <WhenFetched fetched={state.nodes}>
         {(nodes) => (
           <RadioGroup
@@ -121,13 +127,14 @@ const MoveDialog = observer((props: MoveDialogProps) => {
         label={l.moveOtherAddress}
         placeholder="https://"
         {...bindText(state, 'address')}
+        autoFocus
         slotProps={{
           // with the beginning of an address in it, it looks like what it is
           inputLabel: { shrink: true },
           htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false },
         }}
       />
-      {busy && (
+      {busy && underWay && (
         <p role="status" className={dialog.text}>
           {underWay}
         </p>
@@ -137,5 +144,5 @@ const MoveDialog = observer((props: MoveDialogProps) => {
 })
 
 /** True when it has moved. */
-export const showMoveDialog = (community: core.CommunityView) =>
-  showDialog<boolean>((close) => <MoveDialog community={community} close={close} />)
+export const showMoveDialog = (moving: Moving) =>
+  showDialog<boolean>((close) => <MoveDialog {...moving} close={close} />)
