@@ -143,3 +143,40 @@ test('an open account leaves a home node that is gone for good with its recovery
   expect((await anna.ask(core.recoveryWords)).join(' ')).toBe(words)
   await Room.create(anna, { name: 'New' })
 })
+
+test('what people wrote to each other while one could not be reached arrives at once when that one has moved', async () => {
+  const anna = await Person.create('Anna', former)
+  const [ben, dora] = await Person.gather(present, 'Ben', 'Dora')
+  const garden = await Room.create(dora)
+  await garden.bring(dora, anna, ben)
+  await dora.communities()
+  const conversation = async (person: Person, conversationId: string) => {
+    const [channel] = (await person.community(conversationId))?.channels ?? []
+    return new Room(conversationId, channel?.channelId ?? '')
+  }
+  const write = async (from: Person, to: Person, text: string) => {
+    const { conversationId } = await from.ask(core.messageMember, { ...garden, userId: to.id })
+    await (await conversation(from, conversationId)).queue(from, text)
+  }
+  const read = async (person: Person) => {
+    await expect.poll(() => person.ask(core.checkInvites)).toHaveLength(1)
+    const [{ id: inviteId } = { id: 0 }] = await person.ask(core.checkInvites)
+    const talk = await conversation(person, await person.ask(core.joinInvite, { inviteId }))
+    await expect.poll(() => talk.texts(person)).toHaveLength(1)
+    return talk.texts(person)
+  }
+  const address = `${anna.id}::${former.address}`
+  await former.kill()
+  await write(dora, anna, 'from Dora')
+  await dora.ask(core.addFriend, { address })
+  await former.start()
+  // begins at the former home, where nobody else comes
+  await present.kill()
+  await write(anna, ben, 'from Anna')
+  await present.start()
+  await anna.ask(core.moveAccount, { serverAddress: present.address })
+  await former.kill()
+  expect(await read(ben)).toEqual(['from Anna'])
+  expect(await read(anna)).toEqual(['from Dora'])
+  await expect.poll(() => blocked(anna)).toEqual(['incoming'])
+})

@@ -33,10 +33,12 @@ export class Owed<T extends ForNode> {
     private readonly give: (owed: T) => Promise<void>,
   ) {
     session.onReturned(({ copy }) => this.#giveTo(copy.address))
-    session.every(againMs, async () => {
-      const addresses = new Set((await this.#all()).map(({ address }) => address))
-      for (const address of addresses) if (!session.nodes.has(address)) this.#giveTo(address)
-    })
+    session.every(againMs, () => this.tryAgain(({ address }) => !session.nodes.has(address)))
+  }
+
+  /** Tries at once what somebody may take by now, though no node has come back. */
+  async tryAgain(isMeant: (owed: T) => boolean) {
+    for (const { address } of (await this.#all()).filter(isMeant)) this.#giveTo(address)
   }
 
   async owe(...all: readonly T[]) {

@@ -5,6 +5,7 @@
 import type { FriendNewsView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { withContent } from '../../model/profile'
+import { profile } from '../../model/rows'
 import { isPassing } from '../../page/owed'
 import type { Session } from '../../page/session'
 import { openDirect } from '../invitations/direct'
@@ -37,6 +38,8 @@ class Friendships {
       }
       this.#settleSoon(id)
     })
+    // whoever has moved may be reached now
+    session.onChanged(profile, ({ id }) => session.home.copy.own.get(friend, id) && this.#settleSoon(id))
     session.onHomeReturned(() => this.#settleAll())
     session.every(againMs, () => this.#settleAll())
   }

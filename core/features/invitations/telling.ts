@@ -9,7 +9,7 @@ import { channel, invitation, member } from '../../model/rows'
 import { isPassing, Owed } from '../../page/owed'
 import type { Session } from '../../page/session'
 import { leaveInvitation } from '../../protocol/node_operations'
-import type { Person } from '../people/finding'
+import { findAcquaintance, type Person } from '../people/finding'
 import { invitationsLastMs } from './model'
 
 /** Of those who are there already an invitation names so many. */
@@ -34,7 +34,11 @@ export const owedInvitations = part((session: Session) => {
   const nameOf = ({ accountId, communityId }: OwedInvitation) => `${accountId} ${communityId}`
   return new Owed(session, 'invitations-owed/', OwedInvitation, nameOf, async ({ address, at, ...invitation }) => {
     if (Date.now() > at + invitationsLastMs) return
-    await session.visit(address, leaveInvitation, invitation).catch((error) => {
+    // both the person and the conversation may be elsewhere by now
+    const { accountId, communityId } = invitation
+    const { homeServer = address } = findAcquaintance(session, accountId)?.known.profile ?? {}
+    const node = session.nodeOf(communityId)?.copy.address ?? invitation.node
+    await session.visit(homeServer, leaveInvitation, { ...invitation, node }).catch((error) => {
       // one that is refused for good is over
       if (isPassing(error)) throw error
     })

@@ -9,6 +9,7 @@ import { profile } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
 import type { CommunityPlace, Session } from '../../page/session'
 import { bringProfile } from '../../protocol/node_operations'
+import { owedInvitations } from '../invitations/telling'
 import { findAcquaintance, lookUp } from './finding'
 
 /** What a home node said holds for so long. */
@@ -50,6 +51,8 @@ class Newest {
   #look() {
     const changed = this.#changed
     this.#changed = new Set()
+    // whoever has moved may be reached now
+    owedInvitations(this.session).tryAgain(({ accountId }) => changed.has(accountId))
     for (const place of this.session.communities) {
       if (isConversation(place)) this.meet(place, (id) => changed.has(id)).catch(() => {})
       else if (changed.size <= mostAtOnce) {
