@@ -131,6 +131,16 @@ test('an open account moves with one word from its person, where a device that r
   expect(await laptop.ask(core.nodeLatencies)).toMatchObject([{ address: present.address }])
 })
 
+test('who stays on their own computer begins a group where those who live elsewhere can come', async () => {
+  elsewhere.address = present.address
+  const anna = await Person.create('Anna', former)
+  const ben = await Person.create('Ben', present)
+  const addresses = [`${ben.id}::${present.address}`]
+  const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Plans' })
+  expect(await anna.community(conversationId)).toMatchObject({ serverAddress: present.address })
+  await expect.poll(() => ben.ask(core.checkInvites)).toHaveLength(1)
+})
+
 test('an open account leaves a home node that is gone for good with its recovery words', async () => {
   const { anna, words } = await meet()
   await former.kill()

@@ -2,6 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
+import { isOnThisMachine } from '../../../src/platform/this_machine'
 import { channelsInOrder } from '../../model/community'
 import { communityIdOf, type Invitation, invited, member, seedOfTwo } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
@@ -11,18 +12,27 @@ import { joinInvited, startDirect } from '../../protocol/node_operations'
 import { acquaintance, type Person } from '../people/finding'
 import { invitationsOf, tell } from './telling'
 
+/** People elsewhere can't come to a home node on this computer: a conversation with them begins at theirs. */
+export const placeFor = async (session: Session, people: readonly Person[]) => {
+  const { home } = session
+  const elsewhere = people.find(({ known }) => !isOnThisMachine(known.profile.homeServer))
+  if (!elsewhere || !isOnThisMachine(home.copy.address)) return home
+  return session.deal(elsewhere.known.profile.homeServer)
+}
+
 /**
  * Where the conversation is already, or where the other one waits. A new one begins at the home of the one whose id comes
  * first, so that two who both open it need no invitation; while that node is away, at the other's.
  */
-const nodeOfTwo = async (session: Session, { id, known, isBot }: Person, conversationId: string) => {
+const nodeOfTwo = async (session: Session, person: Person, conversationId: string) => {
+  const { id, known, isBot } = person
   const there = session.nodeOf(conversationId)
   if (there) return there
   const waiting = invitationsOf(session).find(
     ({ communityId, found }) => communityId === conversationId && found.inviterId === id,
   )
   if (waiting) return session.deal(waiting.found.node)
-  if (session.me < id && !isBot) return session.home
+  if (session.me < id && !isBot) return placeFor(session, [person])
   const { homeServer } = known.profile
   try {
     await session.account.connections.to(homeServer)

@@ -26,7 +26,7 @@ import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, personAt } from '../people/finding'
 import { newestOf } from '../people/newest'
-import { comeOver, openDirect } from './direct'
+import { comeOver, openDirect, placeFor } from './direct'
 import { isGone } from './model'
 import { invitationsOf, owedInvitations, tell } from './telling'
 
@@ -183,7 +183,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (!only) throw new CoreError('no address')
     if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")
     if (people.length === 1 && name.trim() === '') return openDirect(session, only)
-    const { home } = session
+    const home = await placeFor(session, people)
     const asked = { attempt: randomId(), people: people.map(({ known }) => known) }
     const conversationId = await home.change(startGroup, asked)
     await session.enter(home, conversationId)
