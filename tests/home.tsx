@@ -28,12 +28,13 @@ export const homeProps: HomeScreenProps = {
 }
 
 interface World {
+  readonly serverAddress?: string
   readonly communities?: readonly core.CommunityView[]
   readonly members?: readonly core.MemberView[]
   readonly answers?: Answers
 }
 
-export const startHome = ({ communities = [garden], members = [], answers }: World = {}) => {
+export const startHome = ({ communities = [garden], members = [], answers, ...own }: World = {}) => {
   const { fake, settings } = connectQuietCore({
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities } : { token }),
     membersUpdate: { token: '1', members },
@@ -41,7 +42,7 @@ export const startHome = ({ communities = [garden], members = [], answers }: Wor
     ...answers,
   })
   lifeCycle.state = 'resumed'
-  draw(<HomeScreen {...homeProps} />)
+  draw(<HomeScreen {...homeProps} account={{ ...homeProps.account, ...own }} />)
   return { fake, settings }
 }
 

@@ -14,7 +14,7 @@ export class OpenedLinks extends HomePart {
       if (appLinks.onOpenLink === open) appLinks.onOpenLink = undefined
     })
     this.react(
-      () => [this.home.props.account.serverAddress, ...this.home.data.communities.map((known) => known.serverAddress)],
+      () => [this.home.ownHome.server, ...this.home.data.communities.map((known) => known.serverAddress)],
       (nodes) => {
         appLinks.nodes = nodes
       },

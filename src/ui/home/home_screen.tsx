@@ -8,6 +8,7 @@ import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState } from '../../toolkit/view_state'
 import { HistoryBanner } from '../account/history_banner'
+import { HomeOffer } from '../account/own_home'
 import { IncomingCallCard } from '../calls/incoming_call_card'
 import { ChannelPanel } from '../channels/channel_panel'
 import { ThreadPanel } from '../chat/thread_panel'
@@ -64,6 +65,7 @@ const Strips = ({ home }: HomeProps) => (
   <>
     <UpdateStrip home={home} />
     <HistoryBanner onReceived={() => home.data.reload()} />
+    <HomeOffer home={home} />
     <JoinSurgeBanner home={home} />
     <VoiceNotice home={home} />
     <VoiceStrip home={home} />

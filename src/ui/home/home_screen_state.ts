@@ -9,6 +9,7 @@ import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { ViewState } from '../../toolkit/view_state'
 import { OpenedLinks } from '../account/opened_links'
+import { OwnHome } from '../account/own_home'
 import { BotCommands } from '../bots/bot_commands'
 import { HomeCalls } from '../calls/home_calls'
 import { ChannelCollapse } from '../channels/channel_collapse'
@@ -64,6 +65,7 @@ export class HomeScreenState extends ViewState {
   readonly outbox = this.#part(new HomeOutbox(this))
   readonly collapse = this.#part(new ChannelCollapse(this))
   readonly ownName = this.#part(new OwnName(this))
+  readonly ownHome = this.#part(new OwnHome(this))
   readonly switcher = this.#part(new QuickSwitcher(this))
   readonly updates = this.#part(new HomeUpdates(this))
   readonly events = this.#part(new HomeEvents(this))

@@ -1,19 +1,21 @@
 /** The signed-in person's address for whoever wants to invite them. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import { tr } from '../../l10n/locales'
+import { isOnThisMachine } from '../../platform/this_machine'
 import type { Action } from '../../toolkit/actions'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
 import { accountAddress } from '../account/account_address'
 import type { HomeScreenState } from '../home/home_screen_state'
 
-export const copyAddressAction = ({ props }: HomeScreenState): Action => ({
+export const copyAddressAction = ({ me, ownHome }: HomeScreenState): Action => ({
   key: 'copy-address',
   label: tr.accountAddressCopy,
   icon: <CopyIcon />,
   run: () =>
     attempt(async () => {
-      await navigator.clipboard.writeText(accountAddress(props.account.id, props.account.serverAddress))
-      showNotice(tr.accountAddressCopied)
+      await navigator.clipboard.writeText(accountAddress(me, ownHome.server))
+      const alsoSaid = isOnThisMachine(ownHome.server) ? ` ${tr.accountOnlyHere}` : ''
+      showNotice(tr.accountAddressCopied + alsoSaid)
     }),
 })

@@ -12,6 +12,7 @@ import * as core from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { isOnThisMachine } from '../../platform/this_machine'
 import type { Action } from '../../toolkit/actions'
 import { bindText } from '../../toolkit/bind'
 import { showMenu } from '../../toolkit/menu'
@@ -19,6 +20,7 @@ import { useViewState } from '../../toolkit/view_state'
 import { ChannelsToggle } from '../channels/panel_toggles'
 import type { CentreView } from '../home/centre_view'
 import type { HomeScreenState } from '../home/home_screen_state'
+import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
 import { IconAction } from '../parts/icon_action'
 import { serverName } from '../parts/server_name'
@@ -117,10 +119,7 @@ const AddFriend = observer(({ home, state }: PartProps) => {
         <TextField
           data-key="add-friend"
           fullWidth
-          placeholder={l.friendAddressExample.replace(
-            'home.velwyn.example',
-            serverName(home.props.account.serverAddress),
-          )}
+          placeholder={l.friendAddressExample.replace('home.velwyn.example', serverName(home.ownHome.server))}
           {...bindText(state, 'address')}
           slotProps={{
             htmlInput: {
@@ -135,6 +134,7 @@ const AddFriend = observer(({ home, state }: PartProps) => {
           {l.friendRequestSend}
         </BusyButton>
       </div>
+      {isOnThisMachine(home.ownHome.server) && <p className={dialog.note}>{l.accountOnlyHere}</p>}
       {message !== undefined && (
         <p role={messageIsError ? 'alert' : 'status'} className={messageIsError ? style.error : style.done}>
           {message}

@@ -1,0 +1,90 @@
+/**
+ * Where the account lives. For whoever began alone that is their own computer, and nobody elsewhere reaches them. Once they are
+ * in a community on another node, a strip above everything offers to move there.
+ */
+import HomeIcon from '@mui/icons-material/HomeOutlined'
+import { computed, observable } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
+import { quietly } from '../../core_bridge/quietly'
+import { tr } from '../../l10n/locales'
+import { useL } from '../../l10n/use_l'
+import { isOnThisMachine } from '../../platform/this_machine'
+import { FormState } from '../../toolkit/form_state'
+import { useViewState } from '../../toolkit/view_state'
+import { HomePart } from '../home/home_part'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { BusyButton } from '../parts/busy_button'
+import { KeptIds } from '../parts/kept_ids'
+import { serverName } from '../parts/server_name'
+import { moveAccount } from './move_account'
+import style from './own_home.module.css'
+
+export class OwnHome extends HomePart {
+  /** The home node's address. */
+  @observable accessor server = ''
+  /** Nodes to which the person doesn't want to move. */
+  readonly #declined = new KeptIds('homes-declined')
+
+  override start() {
+    this.#declined.load()
+    this.server = this.home.props.account.serverAddress
+    this.own(onCoreEvent('profile', () => this.#refresh()))
+  }
+
+  async #refresh() {
+    const account = await quietly(core.accountInfo())
+    if (account) this.server = account.serverAddress
+  }
+
+  /** The nodes of people who can't reach somebody on this computer. */
+  get #elsewhere() {
+    return this.home.data.communities.flatMap(({ kind, serverAddress }) =>
+      kind === 'community' && !isOnThisMachine(serverAddress) ? serverAddress : [],
+    )
+  }
+
+  @computed get offered() {
+    return isOnThisMachine(this.server) ? this.#elsewhere.find((server) => !this.#declined.has(server)) : undefined
+  }
+
+  /** The person is asked again when they come to yet another node. */
+  decline() {
+    for (const server of this.#elsewhere) this.#declined.add(server)
+  }
+}
+
+class HomeOfferState extends FormState {
+  move(serverAddress: string) {
+    return this.run(() => moveAccount(serverAddress), tr.communityMoveFailed)
+  }
+}
+
+export const HomeOffer = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const state = useViewState(() => new HomeOfferState())
+  const l = useL()
+  const { offered } = home.ownHome
+  if (offered === undefined) return null
+  const { busy, error } = state
+  return (
+    <div role="status" data-key="home-offer" className={style.offer}>
+      <HomeIcon fontSize="small" />
+      <span className={style.text}>{error ?? `${l.accountOnlyHere} ${l.accountMoveThere(serverName(offered))}`}</span>
+      <span className={style.answers}>
+        <BusyButton size="small" data-key="home-offer-no" busy={busy} onClick={() => home.ownHome.decline()}>
+          {l.batteryAskNotNow}
+        </BusyButton>
+        <BusyButton
+          size="small"
+          variant="contained"
+          data-key="home-offer-yes"
+          busy={busy}
+          onClick={() => state.move(offered)}
+        >
+          {l.accountMoveYes}
+        </BusyButton>
+      </span>
+    </div>
+  )
+})
