@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { garden } from '../../../tests/home'
 import { draw, field, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
@@ -19,7 +20,7 @@ test('a person is invited by their whole address, everybody else by a link', asy
     },
   })
   draw(<main />)
-  const invited = showInviteDialog('books', 'Books')
+  const invited = showInviteDialog({ ...garden, communityId: 'books' })
   await key('invite-link-create').click()
   await expect.element(key('invite-link')).toHaveTextContent('first')
   await key('invite-link-days').getByRole('combobox').click()
@@ -53,6 +54,25 @@ test('a person is invited by their whole address, everybody else by a link', asy
 test('who invites into a community that takes nobody for now is told', async () => {
   connectFakeCore({ protection: make(core.ProtectionView, { paused: true }) })
   draw(<main />)
-  showInviteDialog('books', 'Books')
+  showInviteDialog(garden)
   await expect.element(page.getByText("This community isn't taking new members right now")).toBeVisible()
+})
+
+test('from a link that works on this computer alone its owner moves the community, and has one for everybody', async () => {
+  const addresses = ['http://127.0.0.1:20000', 'https://chat.example.org']
+  connectFakeCore({
+    createInvite: () => `${addresses.shift()}/join#1`,
+    nodeLatencies: [],
+    bots: [],
+    checkNode: ({ serverAddress }) => `https://${serverAddress}`,
+    moveCommunity: undefined,
+  })
+  draw(<main />)
+  showInviteDialog({ ...garden, isOwner: true })
+  await key('invite-link-create').click()
+  await key('invite-move').click()
+  await field('move-address').fill('chat.example.org')
+  await key('community-move').click()
+  await expect.element(key('invite-link')).toHaveTextContent('https://chat.example.org/join#1')
+  await expect.element(key('invite-move')).not.toBeInTheDocument()
 })

@@ -15,8 +15,7 @@ import dialog from '../parts/app_dialog.module.css'
 import { InviteLinkSection } from './invite_link_section'
 
 interface InviteDialogProps {
-  readonly communityId: string
-  readonly communityName: string
+  readonly community: core.CommunityView
   readonly close: (invited: boolean) => void
 }
 
@@ -48,12 +47,12 @@ class InviteDialogState extends FormState {
   }
 }
 
-const InviteDialog = observer(({ communityId, communityName, close }: InviteDialogProps) => {
-  const state = useViewState(() => new InviteDialogState(communityId, close))
+const InviteDialog = observer(({ community, close }: InviteDialogProps) => {
+  const state = useViewState(() => new InviteDialogState(community.communityId, close))
   const l = useL()
   return (
     <AppDialog
-      title={l.inviteTitle(communityName)}
+      title={l.inviteTitle(community.name)}
       width={460}
       action={{
         key: 'invite-person',
@@ -63,7 +62,7 @@ const InviteDialog = observer(({ communityId, communityName, close }: InviteDial
       }}
       {...state.progress}
     >
-      <InviteLinkSection communityId={communityId} />
+      <InviteLinkSection community={community} />
       <Divider />
       <p className={dialog.text}>{l.inviteByAddressExplain}</p>
       <TextField
@@ -78,5 +77,5 @@ const InviteDialog = observer(({ communityId, communityName, close }: InviteDial
 })
 
 /** True when a person was invited. */
-export const showInviteDialog = (communityId: string, communityName: string) =>
-  showDialog<boolean>((close) => <InviteDialog communityId={communityId} communityName={communityName} close={close} />)
+export const showInviteDialog = (community: core.CommunityView) =>
+  showDialog<boolean>((close) => <InviteDialog community={community} close={close} />)

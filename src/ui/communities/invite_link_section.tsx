@@ -18,6 +18,7 @@ import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
 import { Failure } from '../parts/failure'
 import style from './invite_link_section.module.css'
+import { showMoveCommunity } from './move_community'
 
 const validities = [1, 7, 30] as const
 
@@ -28,12 +29,12 @@ class InviteLinkSectionState extends FormState {
   /** Links can be made, but nobody can join with them for now. */
   @observable accessor isClosed = false
 
-  constructor(private readonly communityId: string) {
+  constructor(private readonly community: core.CommunityView) {
     super()
   }
 
   override async start() {
-    const protection = await quietly(core.protection({ communityId: this.communityId }))
+    const protection = await quietly(core.protection(this.community))
     this.isClosed = protection?.raid === true || protection?.paused === true
   }
 
@@ -46,8 +47,14 @@ class InviteLinkSectionState extends FormState {
   createLink() {
     this.copied = false
     return this.run(async () => {
-      this.link = await core.createInvite({ communityId: this.communityId, validDays: this.expiryDays })
+      const { communityId } = this.community
+      this.link = await core.createInvite({ communityId, validDays: this.expiryDays })
     })
+  }
+
+  /** To where the link works for people elsewhere. */
+  async move() {
+    if (await showMoveCommunity(this.community)) await this.createLink()
   }
 
   copy() {
@@ -58,8 +65,8 @@ class InviteLinkSectionState extends FormState {
   }
 }
 
-export const InviteLinkSection = observer(({ communityId }: { readonly communityId: string }) => {
-  const state = useViewState(() => new InviteLinkSectionState(communityId))
+export const InviteLinkSection = observer(({ community }: { readonly community: core.CommunityView }) => {
+  const state = useViewState(() => new InviteLinkSectionState(community))
   const l = useL()
   const validityLabel = useId()
   const { link, copied, busy, error } = state
@@ -103,7 +110,16 @@ export const InviteLinkSection = observer(({ communityId }: { readonly community
           <p data-key="invite-link" className={dialog.toCopy}>
             {link}
           </p>
-          {isOnThisMachine(link) && <p className={dialog.note}>{l.inviteLinkOnlyHere}</p>}
+          {isOnThisMachine(link) && (
+            <>
+              <p className={dialog.note}>{l.inviteLinkOnlyHere}</p>
+              {community.isOwner && (
+                <Button data-key="invite-move" variant="outlined" className={style.copy} onClick={() => state.move()}>
+                  {l.communityMove}
+                </Button>
+              )}
+            </>
+          )}
           <Button
             data-key="invite-link-copy"
             variant="contained"

@@ -68,7 +68,6 @@ export const openInvites = async (home: HomeScreenState) => {
 export const invite = async (home: HomeScreenState) => {
   const community = home.place.currentCommunity
   if (!community) return
-  const { communityId, name } = community
   const { showInviteDialog } = await import('./invite_dialog')
-  if (await showInviteDialog(communityId, name)) showNotice(tr.inviteSent)
+  if (await showInviteDialog(community)) showNotice(tr.inviteSent)
 }
