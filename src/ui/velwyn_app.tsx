@@ -66,7 +66,7 @@ const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
       busy={busy}
       error={error}
       accountDeleted={state.accountDeleted}
-      open={(server, name) => state.open(server, name)}
+      open={(server, name, invite) => state.open(server, name, invite)}
       restore={(server, words) => state.restore(server, words)}
       link={(server, code) => state.link(server, code)}
       cancelLink={() => state.cancelLink()}

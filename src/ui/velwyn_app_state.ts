@@ -69,12 +69,16 @@ export class VelwynAppState extends FormState {
 
   /**
    * Creates the account, or opens the one that is there: after a failure between the two steps a second try goes on where
-   * the first one ended.
+   * the first one ended. Whoever came by an invite link joins its community while they write down their words.
    */
-  open(server: string, name: string) {
+  open(server: string, name: string, invite: string) {
     return this.run(async () => {
       const stored = core.hasAccount({ dataDirectory: this.dataDirectory })
       await this.enter(stored ? '' : server, stored ? '' : name)
+      if (invite === '') return
+      await core.joinLink({ joinAddress: invite }).catch((error) => {
+        this.notice = errorText(error)
+      })
     })
   }
 

@@ -36,7 +36,7 @@ test('a new account goes to the nearest node, under the trimmed name', async () 
   await expect.element(server()).toHaveValue(nearby)
   await name().fill('  Ada ')
   await userEvent.keyboard('{Enter}')
-  expect(open).toHaveBeenCalledWith(nearby, 'Ada')
+  expect(open).toHaveBeenCalledWith(nearby, 'Ada', '')
 })
 
 test('a blank name and an address that is none are refused where they stand', async () => {
@@ -72,20 +72,27 @@ test('the suggested node belongs to new accounts, a typed one to whoever typed i
   expect(restore).toHaveBeenCalledWith('https://chat.example.org', ' one two\n')
 })
 
-test('whoever has an invite link gives it for the node of those who invite', async () => {
+test('whoever was invited lives where those are who invited them, and comes to their community', async () => {
   const { open } = onboard()
   await expect.element(server()).toHaveValue(nearby)
-  await page.getByText('Home node:').click()
-  await server().fill('https://chat.example.org/join#abcdefghij')
   await name().fill('Ada')
+  await field('onboarding-invite').fill('chat.example.org')
   await key('onboarding-go').click()
-  expect(open).toHaveBeenCalledWith('https://chat.example.org', 'Ada')
+  await expect.element(page.getByText("That isn't a Velwyn invite link.")).toBeVisible()
+  expect(open).not.toHaveBeenCalled()
+  const invite = 'chat.example.org/join#abcdefghij'
+  await field('onboarding-invite').fill(` ${invite}`)
+  await expect.element(page.getByText('Home node: chat.example.org')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  expect(open).toHaveBeenCalledWith('https://chat.example.org', 'Ada', invite)
 })
 
-test('a code from another device goes to the home server of the account', async () => {
+test('a code from another device goes to the home server of the account, which is asked for: it names none', async () => {
   const { link } = onboard()
+  await expect.element(server()).not.toBeVisible()
   await key('onboarding-switch').click()
   await key('with-code').click()
+  await expect.element(server()).toBeVisible()
   await field('link-code').fill(' r3vd-8nwc-j6lz ')
   await userEvent.keyboard('{Enter}')
   expect(link).toHaveBeenCalledWith(home, 'r3vd-8nwc-j6lz')

@@ -117,6 +117,14 @@ export const Onboarding = observer(({ busy, error, accountDeleted, ...actions }:
             autoFocus
             longest={40}
           />
+          <TextField
+            data-key="onboarding-invite"
+            label={l.inviteLinkJoin}
+            {...bindText(state, 'invite')}
+            error={state.inviteError !== undefined}
+            helperText={state.inviteError}
+            slotProps={{ htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false } }}
+          />
         </>
       )}
       <details

@@ -11,19 +11,26 @@ import { scanLinkCode } from './scan_link_code'
 export interface OnboardingActions {
   /** The home server's address that the application would use. */
   readonly server: string
-  open(server: string, name: string): void
+  /** `invite` is the link by which the person came, or empty. */
+  open(server: string, name: string, invite: string): void
   restore(server: string, words: string): void
   link(server: string, code: string): void
   /** Ends the wait for the other device. */
   cancelLink(): void
 }
 
+/** The node that an invite link leads to. */
+const nodeOf = (invite: string) => /^((?:https?:\/\/)?[^/]+)\/join[/#]/.exec(invite)?.[1]
+
 export class OnboardingState extends ViewState {
   @observable accessor name = ''
   @observable accessor nameError: string | undefined = undefined
   @observable accessor home: string
+  /** Whoever was invited lives where those are who invited them, and comes to their community at once. */
+  @observable accessor invite = ''
+  @observable accessor inviteError: string | undefined = undefined
   @observable accessor serverError: string | undefined = undefined
-  /** Most people needn't care where their account lives. */
+  /** Whoever makes an account needn't care where it lives. Whoever has one says it: neither words nor a typed code do. */
   @observable accessor nodeShown = false
   @observable accessor words = ''
   @observable accessor code = ''
@@ -49,16 +56,23 @@ export class OnboardingState extends ViewState {
         this.nameError = undefined
       },
     )
+    this.react(
+      () => this.invite.trim(),
+      (invite) => {
+        this.inviteError = undefined
+        this.home = nodeOf(invite) ?? this.suggested ?? this.actions.server
+      },
+    )
   }
 
   @computed get isSuggested() {
     return this.home === this.suggested
   }
 
-  /** Puts the address into its normal form; nothing when it is none. An invite link names the node of those who invite. */
+  /** Puts the address into its normal form; nothing when it is none. */
   checkServer(): string | undefined {
     try {
-      this.home = core.checkNode({ serverAddress: this.home.replace(/\/join([/#].*)?$/, '') })
+      this.home = core.checkNode({ serverAddress: this.home })
       this.serverError = undefined
       return this.home
     } catch (error) {
@@ -80,6 +94,7 @@ export class OnboardingState extends ViewState {
   /** A server that the person typed stays; one that was suggested belongs to new accounts only. */
   switchMode() {
     this.haveAccount = !this.haveAccount
+    this.nodeShown = this.haveAccount
     const { server } = this.actions
     if (this.haveAccount && this.home === this.suggested) this.home = server
     else if (!this.haveAccount && this.suggested && this.home === server) this.home = this.suggested
@@ -93,9 +108,10 @@ export class OnboardingState extends ViewState {
       else this.actions.restore(server, this.words)
       return
     }
-    const name = this.name.trim()
+    const [name, invite] = [this.name.trim(), this.invite.trim()]
     this.nameError = name === '' ? tr.displayNameMissing : undefined
-    if (name !== '') this.actions.open(server, name)
+    this.inviteError = invite === '' || nodeOf(invite) ? undefined : tr.errNotInviteLink
+    if (this.nameError === undefined && this.inviteError === undefined) this.actions.open(server, name, invite)
   }
 
   /** A code that was scanned says where the account is at home, and goes off at once. */
