@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { announceServing, takeDirectory, whoServes } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
-import { markAsGroups, nodeDirectory, usualAddress } from '../../host/system/node_process'
+import { groupDirectory, markAsGroups, nodeDirectory, usualAddress } from '../../host/system/node_process'
 import { isDiskFull, Reserve } from '../../host/system/reserve'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
 import { showCalls } from '../../src/core_bridge/trace'
@@ -39,9 +39,10 @@ const openData = (reserve: Reserve, directory: string) => {
 }
 
 await runProgram(async () => {
-  const directory = nodeDirectory()
+  const settings = settingsFrom(process.env)
   const stays = process.argv.includes('--stay')
   const told = process.argv.slice(3)
+  const directory = told.length > 0 ? groupDirectory(settings.publicAddress) : nodeDirectory()
   if (told.length > 0 && !stays) return console.log(await tellNode(directory, told))
   const reserve = new Reserve(directory)
   const running = whoServes(directory)
@@ -51,7 +52,6 @@ await runProgram(async () => {
   }
   // two hosts may have started one each at the same moment
   if (running || !reserve.spend(() => takeDirectory(directory))) return
-  const settings = settingsFrom(process.env)
   const server = new NodeServer()
 
   // accounts and invitations name this address, so it is kept from the first start on
@@ -66,20 +66,20 @@ await runProgram(async () => {
     const free = randomInt(...firstPorts)
     if (await server.listen(free, '127.0.0.1')) port = free
   }
-  replaceFile(portFile, String(port))
 
   // from here on nothing is waited for: whoever connects before the server serves gets no answer
   showCalls(process.env.VELWYN_LOG)
   const address = settings.publicAddress || usualAddress(directory, port)
   reserve.watch()
   const database = openData(reserve, directory)
+  reserve.spend(() => replaceFile(portFile, String(port)))
   const node = reserve.spend(() => new HomeNode(database, address, settings))
   serveFeatures(node)
   server.serve(node, httpPaths)
   reserve.spend(() => announceServing(directory, address, port))
   if (stays) {
     reserve.spend(() => markAsGroups(directory, address))
-    console.log(`The home node is at ${address}`)
+    console.log(`The home node is at ${address}. What it keeps lies in ${directory}`)
   }
   node.relay.start(join(import.meta.dirname, 'relay.js'), settings.voicePort)
 

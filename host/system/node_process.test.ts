@@ -2,7 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { findHomeNode, markAsGroups, usualAddress } from './node_process'
+import { replaceFile } from './files'
+import { findHomeNode, groupDirectory, markAsGroups, usualAddress } from './node_process'
 
 let folder: string
 beforeEach(() => {
@@ -26,4 +27,22 @@ test('a group’s node is where its people know it, though whoever starts it aga
   expect(usualAddress(folder, 20_001)).toBe('http://127.0.0.1:20001')
   markAsGroups(folder, 'https://chat.example.org')
   expect(usualAddress(folder, 20_001)).toBe('https://chat.example.org')
+})
+
+test('a node for others leaves alone whoever began on this computer, and is found again', () => {
+  const used = join(folder, 'used')
+  vi.stubEnv('VELWYN_NODE_DIR', used)
+  const named = 'https://chat.example.org'
+  // a new one, which goes on where it was
+  expect(groupDirectory(named)).toBe(used)
+  replaceFile(join(used, 'port'), '20000')
+  markAsGroups(used, named)
+  expect([groupDirectory(named), groupDirectory('')]).toEqual([used, used])
+  // this one had only people of this computer
+  markAsGroups(used, 'http://127.0.0.1:20000')
+  expect(groupDirectory('')).toBe(used)
+  const beside = groupDirectory(named)
+  expect(beside).not.toBe(used)
+  expect([groupDirectory(named), groupDirectory('')]).toEqual([beside, beside])
+  vi.unstubAllEnvs()
 })

@@ -1,8 +1,9 @@
 /** Finds this machine's home node, or starts it: every host shares the same one, and it outlives the host that started it. */
 import { spawn } from 'node:child_process'
-import { closeSync, openSync, renameSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isOnThisMachine } from '../../src/platform/this_machine'
 import { prepareDirectory, whoServes } from './data_directory'
 import { readFileIfThere, replaceFile } from './files'
 import { StartProblem } from './start_problem'
@@ -14,18 +15,36 @@ const groupFile = (directory: string) => join(directory, 'runs_at')
 
 export const markAsGroups = (directory: string, address: string) => replaceFile(groupFile(directory), address)
 
-const onThisMachine = (port: number | string) => `http://127.0.0.1:${port}`
+const localAddress = (port: number | string) => `http://127.0.0.1:${port}`
+
+/** By what name others know the node in this folder. One for this computer alone has none, and whoever needs it starts it. */
+export const groupsAddress = (directory: string) => {
+  const address = readFileIfThere(groupFile(directory))
+  return address && !isOnThisMachine(address) ? address : undefined
+}
 
 /** People sign in to a group's node by its very address, so it stays when whoever starts the node again names none. */
-export const usualAddress = (directory: string, port: number) => {
-  const before = readFileIfThere(groupFile(directory))
-  return before && !before.startsWith(onThisMachine('')) ? before : onThisMachine(port)
+export const usualAddress = (directory: string, port: number) => groupsAddress(directory) ?? localAddress(port)
+
+/**
+ * The folder of a node that somebody runs for others. Accounts that began on this computer know its node by a local address and
+ * couldn't sign in at another one: where there may be some, the node for others gets a folder beside theirs.
+ */
+export const groupDirectory = (publicAddress: string) => {
+  const usual = nodeDirectory()
+  const beside = `${usual}-for-others`
+  if (existsSync(beside)) return beside
+  const isForOthers = publicAddress !== '' && !isOnThisMachine(publicAddress)
+  const isTaken = addressHere(usual) !== undefined && groupsAddress(usual) === undefined
+  if (!isForOthers || !isTaken) return usual
+  mkdirSync(beside, { mode: 0o700 })
+  return beside
 }
 
 /** Where the machine's pages find the node, once it has run. Its accounts know the port, so it stays. */
 export const addressHere = (directory: string) => {
   const port = readFileIfThere(join(directory, 'port'))
-  return port && onThisMachine(port)
+  return port && localAddress(port)
 }
 
 const patienceMs = 15_000
@@ -47,10 +66,10 @@ export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
   const running = whoServes(directory)
   if (running) return running.address
-  const groups = readFileIfThere(groupFile(directory))
+  const groups = groupsAddress(directory)
   if (groups) {
     console.log(
-      `The home node at ${groups} isn't running. Start it again with "npm run node"; or delete ${groupFile(directory)}, and Velwyn starts one for this computer alone.`,
+      `The home node at ${groups} isn't running. Start it again with "npm run node"; or name another folder with VELWYN_NODE_DIR, and Velwyn starts one there for this computer alone.`,
     )
     return groups
   }
@@ -80,7 +99,7 @@ export const keepHomeNode = (program: string) => {
     starting = true
     try {
       const directory = nodeDirectory()
-      if (!whoServes(directory) && !readFileIfThere(groupFile(directory))) await findHomeNode(program)
+      if (!whoServes(directory) && !groupsAddress(directory)) await findHomeNode(program)
     } catch {
       // the page tells that the connection is lost; the next round tries again
     }
