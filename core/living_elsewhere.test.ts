@@ -1,5 +1,6 @@
 /** An account comes to live at the node at which its recovery words are typed; its other devices follow. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { markAsGroups } from '../host/system/node_process'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
@@ -189,4 +190,13 @@ test('what people wrote to each other while one could not be reached arrives at 
   expect(await read(ben)).toEqual(['from Anna'])
   expect(await read(anna)).toEqual(['from Dora'])
   await expect.poll(() => blocked(anna)).toEqual(['incoming'])
+})
+
+test('a node runs under no other name than the one by which its people know it', async () => {
+  await Person.create('Anna', former)
+  markAsGroups(former.folder, 'https://chat.example.org')
+  await former.kill()
+  vi.stubEnv('VELWYN_URL', 'https://talk.example.org')
+  await expect(former.start()).rejects.toThrow('the node ended with 1')
+  vi.unstubAllEnvs()
 })

@@ -7,6 +7,7 @@ export class Accounts {
   readonly #find
   readonly #put
   readonly #remove
+  readonly #first
 
   constructor(database: NodeDatabase) {
     this.#find = database.prepare<[string], { profile: Buffer }>('SELECT profile FROM accounts WHERE id = ?')
@@ -14,6 +15,11 @@ export class Accounts {
       'INSERT INTO accounts (id, profile) VALUES (?, ?) ON CONFLICT DO UPDATE SET profile = excluded.profile',
     )
     this.#remove = database.prepare('DELETE FROM accounts WHERE id = ?')
+    this.#first = database.prepare('SELECT 1 FROM accounts LIMIT 1')
+  }
+
+  get areThere() {
+    return this.#first.get() !== undefined
   }
 
   find(id: string) {

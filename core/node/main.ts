@@ -8,12 +8,19 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { announceServing, takeDirectory, whoServes } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
-import { groupDirectory, markAsGroups, nodeDirectory, usualAddress } from '../../host/system/node_process'
+import {
+  groupDirectory,
+  groupsAddress,
+  markAsGroups,
+  nodeDirectory,
+  usualAddress,
+} from '../../host/system/node_process'
 import { isDiskFull, Reserve } from '../../host/system/reserve'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
 import { showCalls } from '../../src/core_bridge/trace'
 import { serveFeatures } from '../features/on_node'
 import { httpPaths } from '../features/over_http'
+import { Accounts } from './accounts'
 import { openDatabase } from './database'
 import { HomeNode } from './home_node'
 import { tellNode } from './operator'
@@ -72,6 +79,12 @@ await runProgram(async () => {
   const address = settings.publicAddress || usualAddress(directory, port)
   reserve.watch()
   const database = openData(reserve, directory)
+  const known = groupsAddress(directory)
+  if (known && known !== address && new Accounts(database).areThere) {
+    throw new StartProblem(
+      `People know this node as ${known} and couldn't sign in at ${address}. Leave VELWYN_URL out, and it goes on as before. For the new name start a second node, with a folder (VELWYN_NODE_DIR) and a port (VELWYN_NODE_PORT) of its own: communities and accounts can move there.`,
+    )
+  }
   reserve.spend(() => replaceFile(portFile, String(port)))
   const node = reserve.spend(() => new HomeNode(database, address, settings))
   serveFeatures(node)
