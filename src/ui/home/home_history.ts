@@ -71,12 +71,12 @@ export class HomeHistory extends HomePart {
   }
 
   /** Reads the core's copy of the open channel. */
-  async read() {
+  async read(): Promise<void> {
     const { here, key, channel } = this.home.place
     if (!channel || key === undefined) return
-    // whoever reads further up keeps their place: nothing goes at the start while others write
-    const first = this.newestSeen || this.loadingMore ? undefined : this.lines[0]?.id
-    const limit = first === undefined ? this.#pageSize : Math.max(this.#pageSize, this.lines.length) + pageOfLines
+    const wantsOlder = this.loadingMore
+    const limit =
+      this.newestSeen || wantsOlder ? this.#pageSize : Math.max(this.#pageSize, this.lines.length) + pageOfLines
     const page = `${key}/${limit}`
     const answer = await core.linesUpdate({
       ...channel,
@@ -85,10 +85,15 @@ export class HomeHistory extends HomePart {
     })
     // when more of the past is wanted by now, it is on its way
     if (this.ended || here !== this.home.place.here || limit < this.#pageSize) return
-    this.#feed.keep(page, answer.token)
     const { lines } = answer
+    // whoever reads further up keeps their place: nothing comes or goes at the start while others write
+    const shown = new Set(wantsOlder || this.newestSeen ? [] : this.lines.map(({ id }) => id))
+    const older = Math.max(0, lines?.findIndex(({ id }) => shown.has(id)) ?? 0)
+    const isTooShort = older === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
+    // they went there, or further, while the answer was on its way
+    if (isTooShort) return this.read()
+    this.#feed.keep(page, answer.token)
     if (lines) {
-      const older = Math.max(0, first === undefined ? 0 : lines.findIndex(({ id }) => id === first))
       runInAction(() => {
         this.#remember(key, lines.slice(older))
         this.hasMore = older > 0 || lines.length >= limit

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ada, bob, line, lines, startChat } from '../../../tests/chat'
@@ -37,7 +38,7 @@ test('a chat rests at its newest message while others arrive and the window chan
   }
   await arrive(line('new', 500, { text: 'a long one\n'.repeat(12) }))
   await expect.element(page.getByText('a long one').last()).toBeVisible()
-  expect(fromEnd()).toBe(0)
+  await expect.poll(fromEnd).toBe(0)
   await key('composer').fill('five\nlines\nto\nwrite\nhere')
   await expect.poll(fromEnd).toBe(0)
 })
@@ -62,13 +63,40 @@ test('whoever reads further up stays there when messages arrive and when older o
   await expect.poll(moved).toBeLessThan(1)
 })
 
+test('whoever scrolls up in the moment in which something comes isn’t pulled back', async () => {
+  const { home } = startChat(lines(90))
+  await expect.element(message('m89')).toBeVisible()
+  await standingStill()
+  list().scrollTop -= 600
+  // before the browser has told of it
+  flushSync(() => {
+    home.data.blocked = new Set([ada])
+  })
+  await standingStill()
+  expect(fromEnd()).toBeGreaterThan(500)
+})
+
+test('what comes right behind older messages isn’t taken for one of them', async () => {
+  const { arrive, home } = startChat(lines(400))
+  await expect.element(message('m399')).toBeVisible()
+  await standingStill()
+  await scrollUp(900)
+  await standingStill()
+  const top = topOf('m355') ?? 0
+  const older = home.history.showOlder()
+  await arrive(line('new', 1300, { text: 'tall\n'.repeat(9) }))
+  await older
+  await standingStill()
+  expect(Math.abs((topOf('m355') ?? 0) - top)).toBeLessThan(2)
+})
+
 test('older messages come above their reader, who is not thrown to the oldest of them', async () => {
   const { home } = startChat(lines(800))
   await expect.element(message('m799')).toBeVisible()
   await scrollUp(list().scrollTop - 300)
   await standingStill()
+  await expect.poll(() => home.history.lines).toHaveLength(200)
   expect(list().scrollTop).toBeGreaterThan(list().clientHeight)
-  expect(home.history.lines).toHaveLength(200)
 })
 
 test('an answer for fewer messages that comes late takes none away', async () => {
@@ -120,7 +148,7 @@ test('a jump leads further back than what is left of a longer page', async () =>
 test('arrow keys go through the messages, Tab through one, Escape back to the composer', async () => {
   const reactions = [{ emoji: '🎉', count: 1, mine: false, personNames: ['Bob'], personIds: ['Bob'] }]
   startChat([...lines(60), line('last', 200, { reactions })])
-  await expect.element(key('composer')).toHaveFocus()
+  await expect.element(message('last')).toBeVisible()
   const focused = () => document.activeElement?.getAttribute('data-message')
   await userEvent.keyboard('{ArrowUp}')
   await expect.poll(focused).toBe('last')

@@ -30,14 +30,20 @@ interface MessageListProps extends MessageListEvents {
   readonly ref?: Ref<MessageListState>
 }
 
-/** Draws the rows in steps that the virtual list can follow, all before anything is painted. */
-const useSteps = (rows: readonly Row[]) => {
+/**
+ * Draws the rows in steps that the virtual list can follow, all before anything is painted. What comes below somebody who
+ * reads further up waits until the list has settled: it would take the new height for one above them.
+ */
+const useSteps = (rows: readonly Row[], state: MessageListState) => {
   const shown = useRef(rows)
   const [, goOn] = useReducer((steps: number) => steps + 1, 0)
-  const step = nextStep(shown.current, rows)
+  const next = nextStep(shown.current, rows)
+  const waits = state.settling && !state.atNewest && !next.atStart
+  const step = waits ? { rows: shown.current, atStart: false } : next
   useLayoutEffect(() => {
     shown.current = step.rows
-    if (step.rows !== rows) goOn()
+    if (step.atStart) state.settling = true
+    if (step.rows !== rows && !waits) goOn()
   })
   return step
 }
@@ -45,7 +51,7 @@ const useSteps = (rows: readonly Row[]) => {
 export const MessageList = observer((props: MessageListProps) => {
   const { rows: wanted, context, label, isThread = false, beginning, highlight, ref } = props
   const state = useViewState(() => new MessageListState(props, { atNewest: !isThread }))
-  const { rows, atStart } = useSteps(wanted)
+  const { rows, atStart } = useSteps(wanted, state)
   const { current } = state
   useImperativeHandle(ref, () => state, [state])
   useLayoutEffect(() => state.follow(rows), [state, rows])

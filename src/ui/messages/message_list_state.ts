@@ -28,6 +28,8 @@ export class MessageListState extends ViewState {
   @observable accessor margin = 200
   /** The newest message is in sight, and stays so when others come. */
   @observable accessor atNewest: boolean
+  /** Rows have come or gone at the start, and the virtual list still measures everything from its end. */
+  @observable accessor settling = false
   rows: readonly Row[] = []
   scroller: HTMLElement | null = null
   list: VirtualizerHandle | null = null
@@ -64,7 +66,12 @@ export class MessageListState extends ViewState {
   hold() {
     const { scroller } = this
     if (!scroller) return
-    if (this.atNewest) scroller.scrollTop = scroller.scrollHeight
+    // the browser tells only with the next frame that somebody has scrolled up: they aren't pulled back
+    if (this.#isAbove(scroller)) this.atNewest = false
+    if (this.atNewest) {
+      scroller.scrollTop = scroller.scrollHeight
+      this.#offset = scroller.scrollTop
+    }
     // the virtual list moves on from where it last heard it was, and the browser tells it too late that this moved it, or not
     // at all where a row left above and a like one came below
     queueMicrotask(() => scroller.dispatchEvent(new Event('scroll')))
@@ -76,21 +83,28 @@ export class MessageListState extends ViewState {
     if (!this.scroller) return
     const { scrollTop, scrollHeight, clientHeight } = this.scroller
     if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.atNewest = !this.#jumping
-    else if (scrollTop < this.#offset) this.atNewest = false
+    else if (this.#isAbove(this.scroller)) this.atNewest = false
     this.#offset = scrollTop
     if (!this.atNewest && scrollTop < clientHeight) this.events.onOldest?.()
     if (this.atNewest && scrollHeight > 3 * clientHeight) this.events.onNewest?.()
   }
 
+  /** The person has gone up from where the list last was. */
+  #isAbove({ scrollTop, scrollHeight, clientHeight }: Element) {
+    return scrollTop < this.#offset && scrollTop + clientHeight < scrollHeight - nearEnd
+  }
+
   /** A jump is over when the list stands still. */
   stopped() {
     this.#jumping = false
+    this.settling = false
     this.scrolled()
   }
 
   /** Goes to the newest message, as after sending one; so does the keyboard when it comes back. */
   toNewest() {
     this.atNewest = true
+    this.#offset = 0
     this.current = undefined
     this.hold()
   }
