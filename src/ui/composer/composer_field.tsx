@@ -59,8 +59,9 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
   const listId = useId()
   useLayoutEffect(() => {
     text.field = field.current ?? undefined
-    // whoever opens a place can write there at once
+    // whoever opens a place can write there at once, and goes on behind what they have written
     text.field?.focus()
+    text.field?.setSelectionRange(text.text.length, text.text.length)
     return () => {
       text.field = undefined
     }

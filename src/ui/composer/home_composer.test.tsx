@@ -26,11 +26,11 @@ test('each channel keeps its own text, answer and mentions; Enter sends to the c
   await userEvent.keyboard('for cards{Enter}')
   await home.place.openChannel('general')
   await expect.element(composer()).toHaveValue('for general @Bob see')
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('ds{Enter}')
   await expect.poll(() => fake.asked('queueMessage')).toHaveLength(2)
   expect(fake.asked('queueMessage')).toMatchObject([
     { channelId: 'cards', text: 'for cards' },
-    { channelId: 'general', text: `for general <@${bob}> see`, replyMessageId: 'm1' },
+    { channelId: 'general', text: `for general <@${bob}> seeds`, replyMessageId: 'm1' },
   ])
 })
 
@@ -115,6 +115,7 @@ test('a message on its way stands as it will arrive; one that can not go says wh
   await expect.element(page.getByText('Not sent: Message too long')).not.toBeInTheDocument()
   await expect.element(composer()).toHaveValue('much too long')
   await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Not sent: Message too long')).toBeVisible()
   await key('discard').last().click()
   await expect.element(page.getByText('much too long')).not.toBeInTheDocument()
   online = true
