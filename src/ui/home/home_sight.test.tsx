@@ -66,6 +66,18 @@ const covers: readonly (readonly [string, boolean, Covers])[] = [
   ],
 ]
 
+test('messages that are still on their way were read by nobody', async () => {
+  const told = Promise.withResolvers<core.LinesUpdate>()
+  const { home, fake } = startChat([], { linesUpdate: () => told.promise })
+  await expect.element(key('composer')).toHaveFocus()
+  home.place.openChannel('cards')
+  await expect.poll(() => home.place.channel?.channelId).toBe('cards')
+  expect(fake.asked('markRead')).toEqual([])
+  told.resolve({ token: '1', lines: lines(1) })
+  await expect.poll(() => fake.asked('markRead')).toContainEqual({ communityId: 'engine', channelId: 'cards' })
+  expect(fake.asked('markRead')).not.toContainEqual({ communityId: 'engine', channelId: 'general' })
+})
+
 test.each(covers)('under %s a chat is read: %s; whoever goes there sees it', async (_name, isRead, cover) => {
   const news = [
     make(core.NewMessageView, { communityId: 'engine', channelId: 'general', text: 'for you', mentionsMe: true }),

@@ -24,10 +24,11 @@ export class HomeSight extends HomePart {
     return inFront && !isCovered() && !channelDrawerShown && !memberDrawerShown && !share.isFull && !calls.incoming
   }
 
-  /** The open channel, while its newest message is in sight. */
+  /** The open channel, while its newest message is in sight and not still on its way here. */
   @computed get channel() {
     const { history, panels, place } = this.home
-    return this.isUncovered && panels.chatShown && history.newestSeen ? place.channel : undefined
+    const isSeen = history.linesKnown && history.newestSeen
+    return this.isUncovered && panels.chatShown && isSeen ? place.channel : undefined
   }
 
   /** The message whose thread is open, while the newest reply is in sight. */
