@@ -44,6 +44,12 @@ export class HomeComposer extends HomePart {
     this.draft?.field?.focus()
   }
 
+  /** As if it was typed here. */
+  add(typed: string) {
+    const text = `${this.draft?.text ?? ''}${typed}`
+    if (typed !== '') this.draft?.type({ text, cursor: text.length })
+  }
+
   /** The answer in a message's thread stays while the thread is closed, and over restarts. */
   replyIn(channel: ChannelIds, threadId: string) {
     const key = `${channelKey(channel)}/${threadId}`

@@ -6,6 +6,8 @@ import type { HomeScreenState } from './home_screen_state'
 const isIdleButton = (target: EventTarget | null) =>
   target instanceof HTMLButtonElement && target.matches('[data-key="home"] :not([data-key="thread-panel"] *)')
 
+const hasNoField = ({ target }: KeyboardEvent) => target === document.body || isIdleButton(target)
+
 /** Whatever has the focus comes first: a dialog, a menu or the composer keeps its own Escape. */
 export const followKeys = (home: HomeScreenState) =>
   home.listen(window, 'keydown', (event) => {
@@ -17,7 +19,11 @@ export const followKeys = (home: HomeScreenState) =>
       home.voiceNotes.recorder.cancel()
     } else if (event.key === 'Escape' && home.place.thread !== undefined) {
       home.place.closeThread()
-    } else if (isWriting(event) && (event.target === document.body || isIdleButton(event.target))) {
+    } else if (home.place.isLeaving && hasNoField(event) && (isWriting(event) || [' ', 'Enter'].includes(event.key))) {
+      // the button that led there isn't pressed again
+      event.preventDefault()
+      if (event.key !== 'Enter') home.place.typeOnTheWay(event.key)
+    } else if (isWriting(event) && hasNoField(event)) {
       // what had the focus may have gone, as the button over a row does when the pointer leaves it
       home.composer.focus()
     }

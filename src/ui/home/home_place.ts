@@ -2,7 +2,7 @@
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
 import { recall, remember, valuesIn } from '../../core_bridge/memory'
-import { dismissLayers, holdsUnsaved } from '../../toolkit/launchers'
+import { dismissLayers, holdsUnsaved, isAnythingOpen } from '../../toolkit/launchers'
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { emojiDrawer } from '../emoji/emoji_picture'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
@@ -35,8 +35,8 @@ export class HomePlace extends HomePart {
   @observableRef accessor here: Here = {}
   /** The panel lists conversations instead of a community's channels. */
   @observable accessor inDirect = false
-  /** On the way to a conversation: what they write already isn't for those who read here. */
-  @observable accessor isLeaving = false
+  /** They are on their way to a conversation, until they go elsewhere; what they type meanwhile belongs there. */
+  @observableRef private accessor way: { typed: string } | undefined = undefined
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
   /** What they came to that thread for. */
@@ -54,6 +54,11 @@ export class HomePlace extends HomePart {
 
   @computed get community() {
     return this.here.community
+  }
+
+  /** On the way to a conversation: what they write already isn't for those who read here. */
+  get isLeaving() {
+    return this.way !== undefined
   }
 
   get channel() {
@@ -94,13 +99,26 @@ export class HomePlace extends HomePart {
     if (await this.open(conversationId, undefined, { inDirect: true })) this.#openCallingThread()
   }
 
-  /** The same for a conversation that may have to be made first. */
+  /** The same for a conversation that may have to be made first. Whoever has gone on elsewhere by then stays there. */
   async startConversation(start: () => Promise<{ readonly conversationId: string }>) {
-    this.isLeaving = true
-    const { conversationId } = await start().finally(() => {
-      this.isLeaving = false
-    })
-    await this.openConversation(conversationId)
+    const way = { typed: '' }
+    this.way = way
+    try {
+      const { conversationId } = await start()
+      // one that is new has its field once it is listed
+      await this.home.data.reload()
+      if (this.way !== way || isAnythingOpen()) return
+      const opened = this.openConversation(conversationId)
+      // they are there already: what they type next goes into its field
+      this.home.composer.add(way.typed)
+      await opened
+    } finally {
+      if (this.way === way) this.way = undefined
+    }
+  }
+
+  typeOnTheWay(key: string) {
+    if (this.way) this.way.typed += key
   }
 
   openCommunity(communityId: string) {
@@ -121,6 +139,7 @@ export class HomePlace extends HomePart {
     if (holdsUnsaved() && !(await mayThrowAway())) return false
     dismissLayers()
     runInAction(() => {
+      this.way = undefined
       this.home.panels.uncover()
       there()
     })

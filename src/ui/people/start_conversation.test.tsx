@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { channel, garden, row, startHome } from '../../../tests/home'
+import { key } from '../../../tests/views'
+import * as core from '../../core_bridge/core'
+import { make } from '../../core_bridge/wire'
+
+const open = { canSend: true }
+const community = { ...garden, channels: [channel('general', open), channel('seeds', open)] }
+const talk = make(core.CommunityView, {
+  communityId: 'talk',
+  name: 'Bob',
+  kind: 'direct',
+  channels: [channel('chat', open)],
+})
+
+/** Asks for a conversation with Bob, which is there when the node has made it. */
+const message = async () => {
+  const made = Promise.withResolvers<core.ConversationView>()
+  const communities: core.CommunityView[] = [community]
+  startHome({
+    members: [make(core.MemberView, { userId: 'bob', name: 'Bob' })],
+    answers: {
+      communitiesUpdate: () => ({ token: `${communities.length}`, communities: [...communities] }),
+      profile: make(core.ProfileView, { id: 'bob', name: 'Bob' }),
+      messagePeer: () => made.promise,
+      sendTyping: undefined,
+      findLink: undefined,
+    },
+  })
+  await key('member-bob').click()
+  await key('profile-message').click()
+  return () => {
+    communities.push(talk)
+    made.resolve(make(core.ConversationView, { conversationId: 'talk' }))
+  }
+}
+
+test('what is typed on the way to a conversation stands in its field', async () => {
+  const arrive = await message()
+  await userEvent.keyboard('a secret{Enter}')
+  arrive()
+  await expect.element(key('composer')).toHaveValue('a secret')
+  await userEvent.keyboard(', you know')
+  await expect.element(key('composer')).toHaveValue('a secret, you know')
+})
+
+test('whoever goes elsewhere on the way to a conversation writes there, and stays', async () => {
+  const arrive = await message()
+  await row('seeds').click()
+  await userEvent.keyboard('good soil')
+  arrive()
+  await new Promise((done) => setTimeout(done, 200))
+  await expect.element(key('composer')).toHaveValue('good soil')
+})
