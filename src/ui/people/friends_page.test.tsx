@@ -37,6 +37,26 @@ test('requests wait on every way to them, those to answer first; an address that
   await expect.element(page.getByText('None of your friends is online right now.')).toBeVisible()
 })
 
+test('whoever has answered one request answers the next, and types on, while a node takes its time', async () => {
+  const { fake } = startHome({
+    answers: {
+      friends: [person('Bob', 'incoming'), person('Cleo', 'incoming')],
+      acceptFriend: () => new Promise(() => {}),
+      addFriend: undefined,
+    },
+  })
+  await expect.element(key('dm-badge')).toHaveTextContent('2')
+  await key('direct-home').click()
+  await key('friends-entry').click()
+  await key('friend-accept').first().click()
+  await key('friend-accept').last().click()
+  expect(fake.asked('acceptFriend')).toEqual([{ userId: 'Bob' }, { userId: 'Cleo' }])
+  const field = page.getByRole('textbox', { name: 'Add a friend' })
+  await userEvent.type(field, 'dora::home.example{Enter}{Control>}a{/Control}eve')
+  await expect.element(page.getByText('Friend request sent.')).toBeVisible()
+  await expect.element(field).toHaveValue('eve')
+})
+
 test('whoever was blocked is found in a list of their own, and let go there', async () => {
   let people = [person('Ann', 'friend'), person('Bob', 'blocked')]
   startHome({

@@ -107,7 +107,7 @@ const Tabs = observer(({ home, state }: PartProps) => {
 
 const AddFriend = observer(({ home, state }: PartProps) => {
   const l = useL()
-  const { busy, message, messageIsError } = state
+  const { message, messageIsError } = state
   const submit = (event: FormEvent) => {
     event.preventDefault()
     state.add()
@@ -130,7 +130,7 @@ const AddFriend = observer(({ home, state }: PartProps) => {
             },
           }}
         />
-        <BusyButton type="submit" data-key="add-friend-send" variant="contained" busy={busy}>
+        <BusyButton type="submit" data-key="add-friend-send" variant="contained" busy={state.isBusy('')}>
           {l.friendRequestSend}
         </BusyButton>
       </div>
@@ -176,10 +176,10 @@ const FriendRow = observer(({ home, state, friend }: RowProps) => {
 const RowActions = observer(({ home, state, friend }: RowProps) => {
   const l = useL()
   const { id: userId, name, relation } = friend
-  const { busy } = state
-  const drop = () => state.run(() => core.dropFriend({ userId }))
+  const busy = state.isBusy(userId)
+  const drop = () => state.run(userId, () => core.dropFriend({ userId }))
   if (relation === 'incoming') {
-    const accept = () => state.run(() => core.acceptFriend({ userId }))
+    const accept = () => state.run(userId, () => core.acceptFriend({ userId }))
     return (
       <>
         <BusyButton data-key="friend-accept" variant="contained" size="small" busy={busy} onClick={accept}>
@@ -199,7 +199,7 @@ const RowActions = observer(({ home, state, friend }: RowProps) => {
     )
   }
   if (relation === 'blocked') {
-    const unblock = () => state.run(() => core.setBlocked({ userId, blocked: false }), tr.memberUnblocked(name))
+    const unblock = () => state.run(userId, () => core.setBlocked({ userId, blocked: false }), tr.memberUnblocked(name))
     return (
       <BusyButton data-key="friend-unblock" variant="outlined" size="small" busy={busy} onClick={unblock}>
         {l.memberUnblock}
@@ -208,7 +208,12 @@ const RowActions = observer(({ home, state, friend }: RowProps) => {
   }
   const more: readonly Action[] = [
     { key: 'remove', label: tr.friendRemove, run: drop },
-    { key: 'block', label: tr.memberBlock, run: () => state.run(() => core.blockPerson({ userId })), danger: true },
+    {
+      key: 'block',
+      label: tr.memberBlock,
+      run: () => state.run(userId, () => core.blockPerson({ userId })),
+      danger: true,
+    },
   ]
   return (
     <>

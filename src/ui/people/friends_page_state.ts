@@ -1,5 +1,5 @@
 /** What the friends page shows, and what is done there. Several things may be under way at once. */
-import { computed, observable, runInAction } from 'mobx'
+import { computed, observable, observableShallow, runInAction } from 'mobx'
 import { presenceOf } from '../../background/presence'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
@@ -18,7 +18,8 @@ export class FriendsPageState extends ViewState {
   /** What became of the last thing that was done. */
   @observable accessor message: string | undefined = undefined
   @observable accessor messageIsError = false
-  @observable accessor busy = false
+  /** With whom something is under way; an empty id stands for whoever is asked by their address. */
+  @observableShallow private accessor underWay = new Set<string>()
 
   constructor(private readonly friends: HomeFriends) {
     super()
@@ -46,23 +47,30 @@ export class FriendsPageState extends ViewState {
     return (['incoming', 'outgoing'] as const).flatMap((relation) => all.filter((one) => one.relation === relation))
   }
 
+  isBusy(userId: string) {
+    return this.underWay.has(userId)
+  }
+
   /** Sends a request to the address in the field, which stays there if it can't be sent. */
   async add() {
     const address = this.address.trim()
     if (address === '') return
-    const sent = await this.run(() => core.addFriend({ address }), tr.friendRequestSentNotice)
-    if (sent) this.address = ''
+    const sent = await this.run('', () => core.addFriend({ address }), tr.friendRequestSentNotice)
+    // by now the next one may stand there
+    if (sent && this.address.trim() === address) this.address = ''
   }
 
-  async run(work: () => Promise<unknown>, done?: string) {
-    this.busy = true
-    this.message = undefined
+  async run(userId: string, work: () => Promise<unknown>, done?: string) {
+    runInAction(() => {
+      this.underWay.add(userId)
+      this.message = undefined
+    })
     const failure = await work().then(
       () => undefined,
       (error) => tr.actionFailed(errorText(error)),
     )
     runInAction(() => {
-      this.busy = false
+      this.underWay.delete(userId)
       this.message = failure ?? done
       this.messageIsError = failure !== undefined
     })
