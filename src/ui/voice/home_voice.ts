@@ -89,12 +89,16 @@ export class HomeVoice extends HomePart {
     this.notice = undefined
   }
 
-  /** Takes over what the core says now. */
+  /** Takes over what the core says now: on the way into a channel only whether the person is silent. */
   async pollCall() {
-    if (this.#joining !== undefined || !this.status) return
     const joins = this.#joins
-    const status = await quietly(core.voiceStatus())
-    if (!status || this.ended || joins !== this.#joins || this.#joining !== undefined) return
+    const status = this.status && (await quietly(core.voiceStatus()))
+    if (!status || !this.status || this.ended || joins !== this.#joins) return
+    if (this.#joining !== undefined) {
+      const { selfMuted, deafened } = status
+      this.status = { ...this.status, selfMuted, deafened }
+      return
+    }
     if (status.movedChannelId !== '') return this.#followMove(status)
     if (status.endReason !== '') {
       const { moderatorName, endReason } = status

@@ -105,6 +105,24 @@ test('whoever leaves while the core is still joining isn’t there afterwards', 
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
 })
 
+test('whoever mutes their microphone while they are connected sees it at once', async () => {
+  const { voice } = start(
+    {},
+    {
+      voiceJoin: () => new Promise(() => {}),
+      voiceSetMuted: ({ muted }) => {
+        voice.status = make(core.VoiceStatusView, { selfMuted: muted })
+      },
+    },
+  )
+  await key('join-voice-shed').click()
+  await key('voice-mute').click()
+  await expect.element(key('voice-mute')).toHaveAccessibleName('Unmute')
+  await expect.element(key('voice-state')).toHaveTextContent('Connecting')
+  await key('voice-mute').click()
+  await expect.element(key('voice-mute')).toHaveAccessibleName('Mute')
+})
+
 test('whoever is heard sees it on a page that covers everything, and can be silent there', async () => {
   const { fake } = start({}, { voiceSetMuted: undefined })
   await key('join-voice-shed').click()
