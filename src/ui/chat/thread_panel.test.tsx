@@ -28,8 +28,10 @@ test('a reply stands in its thread; one that fails comes back before what was wr
   await expect.element(panel.getByText('I agree')).toBeVisible()
   online = false
   await userEvent.keyboard('lost{Enter}next')
+  await expect.element(panel.getByText('lost', { exact: true })).toBeVisible()
   failing.reject(new CoreError('the connection is gone'))
   await expect.element(key('thread-reply')).toHaveValue('lost\nnext')
+  await expect.element(panel.getByText('lost', { exact: true })).not.toBeInTheDocument()
   await expect.element(page.getByText('Could not send')).toBeVisible()
   home.place.closeThread()
   await expect.element(panel).not.toBeInTheDocument()

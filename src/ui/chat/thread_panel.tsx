@@ -54,7 +54,7 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
             state.list = list ?? undefined
             home.sight.repliesDrawnBy(list)
           }}
-          rows={shown}
+          rows={state.rows}
           context={context}
           label={l.threadTitle}
           isThread={isBegun}

@@ -13,7 +13,8 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import type { MessageContext } from '../messages/message_context'
 import type { ChannelIds } from '../messages/message_ids'
 import { type MessageListState, markedFor } from '../messages/message_list_state'
-import { withoutBlocked } from '../messages/message_rows'
+import { type Row, withoutBlocked } from '../messages/message_rows'
+import type { Outgoing } from '../messages/outgoing'
 import { openProfile } from '../people/open_profile'
 
 const refreshEvery = 4000
@@ -24,6 +25,11 @@ export class ThreadPanelState extends ViewState {
     const answer = await core.threadLines({ ...this.#thread, token: known?.token ?? '' })
     return answer.lines || !known ? answer : known
   })
+  /** Replies that the node hasn't taken yet, each with those that were there before. */
+  @observableRef private accessor leaving: readonly {
+    readonly reply: Outgoing
+    readonly before: ReadonlySet<string>
+  }[] = []
   readonly reply: StoredText
   /** The reply that the person came for, marked for a moment. */
   @observableRef accessor highlight: { readonly messageId: string } | undefined = undefined
@@ -73,6 +79,13 @@ export class ThreadPanelState extends ViewState {
     const about = lines.filter(({ id }) => id === this.#thread.threadId)
     const replies = lines.filter(({ id }) => id !== this.#thread.threadId)
     return [...about, ...withoutBlocked(replies, this.home.data.blocked)]
+  }
+
+  /** The same with the replies on their way, until they are among the others. */
+  @computed get rows(): readonly Row[] {
+    const isThere = ({ line }: Outgoing, before: ReadonlySet<string>) =>
+      this.shown.some(({ id, mine, text }) => mine && text === line.text && !before.has(id))
+    return [...this.shown, ...this.leaving.flatMap(({ reply, before }) => (isThere(reply, before) ? [] : reply))]
   }
 
   /** Whoever came later reads the replies without the message that they are about. */
@@ -129,14 +142,24 @@ export class ThreadPanelState extends ViewState {
     if (!(await this.home.composer.mayNotify(text))) return
     const writing = reply.take()
     reply.hold(writing)
+    const sent = {
+      reply: this.home.outbox.draw({ ...writing, text, channel: this.#thread }),
+      before: new Set(this.shown.map(({ id }) => id)),
+    }
+    const arrive = () => {
+      this.leaving = this.leaving.filter((other) => other !== sent)
+    }
+    this.leaving = [...this.leaving, sent]
     this.list?.toNewest()
     try {
       await this.#post(text, writing.attached)
     } catch (error) {
+      arrive()
       reply.putBack(writing)
       showNotice(tr.messageSendFailed(errorText(error)))
     }
     reply.letGo(writing)
     await this.refresh()
+    arrive()
   }
 }

@@ -41,12 +41,17 @@ export class HomeOutbox extends HomePart {
     return written.filter(({ localId = '' }) => !arrived.has(localId))
   }
 
-  /** From now on the message stands under the newest line, as the line that it becomes. */
-  send(message: Unsent) {
+  /** A message as the line that it becomes. */
+  draw(message: Unsent) {
     const { channel, text, replyTo, attached, voice } = message
     const reply = replyTo && quoteOf(replyTo)
     const line = this.#lineOf({ id: crypto.randomUUID(), text, reply, voice, ...attachedParts(attached) })
-    return this.deliver(new Outgoing(this, channel, line, message))
+    return new Outgoing(this, channel, line, message)
+  }
+
+  /** From now on the message stands under the newest line. */
+  send(message: Unsent) {
+    return this.deliver(this.draw(message))
   }
 
   /** Sends a message, or tries again: what the core has taken is never queued twice. */
