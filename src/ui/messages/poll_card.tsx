@@ -1,9 +1,12 @@
 /** The poll of a message: how people voted, and the person's own vote with one press. */
+import { observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
 import { useId } from 'react'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
-import { useAttempt } from '../../toolkit/attempt'
+import { attempt } from '../../toolkit/attempt'
+import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { MessageIds } from './message_ids'
 import style from './poll_card.module.css'
 
@@ -13,32 +16,49 @@ interface PollCardProps extends MessageIds {
   readonly onVoted: () => unknown
 }
 
+/** Holds at once what the person presses, however long a vote is on its way: then the last choice follows it. */
+class Vote extends ViewState {
+  @observableRef accessor wanted: readonly number[] | undefined = undefined
+
+  async choose(wanted: readonly number[], send: (chosen: readonly number[]) => Promise<unknown>) {
+    const isSending = this.wanted !== undefined
+    this.wanted = wanted
+    if (isSending) return
+    let sent: readonly number[] | undefined
+    while (sent !== this.wanted) {
+      sent = this.wanted
+      const chosen = sent
+      if (!(await attempt(() => send(chosen), tr.pollVoteFailed))) break
+    }
+    this.wanted = undefined
+  }
+}
+
 /** The choices after a press on one of them. The only choice is taken back by a second press. */
-const chosenAfter = ({ options, multiple }: core.PollView, pressed: number): readonly number[] => {
-  const chosen = options.flatMap((option, index) => (option.chosen ? index : []))
+const chosenAfter = (chosen: readonly number[], multiple: boolean, pressed: number): readonly number[] => {
   if (chosen.includes(pressed)) return chosen.filter((index) => index !== pressed)
   return multiple ? [...chosen, pressed] : [pressed]
 }
 
-export const PollCard = ({ poll, onVoted, ...message }: PollCardProps) => {
+export const PollCard = observer(({ poll, onVoted, ...message }: PollCardProps) => {
   const l = useL()
   const heading = useId()
-  const { busy, run } = useAttempt()
+  const state = useViewState(() => new Vote())
   const { question, multiple, options, voteCount } = poll
+  const chosen = state.wanted ?? options.flatMap((option, index) => (option.chosen ? index : []))
   const total = options.reduce((sum, option) => sum + option.voteCount, 0)
   const vote = (pressed: number) =>
-    run(async () => {
-      const chosenIndexes = Uint8Array.from(chosenAfter(poll, pressed))
-      await core.vote({ ...message, chosenIndexes })
+    state.choose(chosenAfter(chosen, multiple, pressed), async (wanted) => {
+      await core.vote({ ...message, chosenIndexes: Uint8Array.from(wanted) })
       await onVoted()
-    }, tr.pollVoteFailed)
+    })
   return (
     <section data-key="poll" aria-roledescription={l.pollLabel} aria-labelledby={heading} className={style.card}>
       <h4 id={heading} className={style.question}>
         {question}
       </h4>
       <p className={style.note}>{multiple ? l.pollPickSeveral : l.pollPickOne}</p>
-      <div className={style.options} aria-busy={busy}>
+      <div className={style.options}>
         {options.map((option, index) => {
           const share = total === 0 ? 0 : option.voteCount / total
           return (
@@ -48,7 +68,7 @@ export const PollCard = ({ poll, onVoted, ...message }: PollCardProps) => {
               type="button"
               data-key={`poll-option-${index}`}
               className={multiple ? `${style.option} ${style.several}` : style.option}
-              aria-pressed={option.chosen}
+              aria-pressed={chosen.includes(index)}
               onClick={() => vote(index)}
             >
               <span className={style.bar} style={{ width: `${share * 100}%` }} />
@@ -62,4 +82,4 @@ export const PollCard = ({ poll, onVoted, ...message }: PollCardProps) => {
       <p className={style.note}>{l.pollVotes(voteCount)}</p>
     </section>
   )
-}
+})
