@@ -42,6 +42,8 @@ export class HomeNotices extends HomePart {
   /** Who sat in the voice channels of each community when it last told of them. */
   readonly #voiceRooms = new Map<string, readonly VoiceRoomView[]>()
 
+  #tellingVoice = Promise.resolve()
+
   /** The message that a banner tells of, and what takes that away. */
   @observableRef private accessor told: { readonly message: NewMessageView; readonly close: () => void } | undefined =
     undefined
@@ -51,7 +53,12 @@ export class HomeNotices extends HomePart {
       () => this.told !== undefined && this.home.sight.shows(this.told.message),
       (isSeen) => isSeen && this.told?.close(),
     )
-    this.own(onCoreEvent('voice', (communityId) => this.#tellVoice(communityId)))
+    this.own(
+      onCoreEvent('voice', (communityId) => {
+        // one after the other: whoever is told of later came later
+        this.#tellingVoice = this.#tellingVoice.then(() => this.#tellVoice(communityId))
+      }),
+    )
     this.react(
       () => this.home.data.communities,
       (communities) => this.#tellJoins(communities),
