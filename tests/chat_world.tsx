@@ -71,9 +71,7 @@ export const makeChat = (messages: readonly core.LineView[], answers: Answers = 
   ])
   const { fake, settings } = connectQuietCore({
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities: [engine] } : { token }),
-    linesUpdate: async ({ channelId, limit }) => {
-      // a core takes a moment
-      await new Promise((done) => setTimeout(done, 5))
+    linesUpdate: ({ channelId, limit }) => {
       const all = channels.get(channelId) ?? []
       return { token: '', lines: all.slice(-(limit ?? all.length)) }
     },

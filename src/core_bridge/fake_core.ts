@@ -1,6 +1,7 @@
 /**
  * A core for the tests of screens: it answers just the operations that a test names and fails loudly for any other, so
- * that a test shows everything its screen asks for.
+ * that a test shows everything its screen asks for. As with a node and a line, answers come later, and not in the order in
+ * which they were asked for.
  */
 import * as core from './core'
 import { dataReply, errorReply } from './link'
@@ -15,6 +16,30 @@ type Answered<O> = O extends Operation<infer A, infer R> ? ((args: A) => R | Pro
 export type Answers = {
   [N in keyof Declared as Declared[N] extends { readonly number: number } ? N : never]?: Answered<Declared[N]>
 }
+
+/** What screens are drawn from lies in the page: the core has it at once. */
+const known: readonly string[] = [
+  'blockedIds',
+  'communities',
+  'communitiesUpdate',
+  'communityEmojis',
+  'dataChanged',
+  'dueReminders',
+  'friendNews',
+  'getSetting',
+  'markRead',
+  'markThreadRead',
+  'memberNames',
+  'membersUpdate',
+  'moderation',
+  'moderationUpdate',
+  'newMessages',
+  'outbox',
+  'scheduledEvents',
+  'setSetting',
+  'statuses',
+  'voiceStatus',
+] satisfies readonly (keyof Answers)[]
 
 interface Call {
   readonly name: string
@@ -61,12 +86,23 @@ class FakeCore implements CoreLibrary {
   }
 
   async call(number: number, args: Uint8Array) {
+    const arrived = this.#arrival(number)
     try {
       const { operation, value } = this.#run(number, args)
       return dataReply(operation.result, await value)
     } catch (error) {
       return errorReply(error)
+    } finally {
+      await arrived
     }
+  }
+
+  /** Each answer takes another time, and the same one in every run. */
+  #arrival(number: number) {
+    const name = this.#operations.get(number)?.name ?? ''
+    if (known.includes(name)) return
+    const times = this.calls.filter((call) => call.name === name).length
+    return new Promise((done) => setTimeout(done, 5 + ((number * 31 + times * 17) % 56)))
   }
 
   callSync(number: number, args: Uint8Array) {

@@ -23,7 +23,7 @@ const give = (type: 'drop' | 'paste', ...files: readonly File[]) => {
   }
   const drag = (over: Element | null, event: string) =>
     over?.dispatchEvent(new DragEvent(event, { dataTransfer: data, bubbles: true, cancelable: true }))
-  drag(document.querySelector('[data-key="chat-list"]'), 'dragenter')
+  drag(composer().element(), 'dragenter')
   return expect.poll(() => drag(document.querySelector('[data-key="file-drop"]'), 'drop')).toBe(false)
 }
 

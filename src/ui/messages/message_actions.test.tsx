@@ -64,7 +64,7 @@ test('a reaction is joined and taken back from the menu; a refusal is told', asy
 
 test('the keyboard opens the menu of a message', async () => {
   startChat([line('m1', 0, { text: `hello <@${bob}>`, mentions: [{ userId: bob, name: 'Bob' }] })])
-  await expect.element(key('composer')).toHaveFocus()
+  await expect.element(page.getByRole('article')).toBeVisible()
   await userEvent.keyboard('{ArrowUp}{Shift>}{F10}{/Shift}')
   await expect.element(page.getByRole('menuitem', { name: 'Reply', exact: true })).toBeVisible()
   await userEvent.keyboard('{ArrowDown}{Enter}')

@@ -242,7 +242,7 @@ test('the source is chosen again after the picker was closed without a choice', 
   await expect.element(key('switch-source-screen:1')).toHaveAttribute('aria-pressed', 'true')
   await key('switch-tab-windows').click()
   await key('switch-source-window:1').click()
-  await expect.element(key('switch-source-window:1')).toBeEnabled()
+  await expect.poll(() => document.querySelector('[aria-busy="true"]')).toBeNull()
   picked = 'window:1'
   await key('switch-source-window:1').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
