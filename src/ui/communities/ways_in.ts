@@ -57,9 +57,12 @@ export const openInvites = async (home: HomeScreenState) => {
   const inviteId = choice.accepted
   const inDirect = invites.find(({ id }) => id === inviteId)?.kind !== 'community'
   await home.change(async () => {
-    const communityId = await core.joinInvite({ inviteId })
-    await home.place.open(communityId, undefined, { inDirect })
-    home.panels.closeDrawers()
+    const isThere = await home.place.reach(
+      () => core.joinInvite({ inviteId }),
+      (communityId) => home.place.open(communityId, undefined, { inDirect }),
+    )
+    if (isThere) home.panels.closeDrawers()
+    else showNotice(tr.communityJoined)
   }, tr.communityJoinFailed)
   await home.sync.refreshInvites()
 }

@@ -35,7 +35,7 @@ export class HomePlace extends HomePart {
   @observableRef accessor here: Here = {}
   /** The panel lists conversations instead of a community's channels. */
   @observable accessor inDirect = false
-  /** They are on their way to a conversation, until they go elsewhere; what they type meanwhile belongs there. */
+  /** They are on their way to what a node has to make, until they go elsewhere; what they type meanwhile belongs there. */
   @observableRef private accessor way: { typed: string } | undefined = undefined
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
@@ -99,19 +99,28 @@ export class HomePlace extends HomePart {
     if (await this.open(conversationId, undefined, { inDirect: true })) this.#openCallingThread()
   }
 
-  /** The same for a conversation that may have to be made first. Whoever has gone on elsewhere by then stays there. */
-  async startConversation(start: () => Promise<{ readonly conversationId: string }>) {
+  /** The same for a conversation that may have to be made first. */
+  startConversation(start: () => Promise<{ readonly conversationId: string }>) {
+    return this.reach(
+      async () => (await start()).conversationId,
+      (conversationId) => this.openConversation(conversationId),
+    )
+  }
+
+  /** Opens what a node makes first, or lets the person into. Whoever has gone on elsewhere by then stays there: false. */
+  async reach(make: () => Promise<string>, open: (made: string) => Promise<unknown>) {
     const way = { typed: '' }
     this.way = way
     try {
-      const { conversationId } = await start()
-      // one that is new has its field once it is listed
+      const made = await make()
+      // what is new has its field once it is listed
       await this.home.data.reload()
-      if (this.way !== way || isAnythingOpen()) return
-      const opened = this.openConversation(conversationId)
+      if (this.way !== way || isAnythingOpen()) return false
+      const opened = open(made)
       // they are there already: what they type next goes into its field
       this.home.composer.add(way.typed)
       await opened
+      return true
     } finally {
       if (this.way === way) this.way = undefined
     }

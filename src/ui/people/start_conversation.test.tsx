@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { channel, garden, row, startHome } from '../../../tests/home'
 import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
@@ -43,6 +43,25 @@ test('what is typed on the way to a conversation stands in its field', async () 
   await expect.element(key('composer')).toHaveValue('a secret')
   await userEvent.keyboard(', you know')
   await expect.element(key('composer')).toHaveValue('a secret, you know')
+})
+
+test('whoever accepts an invitation and opens something else isn’t taken away from there', async () => {
+  const joined = Promise.withResolvers<string>()
+  startHome({
+    communities: [community, talk],
+    answers: {
+      checkInvites: [make(core.InviteView, { id: 1, inviterId: 'bob', inviterName: 'Bob', kind: 'community' })],
+      profile: make(core.ProfileView, { id: 'bob', name: 'Bob' }),
+      joinInvite: () => joined.promise,
+    },
+  })
+  await key('invites').click()
+  await page.getByRole('button', { name: 'Join', exact: true }).click()
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await expect.element(key('quick-switcher')).toBeVisible()
+  joined.resolve('talk')
+  await expect.element(page.getByText('Joined.')).toBeVisible()
+  await expect.element(key('quick-switcher')).toBeVisible()
 })
 
 test('whoever goes elsewhere on the way to a conversation writes there, and stays', async () => {
