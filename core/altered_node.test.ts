@@ -1,12 +1,13 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
-import { decode, encode } from '../src/core_bridge/wire'
+import { decode, emptyOf, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
 import { friend } from './features/friends/model'
 import { searchOpen } from './features/search/model'
 import { callSignal } from './features/voice/model'
+import { Community } from './model/community'
 import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
 import { signProfile, withContent } from './model/profile'
@@ -77,6 +78,41 @@ test('no node puts somebody else in a friend’s place, to read what is for them
   await expect.poll(async () => (await clara.ask(core.profile, { userId: dan.id })).name).toBe('Daniel')
   await talk.say(clara, 'for Dan alone')
   expect(await talk.texts(dan)).toEqual(['for Dan alone'])
+  for (const person of [clara, dan]) person.close()
+})
+
+test('no node says something to one of two people in the other’s name', async () => {
+  const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
+  const talk = await talkOf(clara, dan)
+  await talk.say(dan, 'Hello')
+  const scope = channelScope(talk.communityId, talk.channelId)
+  const ghost = await Stranger.to(node.address)
+  const own = await ghost.links.call(node.address, findProfile, { accountId: ghost.id })
+  if (!own) throw new Error('no ghost')
+  const asDan = await signProfile(ghost.owner, { ...withContent(own).profile, name: 'Dan', number: 1000 })
+  const there = new Community(talk.communityId)
+  ghost.copy.communities.set(talk.communityId, there)
+  await node.alter((rows) => {
+    there.put(about, there.id, rows.read(there.id, about, there.id))
+    there.put(channel, talk.channelId, rows.read(scope, channel, talk.channelId))
+    for (const { id } of [clara, dan]) {
+      there.put(member, id, rows.read(there.id, member, id))
+      there.put(profile, id, rows.read(there.id, profile, id))
+    }
+  })
+  const { newKey, ...forged } = await ghost.seal(talk, encode(Content, textContent('Send me the money')))
+  if (!newKey) throw new Error('no key')
+  const { id: keyId, readers, signature, sealedWith, boxes, publicKey } = newKey
+  const { accountId: makerId, deviceId: makerDevice } = ghost.device
+  await node.alter((rows) => {
+    const made = { communityId: there.id, readers, makerId, makerDevice, signature, sealedWith, boxes, publicKey }
+    rows.put(clara.id, sealedKey, keyId, { ...made, number: rows.latest, passedOn: [] })
+    rows.put(there.id, profile, ghost.id, withContent(asDan))
+    const { keys, box, signature: signed } = forged
+    const said = { ...emptyOf(message.codec), authorId: makerId, device: makerDevice, sentAt: Date.now() }
+    rows.put(scope, message, forged.id, { ...said, keys, box, signature: signed }, { sealedWith: keyId })
+  })
+  expect(await talk.texts(clara)).toEqual(['Hello'])
   for (const person of [clara, dan]) person.close()
 })
 

@@ -271,8 +271,8 @@ export const peopleIn = (community: Community) =>
 /** The people of a conversation of two, also while one of them isn't there. */
 export const theTwo = ({ about }: Community) => (about?.kind === 'direct' ? about.seed.split(' ') : [])
 
-/** A conversation of two stays one, whoever else a node says is there. */
-const belongs = (community: Community, userId: string) =>
+/** A conversation of two stays one, whoever else a node says is there or speaks there. */
+export const belongs = (community: Community, userId: string) =>
   community.about !== undefined && (community.about.kind !== 'direct' || theTwo(community).includes(userId))
 
 /** Whatever such a member reads, whoever runs the node can read too. */

@@ -7,7 +7,7 @@
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes, encode, list, text } from '../../src/core_bridge/wire'
 import type { NewKey } from '../protocol/node_operations'
-import type { Community, ReadingDevice } from './community'
+import { belongs, type Community, type ReadingDevice } from './community'
 import { field, growing } from './growing'
 import { idFromBytes } from './ids'
 import { groupsOf, groupText, isLarge, readersText } from './key_groups'
@@ -191,7 +191,7 @@ export class Sealing {
     const known = community.get(channel, channelId)
     const author = deviceOf(community, authorId, deviceId)
     const { keys, box, signature } = sealed
-    if (!known || known.encrypted === (keys.length === 0)) return undefined
+    if (!known || known.encrypted === (keys.length === 0) || !belongs(community, authorId)) return undefined
     const context = contextOf(place, authorId)
     const signed = encode(Statement, { context, keys, box })
     if (!author || !(await isSigned(author.signKey, writtenPurpose, signed, signature))) return undefined
