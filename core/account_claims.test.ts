@@ -155,9 +155,10 @@ test('what a removed device says or changes later isn’t its owner’s, though 
   await (await connectionsOf(ben.owner, node.address, 2, removed, phone)).to(node.address)
   await anna.ask(core.sync)
   const later = await ben.seal(room, saying('after'))
-  const backdated = await ben.seal(room, saying('long ago'))
+  const backdated = [await ben.seal(room, saying('long ago')), await ben.seal(room, saying('a while ago'))]
   const changed = await ben.seal(room, saying('changed'), { id: first.id, edition: 1 })
-  const liked = await ben.seal(room, reactionContent('👍'), { kind: reaction.number, belongsTo: first.id })
+  const like = () => ben.seal(room, reactionContent('👍'), { kind: reaction.number, belongsTo: first.id })
+  const likes = [await like(), await like()]
   const scope = channelScope(room.communityId, room.channelId)
   await node.alter((rows) => {
     const said = rows.read(scope, message, first.id)
@@ -166,9 +167,12 @@ test('what a removed device says or changes later isn’t its owner’s, though 
       rows.put(scope, message, id, { ...said, box, signature, edition })
     const { authorId, device, sentAt } = said
     const answer = { ...emptyOf(reaction.codec), authorId, device, sentAt, messageId: first.id }
-    rows.put(scope, reaction, liked.id, { ...answer, box: liked.box, signature: liked.signature })
-    const earlier = { born: (rows.find(scope, message, first.id)?.born ?? 0) - 1 }
-    rows.put(scope, message, backdated.id, { ...said, box: backdated.box, signature: backdated.signature }, earlier)
+    const { born = 0 } = rows.find(scope, message, first.id) ?? {}
+    for (const [i, { id, box, signature }] of likes.entries())
+      rows.put(scope, reaction, id, { ...answer, box, signature }, { born: born + i })
+    // before everything else there, and after it, but before the removal
+    for (const [i, { id, box, signature }] of backdated.entries())
+      rows.put(scope, message, id, { ...said, box, signature }, { born: born + (i === 0 ? -1 : 1) })
   })
   expect(await room.texts(anna)).toEqual(['before'])
   expect(await room.lines(anna)).toMatchObject([{ reactions: [] }])

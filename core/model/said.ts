@@ -151,9 +151,8 @@ export const openReacted = async (
   const place = { community, channelId, kind, id, belongsTo: messageId, edition }
   const opened = await sealing.open(place, authorId, device, { keys, box, signature })
   if (!opened || opened === locked) return undefined
-  const answer = { id, born, authorId, sentAt, messageId, edition }
-  if (kind === vote.number)
-    return { ...answer, emoji: '', choices: opened.filter((choice) => choice !== noChoice) } satisfies Reacted
+  const answer = { id, born, authorId, sentAt, messageId, edition, mayBeChanged: community.speaksFor(authorId, device) }
+  if (kind === vote.number) return { ...answer, emoji: '', choices: opened.filter((choice) => choice !== noChoice) }
   const emoji = emojiIn(opened)
-  return isEmoji(emoji) ? ({ ...answer, emoji, choices: new Uint8Array() } satisfies Reacted) : undefined
+  return isEmoji(emoji) ? { ...answer, emoji, choices: new Uint8Array() } : undefined
 }

@@ -190,7 +190,7 @@ export class ChannelCopy {
           else if (this.#sought.has(one.born)) this.#single.set(one.id, one)
         }
         for (const one of reacted) {
-          if (!one) continue
+          if (!one || (await this.#isForged(one))) continue
           if (one.born >= from) stored.push(put(this.#reactedKey(one.born, one.id), Reacted, one))
           if (one.born >= this.#loaded) this.#react(one)
         }
@@ -210,13 +210,21 @@ export class ChannelCopy {
 
   /** No node brings back a message that was deleted, undoes an edit, makes one with a removed device, or tells a message twice. */
   async #hasNewer(told: Said & { readonly mayBeEdited: boolean }) {
-    const { id, born, edition, withdrawn, mayBeEdited } = told
-    if (born > this.run.newest) return this.#wasSaid(told)
+    const { id, born, edition, withdrawn, isCopied, mayBeEdited } = told
+    // the copy had everything when it heard of a removed device: what that says later may pretend to be older
+    if (born > this.run.newest) return (this.run.newest > 0 && !mayBeEdited && !isCopied) || this.#wasSaid(told)
     const known = this.get(id) ?? (born >= this.run.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
-    // the copy had everything when it heard of a removed device: what that said later may pretend to be older
     if (known?.id !== id) return born >= this.run.from && !mayBeEdited
     if (known.born !== born) return true
     return !withdrawn && (known.withdrawn || known.edition > edition || (known.edition < edition && !mayBeEdited))
+  }
+
+  /** A removed device reacts and votes no more, though that is born with the message which it is for. */
+  async #isForged({ id, born, messageId, edition, mayBeChanged }: Reacted & { readonly mayBeChanged: boolean }) {
+    if (mayBeChanged || born < this.run.from || this.run.newest === 0) return false
+    const isKnown = (one: Reacted | undefined) => one?.id === id && one.edition === edition
+    if (this.#reactions.get(messageId)?.some(isKnown)) return false
+    return !isKnown(await this.store.read(this.#reactedKey(born, id), Reacted))
   }
 
   /** Whether what comes as new was there before. What memory has no more was written long ago, as its author signed. */
