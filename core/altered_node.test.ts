@@ -116,6 +116,44 @@ test('no node says something to one of two people in the other’s name', async 
   for (const person of [clara, dan]) person.close()
 })
 
+test('no node has a page forget that somebody removed a device', async () => {
+  const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
+  const room = await Room.create(clara)
+  await room.bring(clara, dan)
+  const laptop = await dan.onNewDevice()
+  await laptop.ask(core.sync)
+  const { communityId } = room
+  const before = await node.alter((rows) => rows.read(communityId, profile, dan.id))
+  const lost = before?.profile.devices.at(-1)?.id ?? ''
+  await dan.ask(core.removeDevice, { deviceId: lost })
+  await clara.ask(core.sync)
+  for (const person of [dan, laptop]) person.close()
+
+  const there = await node.alter((rows) => {
+    const known = {
+      member: rows.read(communityId, member, clara.id),
+      isIn: rows.read(clara.id, membership, communityId),
+    }
+    rows.remove(communityId, member, clara.id)
+    rows.remove(clara.id, membership, communityId)
+    for (const scope of [communityId, dan.id]) if (before) rows.put(scope, profile, dan.id, before)
+    return known
+  })
+  expect(await clara.community(communityId)).toBeUndefined()
+  clara.close()
+  await clara.open()
+  await node.alter((rows) => {
+    if (there.member) rows.put(communityId, member, clara.id, there.member)
+    if (there.isIn) rows.put(clara.id, membership, communityId, there.isIn)
+  })
+  await clara.ask(core.sync)
+  // a node that insists gets nothing
+  await room.say(clara, 'for Dan, and not for his thief').catch(() => {})
+  const boxes = await node.alter((rows) => rows.list(dan.id, sealedKey).flatMap(([, key]) => key.boxes))
+  expect(boxes.map(({ holder }) => holder)).not.toContain(lost)
+  clara.close()
+})
+
 test('no node exchanges the names of two conversations', async () => {
   const [clara, dan, eve] = await Person.gather(node, 'Clara', 'Dan', 'Eve')
   const talks = [await talkOf(clara, dan), await talkOf(clara, eve)]

@@ -9,7 +9,7 @@ import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
 import { channelScope, decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
-import type { KnownProfile } from '../model/profile'
+import { KnownProfile } from '../model/profile'
 import { channel, member, membership, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
@@ -78,6 +78,8 @@ export class NodeCopy {
   readonly #missed = new Set<string>()
   /** Large communities of which members are still to come, with how many there are. */
   readonly #growing = new Map<string, number>()
+  /** People who removed a device: no node has this page forget that by having it leave their community for a moment. */
+  readonly #people = new Community('')
   /** Communities of which profiles have come since the copy had everything. */
   readonly #withProfiles = new Set<string>()
   readonly #folder: string
@@ -261,7 +263,8 @@ export class NodeCopy {
   }
 
   async load() {
-    const [rows, keys, runs, untold, missed, latest] = await Promise.all([
+    const [people, rows, keys, runs, untold, missed, latest] = await Promise.all([
+      this.store.range(under(`${this.#folder}person/`), KnownProfile),
       this.store.range(under(`${this.#folder}row/`), bytes),
       this.store.range(under(`${this.#folder}key/`), SealedKey),
       this.store.range(under(`${this.#folder}run/`), Run),
@@ -273,6 +276,7 @@ export class NodeCopy {
     this.clockAhead = (await this.store.read(`${this.#folder}clock`, i64)) ?? 0
     const heard = (await this.store.read(`${this.#folder}heard`, u64)) ?? 0
     this.#past = { starts, heard }
+    for (const { key, value } of people) this.#people.put(profile, key.slice(key.lastIndexOf('/') + 1), value)
     const runOf = new Map(runs.map(({ key, value }) => [key.slice(`${this.#folder}run/`.length), value]))
     for (const { key, value } of rows) {
       const [name = '', kind, ...id] = key.slice(`${this.#folder}row/`.length).split('/')
@@ -320,21 +324,24 @@ export class NodeCopy {
       }
       const community = this.communities.get(communityId)
       const settings = rows.filter(({ kind }) => !isHistory(kind))
-      const genuine = await Promise.all(settings.map((row) => isGenuine(row, community)))
+      const genuine = await Promise.all(settings.map((row) => isGenuine(row, this.#knowing(row, community))))
       const decisions = anew && scope === this.device.accountId ? this.#decisions : undefined
       if (decisions) left.push(...this.#leftSince(settings))
       const former = anew ? this.channels.get(scope) : undefined
       if (anew) erased.push(...this.#forget(scope))
       for (const [i, { kind, id, value: told }] of settings.entries()) {
         // without their present profile nothing opens that somebody wrote
-        const present = !genuine[i] && kind === profile.number ? community?.get(profile, id) : undefined
+        const isProfile = kind === profile.number
+        const present = !genuine[i] && isProfile ? this.#knowing({ kind, id }, community)?.get(profile, id) : undefined
         if (!genuine[i] && !present) continue
         if (present) forgotten.push(present)
         const value = present ? encode(profile.codec, present) : told
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
         stored.push(value ? put(key, bytes, value) : remove(key))
         if (this.#hold(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
-        if (kind === profile.number) this.#withProfiles.add(scope)
+        if (!isProfile) continue
+        this.#withProfiles.add(scope)
+        stored.push(...this.#remember(id, this.communities.get(scope)?.get(profile, id)))
       }
       stored.push(...this.#noteLacking(scope, anew, members))
       if (decisions) stored.push(...this.#decideAgain(decisions, settings))
@@ -370,6 +377,19 @@ export class NodeCopy {
     if (!this.#isAnew) stored.push(...this.#hear(latest))
     this.#keep(stored, erased, complete)
     return { changed, communities, arrived, newer, left, forgotten }
+  }
+
+  /** Where the newest is found that this page has heard of somebody. */
+  #knowing({ kind, id }: Pick<NewRow, 'kind' | 'id'>, community: Community | undefined) {
+    const former = kind === profile.number ? this.#people.get(profile, id) : undefined
+    const here = community?.get(profile, id)
+    return former && !(here && here.profile.number >= former.profile.number) ? this.#people : community
+  }
+
+  #remember(id: string, known: KnownProfile | undefined): readonly StoredChange[] {
+    if (!known?.profile.devices.some(({ removedAt }) => removedAt !== undefined)) return []
+    this.#people.put(profile, id, known)
+    return [put(`${this.#folder}person/${id}`, KnownProfile, known)]
   }
 
   /** A copy that is broken off before all members have come begins anew, like one of which something wasn't taken. */
