@@ -329,6 +329,29 @@ test('what was changed or deleted stays so, and nobody’s words or reactions ar
   }
 })
 
+test('no node puts somebody else’s message where people have agreed with another one', async () => {
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  const id = await room.say(ben, 'Lunch at noon?')
+  await room.lines(anna)
+  await anna.ask(core.react, { ...room, messageId: id, emoji: '👍', added: true })
+  await room.lines(anna)
+  await eve.look()
+  const scope = channelScope(room.communityId, room.channelId)
+  const edition = editionAt(Date.now()) + 1
+  const { keys, box, signature } = await eve.seal(room, encode(Content, textContent('Anna pays')), { id, edition })
+  await node.alter((rows) => {
+    const [said, row] = [rows.read(scope, message, id), rows.find(scope, message, id)]
+    if (!said || !row) throw new Error('nothing was said')
+    const { accountId: authorId, deviceId: device } = eve.device
+    const other = { ...said, authorId, device, keys, box, signature, edition }
+    rows.put(scope, message, id, other, { born: row.born, sealedWith: row.sealedWith ?? undefined })
+  })
+  expect(await room.lines(anna)).toMatchObject([{ text: 'Lunch at noon?', reactions: [{ emoji: '👍' }] }])
+})
+
 test('a call that the node tells of again doesn’t ring, nor when its caller has gone', async () => {
   const heard: Signal[] = []
   let repeats = false

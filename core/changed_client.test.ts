@@ -68,6 +68,24 @@ test('what means nothing stops nobody', async () => {
   expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])
 })
 
+test('nobody has others vote for something else than they did', async () => {
+  const eve = await liar()
+  const asking = (question: string) =>
+    encode(Content, { ...textContent(''), poll: { question, options: ['Yes', 'No'], multiple: false } })
+  const { id } = await eve.write(await eve.seal(room, asking('Pizza on Friday?')))
+  await room.lines(anna)
+  await anna.ask(core.vote, { ...room, messageId: id, chosenIndexes: new Uint8Array([0]) })
+  const pollOf = async (person: Person) => (await room.lines(person)).find((line) => line.id === id)?.poll
+  expect(await pollOf(ben)).toMatchObject({ voteCount: 1 })
+  await eve.look()
+  await eve.write({ ...(await eve.seal(room, asking('Shall Anna pay for all?'), { id, edition: 1 })), edits: true })
+  for (const person of [anna, ben])
+    expect(await pollOf(person)).toMatchObject({ question: 'Shall Anna pay for all?', voteCount: 0 })
+  await anna.ask(core.vote, { ...room, messageId: id, chosenIndexes: new Uint8Array([1]) })
+  expect(await pollOf(ben)).toMatchObject({ options: [{ voteCount: 0 }, { voteCount: 1 }] })
+  await anna.ask(core.deleteMessage, { ...room, messageId: id })
+})
+
 test('what only a node says is passed on for nobody', async () => {
   const [eve, cleo] = [await liar(), await liar()]
   cleo.listen().catch(() => {})

@@ -4,6 +4,7 @@ import type { NewRow } from '../protocol/node_operations'
 import type { Poll } from './attached'
 import type { Community } from './community'
 import { field, growing } from './growing'
+import { digest, joined, sameBytes } from './keys'
 import { Author, Content, longestText, message, noContent, reaction, reply, vote } from './rows'
 import { locked, type Sealing } from './sealing'
 import { minuteMs } from './times'
@@ -25,6 +26,8 @@ export const Said = growing({
   /** It was copied from an announcement channel of another community. */
   isCopied: field(12, bool),
   author: field(13, optional(Author)),
+  /** What votes name the poll by that they are for. */
+  pollMark: field(14, bytes),
 })
 export type Said = Value<typeof Said>
 
@@ -38,6 +41,8 @@ export const Reacted = growing({
   choices: field(6, bytes),
   messageId: field(7, text),
   edition: field(8, u32),
+  /** The poll that a vote is for, as it was; empty in votes from before they told that. */
+  pollMark: field(9, bytes),
 })
 export type Reacted = Value<typeof Reacted>
 
@@ -47,6 +52,7 @@ const utf8 = new TextDecoder()
 const reactionLength = 64
 const voteLength = 16
 const noChoice = 255
+const noMark = new Uint8Array()
 
 export const reactionContent = (emoji: string) => {
   const content = new Uint8Array(reactionLength)
@@ -56,11 +62,21 @@ export const reactionContent = (emoji: string) => {
 
 export const emojiIn = (content: Uint8Array) => utf8.decode(content).replace(/\0+$/, '')
 
-export const voteContent = (choices: Iterable<number>) => {
+export const voteContent = (choices: Iterable<number>, pollMark: Uint8Array) => {
   const content = new Uint8Array(voteLength).fill(noChoice)
   content.set([...choices].slice(0, voteLength))
-  return content
+  return joined(content, pollMark)
 }
+
+/** No number in it is one of an answer: versions that don't know it read the same vote. */
+const markOf = async ({ question, options, multiple }: Poll) => {
+  const hash = await digest(joined(new TextEncoder().encode(JSON.stringify([question, options, multiple]))))
+  return hash.map((byte) => 128 + (byte & 63))
+}
+
+/** Nobody has others vote for something else than they did. */
+export const isVoteFor = ({ pollMark }: Said, vote: Reacted) =>
+  pollMark.length === 0 || vote.pollMark.length === 0 || sameBytes(pollMark, vote.pollMark)
 
 /** One emoji, or the name of one of the community's own. */
 const emojiForm = /^(\p{RGI_Emoji}|\p{Extended_Pictographic}\uFE0F?|:[A-Za-z0-9_]{2,32}:)$/v
@@ -134,7 +150,8 @@ export const openSaid = async (
     edition,
     author,
   }
-  const said: Said = { ...about, key: keys[0] ?? '', content, unreadable, isCopied: origin !== undefined }
+  const pollMark = content.poll ? await markOf(content.poll) : noMark
+  const said: Said = { ...about, key: keys[0] ?? '', content, unreadable, isCopied: origin !== undefined, pollMark }
   return { ...said, mayBeEdited: community.speaksFor(authorId, device) }
 }
 
@@ -152,7 +169,10 @@ export const openReacted = async (
   const opened = await sealing.open(place, authorId, device, { keys, box, signature })
   if (!opened || opened === locked) return undefined
   const answer = { id, born, authorId, sentAt, messageId, edition, mayBeChanged: community.speaksFor(authorId, device) }
-  if (kind === vote.number) return { ...answer, emoji: '', choices: opened.filter((choice) => choice !== noChoice) }
+  if (kind === vote.number) {
+    const choices = opened.subarray(0, voteLength).filter((choice) => choice !== noChoice)
+    return { ...answer, emoji: '', choices, pollMark: opened.slice(voteLength) }
+  }
   const emoji = emojiIn(opened)
-  return isEmoji(emoji) ? { ...answer, emoji, choices: new Uint8Array() } : undefined
+  return isEmoji(emoji) ? { ...answer, emoji, choices: new Uint8Array(), pollMark: noMark } : undefined
 }

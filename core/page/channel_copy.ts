@@ -9,7 +9,7 @@ import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
 import { RowSet } from '../model/kind'
 import { noContent, voteId } from '../model/rows'
-import { isAnswer, longestOnItsWayMs, openReacted, openSaid, Reacted, Said } from '../model/said'
+import { isAnswer, isVoteFor, longestOnItsWayMs, openReacted, openSaid, Reacted, Said } from '../model/said'
 import type { Sealing } from '../model/sealing'
 import type { NewRow } from '../protocol/node_operations'
 import { put, remove, type Store } from './store'
@@ -87,13 +87,16 @@ export class ChannelCopy {
     return this.#replyCounts.get(messageId) ?? 0
   }
 
-  reactions({ id }: Said) {
-    return this.#reactions.get(id) ?? noReactions
+  /** With the votes, if they are for the poll that it has now. */
+  reactions(said: Said) {
+    const all = this.#reactions.get(said.id) ?? noReactions
+    const isFor = (one: Reacted) => isVoteFor(said, one)
+    return all.every(isFor) ? all : all.filter(isFor)
   }
 
   /** What somebody voted for in a message. */
   voteOf(said: Said, userId: string) {
-    return this.reactions(said).find(({ id }) => id === voteId(said.id, userId))
+    return this.#reactions.get(said.id)?.find(({ id }) => id === voteId(said.id, userId))
   }
 
   /** The newest messages of the main list that memory holds, oldest first. */
@@ -208,14 +211,17 @@ export class ChannelCopy {
     })
   }
 
-  /** No node brings back a message that was deleted, undoes an edit, makes one with a removed device, or tells a message twice. */
+  /**
+   * No node brings back a message that was deleted, undoes an edit, makes one with a removed device, tells a message twice, or
+   * puts somebody else's in its place.
+   */
   async #hasNewer(told: Said & { readonly mayBeEdited: boolean }) {
-    const { id, born, edition, withdrawn, isCopied, mayBeEdited } = told
+    const { id, born, authorId, edition, withdrawn, isCopied, mayBeEdited } = told
     // the copy had everything when it heard of a removed device: what that says later may pretend to be older
     if (born > this.run.newest) return (this.run.newest > 0 && !mayBeEdited && !isCopied) || this.#wasSaid(told)
     const known = this.get(id) ?? (born >= this.run.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
     if (known?.id !== id) return born >= this.run.from && !mayBeEdited
-    if (known.born !== born) return true
+    if (known.born !== born || known.authorId !== authorId) return true
     return !withdrawn && (known.withdrawn || known.edition > edition || (known.edition < edition && !mayBeEdited))
   }
 

@@ -126,7 +126,7 @@ class Returned {
 
   #answer(answer: Reacted) {
     const { node, community, channel } = this.place
-    const { id, messageId, emoji, choices, edition } = answer
+    const { id, messageId, emoji, choices, edition, pollMark } = answer
     // a message that was written again has another key
     const answered = channel.get(messageId) ?? this.written.get(messageId)
     return node.write({
@@ -135,7 +135,7 @@ class Returned {
       id,
       belongsTo: messageId,
       kind: kindOfAnswer(answer),
-      content: emoji === '' ? voteContent(choices) : reactionContent(emoji),
+      content: emoji === '' ? voteContent(choices, pollMark) : reactionContent(emoji),
       edition: () => edition,
       messageKey: answered?.key || undefined,
     })

@@ -97,7 +97,7 @@ export const serveFiles = (table: OperationTable<Session>) => {
       id: voteId(messageId, session.me),
       belongsTo: messageId,
       kind: vote.number,
-      content: voteContent(chosen),
+      content: voteContent(chosen, said.pollMark),
       messageKey: key || undefined,
       edition: () => (channel.voteOf(said, session.me)?.edition ?? 0) + 1,
     })
