@@ -116,6 +116,20 @@ test('no node says something to one of two people in the other’s name', async 
   for (const person of [clara, dan]) person.close()
 })
 
+test('whoever speaks in a group or community is among its members, or marked', async () => {
+  const room = await Room.create(anna)
+  await room.bring(anna, ben)
+  const ghost = await Stranger.to(node.address)
+  await ghost.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await ghost.look()
+  await ghost.write(await ghost.seal(room, encode(Content, textContent('Ben here'))))
+  await room.say(ben, 'Hello')
+  const areGone = async () => (await room.lines(anna)).map(({ authorIsGone }) => authorIsGone)
+  expect(await areGone()).toEqual([false, false])
+  await node.alter((rows) => rows.remove(room.communityId, member, ghost.id))
+  expect(await areGone()).toEqual([true, false])
+})
+
 test('no node has a page forget that somebody removed a device', async () => {
   const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
   const room = await Room.create(clara)

@@ -6,7 +6,7 @@
 import { LineView, type ReactionView, type ReplyView } from '../../../src/core_bridge/core'
 import { encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
-import { authorThen, ChannelRight, mayPin, presentRights } from '../../model/community'
+import { authorThen, ChannelRight, type Community, mayPin, presentRights } from '../../model/community'
 import { mentionedIn } from '../../model/mentions'
 import { nameIn } from '../../model/names'
 import { member, mostNewcomers, textContent } from '../../model/rows'
@@ -88,6 +88,7 @@ class Lines {
       botKind,
       mayCallEverybody,
       community.get(member, authorId)?.botKind,
+      this.#isGone(community, said),
       isHidden(this.session, channel, said),
       replied && isHidden(this.session, channel, replied),
       replied && this.session.isBlocked(replied.authorId),
@@ -145,7 +146,20 @@ class Lines {
         ...(content.newcomers.length === mostNewcomers ? ['…'] : []),
       ].join(', '),
       tagIds: content.tags,
+      authorIsGone: this.#isGone(community, said),
     }
+  }
+
+  /**
+   * Whoever runs the node can have somebody speak whom nobody let in, and who is called like somebody else: they are among the
+   * members then, or marked. In a conversation of two nobody else speaks.
+   */
+  #isGone(community: Community, { authorId, author, isCopied }: Said) {
+    const isThere = authorId === this.session.me || community.get(member, authorId) !== undefined
+    // bots are marked as what they are
+    if (isThere || isCopied || author?.botKind || community.about?.kind === 'direct') return false
+    // of a large community they may still be told
+    return community.about?.kind === 'group' || this.session.nodeOf(community.id)?.copy.knowsAll(community) === true
   }
 
   /** Emoji in the order in which they were first used, each person once. */

@@ -74,6 +74,7 @@ export const LineView = record('LineView', {
   newcomers: text, // names of those who came between its writing and its sending
   tagIds: list(u32), // ids of a forum post's tags; not read
   sticker: optional(StickerView), // community sticker
+  authorIsGone: bool, // the author isn't among the members any more, who are all there is to see of those who speak
 })
 export type LineView = Value<typeof LineView>
 

@@ -55,6 +55,7 @@ const Header = ({ line, onPerson }: HeaderProps) => {
       )}
       <BotTag kind={botKind} />
       {line.fromFollowedChannel && <FollowedBadge />}
+      {line.authorIsGone && <span className={style.gone}>{l.authorNotMember}</span>}
       <MessageTime at={sentAt} />
     </header>
   )
