@@ -213,13 +213,21 @@ test('no node has people say once more what they said, or at another time', asyn
   await room.bring(anna, ben)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await eve.look()
-  const yesterday = { edition: editionAt(Date.now() - dayMs) }
-  const { id: old } = await eve.write(await eve.seal(room, encode(Content, textContent('Yes, do it')), yesterday))
   const said = [await room.say(ben, 'now'), await room.say(ben, 'in time')]
+  await eve.look()
+  const edition = editionAt(Date.now() - dayMs)
+  const yesterday = await eve.seal(room, encode(Content, textContent('Yes, do it')), { edition })
+  const { id: old, keys, box, signature } = yesterday
+  const scope = channelScope(room.communityId, room.channelId)
+  await node.alter((rows) => {
+    const known = rows.read(scope, message, said[0] ?? '')
+    if (!known) throw new Error('nothing was said')
+    const { accountId: authorId, deviceId: device } = eve.device
+    const hers = { ...known, authorId, device, keys, box, signature, edition }
+    rows.put(scope, message, old, hers, { sealedWith: keys.join(' ') })
+  })
   await room.lines(anna)
   anna.close()
-  const scope = channelScope(room.communityId, room.channelId)
   await node.alter((rows) => {
     for (const [id, at] of [[old, 0] as const, [said[0], dayMs] as const, [said[1], -dayMs] as const]) {
       const known = rows.read(scope, message, id ?? '')

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
@@ -19,7 +19,9 @@ import {
   textContent,
   threadMark,
 } from './model/rows'
-import { reactionContent } from './model/said'
+import { editionAt, reactionContent } from './model/said'
+import { dayMs } from './model/times'
+import { NodeCopy } from './page/node_copy'
 import { findKeeper } from './protocol/moving_operations'
 import {
   findProfile,
@@ -84,6 +86,21 @@ test('nobody has others vote for something else than they did', async () => {
   await anna.ask(core.vote, { ...room, messageId: id, chosenIndexes: new Uint8Array([1]) })
   expect(await pollOf(ben)).toMatchObject({ options: [{ voteCount: 0 }, { voteCount: 1 }] })
   await anna.ask(core.deleteMessage, { ...room, messageId: id })
+})
+
+test('nobody has said long ago what they say now', async () => {
+  const eve = await liar()
+  const edition = editionAt(Date.now() - 400 * dayMs)
+  await eve.write(await eve.seal(room, saying('I warned you'), { edition }))
+  expect(await room.texts(anna)).not.toContain('I warned you')
+})
+
+test('a page whose clock stood still while its computer slept says what it says now', async () => {
+  const slept = vi.spyOn(NodeCopy.prototype, 'now', 'get').mockReturnValueOnce(Date.now() - dayMs)
+  await room.say(ben, 'Good morning')
+  slept.mockRestore()
+  const said = (await room.lines(anna)).find(({ text }) => text === 'Good morning')
+  expect(Math.abs((said?.sentAt ?? 0) - Date.now())).toBeLessThan(dayMs / 2)
 })
 
 test('what only a node says is passed on for nobody', async () => {

@@ -113,6 +113,10 @@ const lowest = editionAt(Date.UTC(2020))
 /** Clocks differ, and what is written is on its way for a moment. */
 export const longestOnItsWayMs = 10 * minuteMs
 
+/** Whether something new was written just now, by its author's word. Earlier versions tell nothing of that. */
+export const isWrittenNow = (edition: number, now: number) =>
+  edition <= lowest || Math.abs(now - edition * 1000) <= longestOnItsWayMs
+
 /** No node has somebody say now what they said long ago, or have said it in time. */
 const whenSaid = (sentAt: number, edition: number) => {
   const writtenAt = edition * 1000

@@ -205,7 +205,7 @@ export class ChannelCopy {
         this.#takeBack(born, id)
       }
       let { newest, newestAt } = this.run
-      for (const { born, sentAt } of arrived) if (born > newest) [newest, newestAt] = [born, sentAt]
+      for (const { born, sentAt } of arrived) if (born > newest) [newest, newestAt] = [born, Math.max(newestAt, sentAt)]
       this.run = { ...this.run, from, newest, newestAt }
       return { stored, arrived }
     })

@@ -6,7 +6,7 @@ import { type Community, isAmongFew, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { channelScope, type Kind } from '../model/kind'
 import { channel, readMark } from '../model/rows'
-import { editionAt } from '../model/said'
+import { editionAt, isWrittenNow } from '../model/said'
 import type { Place } from '../model/sealing'
 import { hurry, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
@@ -124,10 +124,16 @@ export class NodeClient {
     throw new CoreError(gaveUp)
   }
 
-  /** What is new begins with when it was written, which its author signs with it. */
+  /**
+   * What is new begins with when it was written, which its author signs with it. The clock of a computer that slept may stand
+   * hours behind until the node has refused it.
+   */
   #firstEdition() {
-    const edition = editionAt(this.copy.now)
-    return () => edition
+    let edition = editionAt(this.copy.now)
+    return () => {
+      if (!isWrittenNow(edition, this.copy.now)) edition = editionAt(this.copy.now)
+      return edition
+    }
   }
 
   /** Seals something that isn't kept, under a key that the node keeps: everybody who may read there can open it at once. */

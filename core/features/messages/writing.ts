@@ -17,6 +17,7 @@ import { channelScope } from '../../model/kind'
 import { countMentions } from '../../model/mentions'
 import { mentionsTooMany, protectionOf, raidPauseSeconds } from '../../model/protection'
 import { Content, longestText, message, Reaction, reaction, reply, vote, voteId } from '../../model/rows'
+import { isWrittenNow } from '../../model/said'
 import { minuteMs } from '../../model/times'
 import { durationText } from '../../model/waits'
 import { ChannelKeys } from '../../node/channel_keys'
@@ -199,6 +200,8 @@ class Writings {
     }
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     const mentions = checkOpen(seen, who, box)
+    // people read that time: nobody says that they said it long ago. A page that has slept hears what time it is
+    if (!isWrittenNow(writing.edition, Date.now())) return false
     demand(kind === message || findMessage(this.node, seen.scope, belongsTo)?.kind === message, 'no such message')
     demand(attached.length <= mostAttached, 'Up to 5 files can go with one message.')
     if (attached.length > 0) demandRight(seen, who, ChannelRight.attach, "You can't attach files in this channel.")
