@@ -3,6 +3,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
+import { Stranger } from '../tests/stranger'
+import { findKeeper } from './protocol/moving_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -189,6 +191,23 @@ test('a community that has moved away isn’t back at its old node when that is 
     await expect.poll(async () => (await room.texts(person).catch(() => [])).length).toBe(3)
     await expect.poll(async () => (await person.community(room.communityId))?.serverAddress).toBe(node.address)
   }
+  await far.end()
+})
+
+test('a community that has moved away is closed at its old node, though the new one was away when that was restored', async () => {
+  const far = await node.other()
+  const anna = await Person.create('Anna', node)
+  const { communityId } = await Room.create(anna)
+  await node.backUp()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  const { address } = far
+  await far.kill()
+  await node.restore()
+  await anna.ask(core.sync)
+  await far.start()
+  const stranger = await Stranger.to(node.address)
+  const keeper = () => stranger.links.ask(node.address, findKeeper, { communityId })
+  await expect.poll(keeper, { timeout: 20_000 }).toMatchObject({ isHere: false, address })
   await far.end()
 })
 

@@ -26,7 +26,10 @@ export class Following {
   readonly #underWay = new Map<string, Promise<void>>()
 
   constructor(private readonly session: Session) {
-    session.onReturned((node) => this.#leaveDoubles(node))
+    // it takes both a node with a double and the one that keeps the community: either may have been away
+    session.onReturned(() => {
+      for (const node of session.nodes.values()) this.#leaveDoubles(node)
+    })
   }
 
   /** Goes wherever a node says that one of its communities is. */
