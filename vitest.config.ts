@@ -16,7 +16,7 @@ const patience = { poll: { timeout: 60_000 } }
 const longestMs = 180_000
 
 /** Who talks or shows something needs the machine for themselves: what comes too late is left out, and the test fails. */
-const talks = ['tests/{voice,voice_line,streams,studio,own_window,program_sound}.test.ts']
+const talks = ['tests/{voice,voice_borrowed,voice_line,streams,studio,own_window,program_sound}.test.ts']
 
 /**
  * Vite prepares the libraries of views once and keeps them. One that is imported since would be found while tests run, and

@@ -63,6 +63,14 @@ const verifyingKey = imported((bytes) => subtle.importKey('raw', bytes, 'Ed25519
 const agreeingKey = imported((bytes) => subtle.importKey('raw', bytes, 'X25519', false, []))
 const sealingKey = imported((bytes) => subtle.importKey('raw', bytes, 'AES-GCM', false, ['encrypt', 'decrypt']))
 
+const taggingKey = imported((bytes) =>
+  subtle.importKey('raw', bytes, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign']),
+)
+
+/** Tells whoever has the secret too that a statement comes from the other one who has it. */
+export const tagFor = async (secret: Uint8Array, statement: Bytes): Promise<Bytes> =>
+  new Uint8Array(await subtle.sign('HMAC', await taggingKey(secret), statement))
+
 const publicOf = async (key: CryptoKey): Promise<Bytes> => {
   const { x } = await subtle.exportKey('jwk', key)
   const base64 = (x ?? '').replaceAll('-', '+').replaceAll('_', '/')

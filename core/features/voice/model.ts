@@ -50,6 +50,10 @@ export const voiceKey = signalKind(
     /** How far each of its streams had come some seconds ago: nothing from before is said now. */
     from: field(3, list(u32)),
     secret: field(4, SealedTo),
+    /** Only the sender and this hearer have it: by this the hearer knows who speaks. */
+    tagKey: field(5, SealedTo),
+    /** Which of a packet's tags is this hearer's. */
+    tagPlace: field(6, u32),
   }),
   { right: ChannelRight.connect, sealed: true },
 )

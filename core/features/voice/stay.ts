@@ -9,7 +9,7 @@ import { openSealedTo, sealTo } from '../../model/sealed_to'
 import { AtPace } from '../../page/at_pace'
 import { Latency } from '../../page/media/latency'
 import { MediaLink } from '../../page/media/media_link'
-import { OpenedStreams, SealedStream } from '../../page/media/sealed_stream'
+import { OpenedStreams, SealedStream, type StreamKey } from '../../page/media/sealed_stream'
 import type { Speakers } from '../../page/media/speakers'
 import { Talking } from '../../page/media/talking'
 import { Voice } from '../../page/media/voice'
@@ -25,6 +25,7 @@ const lookEveryMs = 1000
 /** What is on its way for longer than so many looks isn't heard. */
 const longestOnItsWay = 10
 const purpose = 'velwyn voice'
+const tagPurpose = 'velwyn voice tags'
 /** Everybody has the new key by then. */
 const changeKeyAfterMs = 500
 /** Whoever comes back from a long sleep doesn't find themselves talking. */
@@ -51,6 +52,8 @@ interface Surroundings {
   lost(reason: string): void
 }
 
+const newKey = () => ({ secret: randomBytes(32), hearers: new Map<string, Bytes>() }) satisfies StreamKey
+
 export class Stay extends Owner {
   readonly scope: string
   readonly talking: Talking | undefined
@@ -63,11 +66,10 @@ export class Stay extends Owner {
   /** By their devices. */
   readonly #heard = new Map<string, HeardGuest>()
   #heardElsewhere: ReadonlySet<string> = new Set()
-  #secret = randomBytes(32)
+  /** Its hearers are the devices that were told of it. */
+  #key = newKey()
   /** How far the person's streams had come at each of the last looks. */
   #counts: readonly (readonly number[])[] = Array.from({ length: longestOnItsWay }, () => [])
-  /** The devices that have the key. */
-  #told: ReadonlySet<string> = new Set()
   #lookedAt = Date.now()
   #connectedAt = Date.now()
   #wasConnected: boolean | undefined
@@ -91,7 +93,7 @@ export class Stay extends Owner {
       this.onSilent()
     }
     this.own(() => this.#link.close())
-    this.#sealed = new SealedStream(Stream.voice, this.#secret, (packet) => this.#link.send(packet))
+    this.#sealed = new SealedStream(Stream.voice, this.#key, (packet) => this.#link.send(packet))
     this.latency = new Latency(() => this.#link.echo())
     this.own(() => this.latency.stop())
     if (speakers) {
@@ -117,7 +119,7 @@ export class Stay extends Owner {
 
   /** Seals another stream than the voice. There is one for each in a stay: no number may count twice under a key. */
   sealed(stream: Stream, send: (packet: Packet) => void) {
-    const sealed = this.#others.get(stream) ?? new SealedStream(stream, this.#secret, send)
+    const sealed = this.#others.get(stream) ?? new SealedStream(stream, this.#key, send)
     this.#others.set(stream, sealed)
     return sealed
   }
@@ -193,33 +195,39 @@ export class Stay extends Owner {
     if (isConnected || this.#wasConnected) this.#wasConnected = isConnected
     if (hasSlept || now - this.#connectedAt > patienceMs) return this.around.lost('The voice connection was lost.')
     const present = new Set(this.#hearers.map(({ id }) => id))
-    if ([...this.#told].some((device) => !present.has(device))) this.#changeKey()
+    if ([...this.#key.hearers.keys()].some((device) => !present.has(device))) this.#changeKey()
     this.#tellHearers()
   }
 
   /** Nobody hears what is said after they left, though a node passed it on to them. */
   #changeKey() {
-    const secret = randomBytes(32)
-    this.#secret = secret
-    this.#told = new Set()
+    const key = newKey()
+    this.#key = key
     this.after(changeKeyAfterMs, () => {
-      for (const sealed of [this.#sealed, ...this.#others.values()]) sealed.takeKey(secret)
+      for (const sealed of [this.#sealed, ...this.#others.values()]) sealed.takeKey(key)
     })
   }
 
   /** Those who have come since. */
   #tellHearers({ ask = false } = {}) {
-    for (const { id } of this.#hearers) if (!this.#told.has(id)) void this.#tellKey(id, ask)
+    for (const { id } of this.#hearers) if (!this.#key.hearers.has(id)) void this.#tellKey(id, ask)
   }
 
   async #tellKey(to: string, asks = false) {
     const { session, place } = this.around
     const hearer = this.#hearers.find(({ id }) => id === to)
     if (!hearer) return
-    this.#told = new Set(this.#told).add(to)
-    const [from = []] = this.#counts
-    const secret = await sealTo([hearer], this.#secret, purpose)
-    await session.signals.send(place.node, voiceKey, this.scope, { secret, asks, from }, to)
+    const { secret, hearers } = this.#key
+    const tagKey = hearers.get(to) ?? randomBytes(32)
+    hearers.set(to, tagKey)
+    const key = {
+      asks,
+      from: this.#counts[0] ?? [],
+      tagPlace: [...hearers.keys()].indexOf(to),
+      secret: await sealTo([hearer], secret, purpose),
+      tagKey: await sealTo([hearer], tagKey, tagPurpose),
+    }
+    await session.signals.send(place.node, voiceKey, this.scope, key, to)
   }
 
   async #takeKey({
@@ -227,15 +235,18 @@ export class Stay extends Owner {
     scope,
     from,
     device,
-    value: { secret, asks, from: numbers },
+    value: { secret, asks, from: numbers, tagKey, tagPlace },
   }: Received<Value<typeof voiceKey.codec>>) {
     if (node !== this.around.place.node || scope !== this.scope) return
     const guest = this.around.guests().find((one) => one.device === device && one.userId === from)
     if (!guest || device === this.#ownDevice) return
     if (asks) this.#answers.ask(device, () => this.#tellKey(device))
     const { deviceId, receiver } = this.around.session.account.device
-    const opened = await openSealedTo({ id: deviceId, receiver }, secret, purpose)
-    if (opened?.length === 32 && !this.ended) this.#hearing(guest).opened.takeKey(opened, numbers)
+    const own = { id: deviceId, receiver }
+    const opened = await openSealedTo(own, secret, purpose)
+    const key = await openSealedTo(own, tagKey, tagPurpose)
+    const check = key && { key, place: tagPlace }
+    if (opened?.length === 32 && !this.ended) this.#hearing(guest).opened.takeKey(opened, numbers, check)
   }
 
   #volumeOf({ device, userId }: Guest) {

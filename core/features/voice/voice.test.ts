@@ -75,7 +75,9 @@ test('however often somebody asks for keys, they are told now and then', async (
   expect(told(), 'nobody who isn’t shown there').toBe(0)
   await eve.links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
   await expect.poll(() => namesIn(ben, communityId, lounge)).toEqual(['Ada', 'Ben', 'Eve'])
-  const question = encode(voiceKey.codec, { secret: { sealedWith: new Uint8Array(), boxes: [] }, asks: true, from: [] })
+  const nothing = { sealedWith: new Uint8Array(), boxes: [] }
+  const key = { secret: nothing, tagKey: nothing, tagPlace: 0, from: [] }
+  const question = encode(voiceKey.codec, { ...key, asks: true })
   for (let i = 0; i < 100; i++) await eve.signal(place, voiceKey, question)
   await expect.poll(told).toBeGreaterThan(2)
   expect(told()).toBeLessThan(50)

@@ -25,14 +25,14 @@ const fault = (error: unknown) => {
 }
 
 /** A tone that is spoken, sealed, opened and heard. */
-const speak = (hertz: number, speakers: Speakers) => {
+const speak = (hertz: number, speakers: Speakers, hearers = new Map<string, Bytes>()) => {
   const secret = randomBytes(32)
   const tone = new Tone(hertz)
   const voice = new Voice(speakers)
   const opened = new OpenedStreams((_stream, content) => voice.play(content))
   opened.takeKey(secret)
   const packets: Packet[] = []
-  const sealed = new SealedStream(Stream.voice, secret, (packet) => {
+  const sealed = new SealedStream(Stream.voice, { secret, hearers }, (packet) => {
     packets.push(packet)
     opened.take(packet)
   })
@@ -86,6 +86,12 @@ test('a spoken tone is heard as the same tone, until its speaker is silent', asy
   await expect.poll(heard).toBe(0)
 })
 
+test('a voice with tags for many is heard as it is by those who know of no tags', async () => {
+  const { speakers, heard } = openSpeakers()
+  speak(700, speakers, new Map(Array.from({ length: 49 }, (_, i) => [`${i}`, randomBytes(32)])))
+  await expect.poll(heard).toEqual(near(700))
+})
+
 test('each person is as loud as the listener wants', async () => {
   const { speakers, heard } = openSpeakers()
   const [low, high] = [speak(500, speakers), speak(2000, speakers)]
@@ -112,7 +118,7 @@ test('only who has the key hears something, and each packet once', async () => {
   }
   const secret = randomBytes(32)
   stranger.takeKey(secret)
-  sealed.takeKey(secret)
+  sealed.takeKey({ secret, hearers: new Map() })
   sealed.pass(new Uint8Array([1]))
   await silence(spoken)
   const last = packets.at(-1)

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { randomBytes } from '../../model/keys'
+import { type Bytes, randomBytes } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 import { OpenedStreams, SealedStream } from './sealed_stream'
 
@@ -9,7 +9,7 @@ test('what somebody said before they told their key isn’t heard, and nothing o
   const heard: number[] = []
   const asks = vi.fn()
   const secret = randomBytes(32)
-  const sealed = new SealedStream(Stream.voice, secret, (packet) => packets.push(packet))
+  const sealed = new SealedStream(Stream.voice, { secret, hearers: new Map() }, (packet) => packets.push(packet))
   const opened = new OpenedStreams((_stream, [word = 0]) => heard.push(word), asks)
   for (let word = 1; word <= 6; word++) sealed.pass(new Uint8Array([word]))
   await expect.poll(() => packets).toHaveLength(6)
@@ -29,4 +29,24 @@ test('what somebody said before they told their key isn’t heard, and nothing o
   pass(6)
   await expect.poll(() => heard).toEqual([3, 4, 6])
   vi.useRealTimers()
+})
+
+test('whoever has the key of a voice, as all who hear it, doesn’t speak with it', async () => {
+  const secret = randomBytes(32)
+  const [benFromAda, eveFromAda, benFromEve] = [randomBytes(32), randomBytes(32), randomBytes(32)]
+  const speak = async (name: string, ...tagKeys: readonly Bytes[]) => {
+    const packets: Packet[] = []
+    const hearers = new Map(tagKeys.map((key, i) => [`${i}`, key]))
+    const stream = new SealedStream(Stream.camera, { secret, hearers }, (packet) => packets.push(packet))
+    for (let i = 0; i < 3; i++) stream.pass(new TextEncoder().encode(name))
+    await expect.poll(() => packets).toHaveLength(3)
+    return packets
+  }
+  const forged = [await speak('Eve'), await speak('Eve', eveFromAda), await speak('Eve', eveFromAda, benFromEve)]
+  const own = await speak('Ada', eveFromAda, benFromAda)
+  const heard: string[] = []
+  const ben = new OpenedStreams((_stream, content) => heard.push(new TextDecoder().decode(content).slice(0, 3)))
+  ben.takeKey(secret, [], { key: benFromAda, place: 1 })
+  for (const packet of [...forged.flat(), ...own]) ben.take(packet)
+  await expect.poll(() => heard).toEqual(['Ada', 'Ada', 'Ada'])
 })

@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import { tuneIn } from './hearing'
+import { looking, People, type Person } from './people'
+
+const people = await People.gather()
+
+interface Signals {
+  on(kind: { number: number }, act: (received: { from: string; value: never }) => void): void
+}
+interface Session {
+  readonly signals: Signals
+  readonly account: {
+    readonly device: {
+      readonly deviceId: string
+      readonly receiver: {
+        open(sealedWith: Uint8Array, purpose: string, box: Uint8Array, context: string): Promise<BufferSource>
+      }
+    }
+  }
+}
+
+/** What is said with a borrowed key has numbers beyond this. */
+const borrowed = 1_000_000
+
+/** Who hears somebody has their key. From the event "borrow" on, whatever this person says is sealed with the key of another. */
+const speakAs = ({ page }: Person, userId: string) =>
+  page.evaluate(
+    ([userId, borrowed]) => {
+      const { session } = velwyn as unknown as { session: Session }
+      const { deviceId, receiver } = session.account.device
+      let key: CryptoKey | undefined
+      let borrows = false
+      window.addEventListener('borrow', () => {
+        borrows = key !== undefined
+      })
+      const voiceKey = { number: 12 }
+      session.signals.on(voiceKey, async ({ from, value }) => {
+        const { secret }: { secret: { sealedWith: Uint8Array; boxes: { holder: string; box: Uint8Array }[] } } = value
+        const { box } = secret.boxes.find(({ holder }) => holder === deviceId) ?? {}
+        if (from !== userId || !box) return
+        const opened = await receiver.open(secret.sealedWith, 'velwyn voice', box, deviceId)
+        key = await crypto.subtle.importKey('raw', opened, 'AES-GCM', false, ['encrypt'])
+      })
+      const { encrypt } = SubtleCrypto.prototype
+      SubtleCrypto.prototype.encrypt = function (how, own, content) {
+        const { iv, additionalData } = how as AesGcmParams
+        if (!borrows || !key || additionalData || !(iv instanceof Uint8Array))
+          return encrypt.call(this, how, own, content)
+        const number = new DataView(iv.buffer)
+        number.setUint32(8, number.getUint32(8) + borrowed)
+        return encrypt.call(this, how, key, content)
+      }
+      const { send } = WebSocket.prototype
+      WebSocket.prototype.send = function (message) {
+        if (borrows && this.url.includes('/media/') && message instanceof Uint8Array && message[0] === 1) {
+          const number = new DataView(message.buffer, message.byteOffset)
+          number.setUint32(1, number.getUint32(1, true) + borrowed, true)
+        }
+        send.call(this, message)
+      }
+    },
+    [userId, borrowed] as const,
+  )
+
+/** Does to what this person gets what an altered relay would have done: a borrowed voice comes from the seat of its owner. */
+const alterRelay = ({ page }: Person, userId: string) =>
+  page.evaluate(
+    ([userId, borrowed]) => {
+      let seat = 0
+      const altered = { count: 0 }
+      const { session } = velwyn as unknown as { session: Session }
+      const voiceRoom = { number: 10 }
+      session.signals.on(voiceRoom, ({ value }) => {
+        const { guests }: { guests: { userId: string; seat: number }[] } = value
+        seat = guests.find((guest) => guest.userId === userId)?.seat ?? seat
+      })
+      window.WebSocket = class extends WebSocket {
+        constructor(address: string | URL) {
+          super(address)
+          if (!String(address).includes('/media/')) return
+          this.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => {
+            const packets = new DataView(data)
+            for (let at = 0; at < data.byteLength; at += 13 + packets.getUint32(at + 9, true)) {
+              if (packets.getUint32(at + 5, true) < borrowed) continue
+              packets.setUint32(at, seat, true)
+              altered.count++
+            }
+          })
+        }
+      }
+      Object.assign(globalThis, { altered })
+    },
+    [userId, borrowed] as const,
+  )
+
+test('of three who talk none speaks with the voice of another, though they run the node', async () => {
+  const [ada, bob, eve] = [people.person('Ada', looking), people.person('Bob', looking), people.person('Eve', looking)]
+  await Promise.all([ada, bob, eve].map((person) => person.open().then(() => person.createAccount())))
+  const link = await ada.createCommunity('Engine')
+  await bob.join(link)
+  await eve.join(link)
+  await tuneIn(ada, 600)
+  await tuneIn(eve, 2500)
+  const heard = await tuneIn(bob, 1500)
+  const adaId = await ada.page.evaluate(async () => (await velwyn.core.accountInfo()).id)
+  await speakAs(eve, adaId)
+  await alterRelay(bob, adaId)
+
+  const lounge = await ada.createVoiceChannel()
+  // the third comes into a talk of two
+  for (const person of [ada, bob]) await person.key(`join-voice-${lounge}`).click()
+  await expect.poll(heard).toEqual([600])
+  await eve.key(`join-voice-${lounge}`).click()
+  await expect.poll(heard).toEqual([600, 2500])
+  const adaMutes = (muted: boolean) => ada.page.evaluate((muted) => velwyn.core.voiceSetMuted({ muted }), muted)
+  await adaMutes(true)
+  await expect.poll(heard).toEqual([2500])
+
+  await eve.page.evaluate(() => window.dispatchEvent(new Event('borrow')))
+  const altered = () => bob.page.evaluate(() => (globalThis as unknown as { altered: { count: number } }).altered.count)
+  await expect.poll(altered).toBeGreaterThan(100)
+  expect(await heard()).toEqual([])
+  await adaMutes(false)
+  await expect.poll(heard).toEqual([600])
+  expect([...ada.faults, ...bob.faults, ...eve.faults]).toEqual([])
+})
