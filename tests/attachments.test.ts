@@ -61,7 +61,7 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
   await ada.key('attached-file').waitFor()
   await ada.key('composer').fill('Look :tulip:')
   await ada.key('composer').press('Enter')
-  await bob.page.getByText('Look').waitFor()
+  await bob.key('chat-list').getByText('Look').waitFor()
   await expect.poll(() => widthOf(bob, 'message-image')).toBe(200)
   await bob.page.getByRole('img', { name: ':tulip:' }).waitFor()
   await bob.key('file-save').click()
